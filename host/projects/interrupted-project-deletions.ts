@@ -50,7 +50,10 @@ async function deleteProject(runtime: RuntimeLink, projectId: string, directory:
     if (error instanceof RuntimeFailureError && error.code === 'project_missing') return undefined;
     throw error;
   });
-  if (present?.folder?.path === directory) await runtime.invoke({ type: 'project.delete', projectId });
+  if (present?.folder?.path !== directory) return;
+  // Says that the folder was thrown away, and is not missed.
+  await runtime.query({ type: 'project.deletion.inspect', projectId });
+  await runtime.invoke({ type: 'project.delete', projectId });
 }
 
 /** The folder alone, and not the drive that it was on. */

@@ -114,6 +114,7 @@ function neighbours({ services }: StoreContext): {
     measurements: { clearVevavi: (vevaviId) => services.vevaviGeometryMeasurements.clearVevavi(vevaviId) },
     projectPackages: {
       persistProjectPackage: (projectId) => services.projectPackageSchedule.tryToPersist(projectId),
+      completeProjectFolder: (projectId) => services.projectPackageSchedule.completeProjectFolder(projectId),
       findLastPackage: (projectRoot) => services.projectPackageProjections.findLastPackage(projectRoot),
     },
     portableProjects: { restore: (input) => services.portableProjectRestore.restore(input) },

@@ -59,4 +59,10 @@ export const projectMessages = {
   ],
   'projectDelete.confirmWithFolder': ['移除并移入废纸篓', 'Remove and move to trash'],
   'projectDelete.confirm': ['仅从 Ambrel 移除', 'Only remove from Ambrel'],
+  'projectDelete.incompleteHeading': ['“{{name}}”还没有完整保存', '“{{name}}” is not all in its folder yet'],
+  'projectDelete.incompleteLoss': [
+    '如果现在移除，上次写入目录之后的对话，以及卡片的标题、位置和连线都会丢失，重新导入也找不回来。',
+    'If you remove it now, the conversations and the titles, places and connections of cards since the folder was last written will be lost, also when you import it again.',
+  ],
+  'projectDelete.confirmIncomplete': ['仍然移除', 'Remove anyway'],
 } as const satisfies MessageFamily;

@@ -12,6 +12,7 @@ import { FeaturedSkills } from '../featured/featured-skills.js';
 import { ProjectsDiscovery } from '../featured/projects-discovery.js';
 import { isSampleProjectName } from '../featured/sample-workflows.js';
 import { useFeaturedSkills } from '../featured/use-featured-skills.js';
+import { type IncompleteProject, IncompleteProjectDialog } from './incomplete-project-dialog.js';
 import { ProjectCoverPicker } from './project-cover-picker.js';
 import { ProjectDeleteDialog } from './project-delete-dialog.js';
 import { RecentProjects } from './recent-projects.js';
@@ -26,7 +27,8 @@ export interface ProjectsHomeActions {
   openSampleVevavi(projectId: string, title: string): void;
   startSampleSkill(projectId: string, title: string, skillName: string): void;
   createProject(): void;
-  deleteProject(projectId: string, deleteFolder: boolean): void;
+  /** Gives the reason when the project stays because its folder, which is to be kept, lacks something. */
+  deleteProject(projectId: string, deleteFolder: boolean): Promise<string | undefined>;
   /** The picker has made the host look at another conversation than the open one. */
   coverPickerClosed(): void;
 }
@@ -50,6 +52,11 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
   const [drawnWorkflow, setDrawnWorkflow] = useState(0);
   const [covered, setCovered] = useState<ProjectSummary>();
   const [deleted, setDeleted] = useState<ProjectSummary>();
+  const [incomplete, setIncomplete] = useState<IncompleteProject>();
+  const deleteProject = async (project: ProjectSummary, deleteFolder: boolean) => {
+    const reason = await actions.deleteProject(project.id, deleteFolder);
+    if (reason !== undefined) setIncomplete({ project, reason });
+  };
   const sampleProjectId = projects.find(({ name }) => isSampleProjectName(name))?.id;
 
   return (
@@ -127,7 +134,21 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
             onCancel={() => setDeleted(undefined)}
             onConfirm={(deleteFolder) => {
               setDeleted(undefined);
-              actions.deleteProject(project.id, deleteFolder);
+              void deleteProject(project, deleteFolder);
+            }}
+          />
+        )}
+      </PresenceLayer>
+      <PresenceLayer value={incomplete} modal>
+        {({ project, reason }, phase) => (
+          <IncompleteProjectDialog
+            project={project}
+            reason={reason}
+            phase={phase}
+            onCancel={() => setIncomplete(undefined)}
+            onConfirm={() => {
+              setIncomplete(undefined);
+              void deleteProject(project, false);
             }}
           />
         )}

@@ -53,7 +53,7 @@ const actions = {
   openSampleVevavi: vi.fn(),
   startSampleSkill: vi.fn(),
   createProject: vi.fn(),
-  deleteProject: vi.fn(),
+  deleteProject: vi.fn<ProjectsHomeActions['deleteProject']>(),
   coverPickerClosed: vi.fn(),
 } satisfies ProjectsHomeActions;
 
@@ -109,6 +109,21 @@ test.each([
   await act(async () => container.querySelector<HTMLInputElement>('[type=checkbox]')?.click());
   await user.press(button);
   expect(actions.deleteProject.mock.calls).toEqual([expected]);
+});
+
+test('a project whose folder cannot be completed goes only when the user accepts the loss', async () => {
+  actions.deleteProject.mockResolvedValueOnce('The disk is full');
+  const { user, text } = await openHome();
+  await user.press('Spring tea menu');
+  await user.press('Delete Project');
+  await user.press('Only remove from Ambrel');
+  expect(text()).toContain('The disk is full');
+  expect(document.activeElement?.textContent).toBe('Cancel');
+  await user.press('Remove anyway');
+  expect(actions.deleteProject.mock.calls).toEqual([
+    ['tea', false],
+    ['tea', false],
+  ]);
 });
 
 test('a menu closes on a press elsewhere, and another takes its place', async () => {

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -81,8 +82,19 @@ function homeActions(
     renameProject: (projectId, name) => void invoke({ type: 'project.rename', projectId, name }),
     revealProjectFolder: (projectId) =>
       atHost(desktop?.revealProjectFolder(projectId), 'app.error.revealProjectFolder'),
-    deleteProject: (projectId, deleteFolder) =>
-      atHost(desktop?.deleteProject(projectId, deleteFolder), 'app.error.projectDelete'),
+    async deleteProject(projectId, deleteFolder) {
+      setError(null);
+      try {
+        await desktop?.deleteProject(projectId, deleteFolder);
+        return undefined;
+      } catch (error) {
+        const message = errorMessage(error, 'app.error.projectDelete');
+        const isAtWork = presentAgentError(error, 'system').detail?.code === 'deletion_active_task';
+        if (!deleteFolder && !isAtWork) return message;
+        setError(message);
+        return undefined;
+      }
+    },
     openSampleVevavi(projectId, title) {
       const vevavi = vevaviesOf(projectId).find((sample) => sample.title === title);
       if (vevavi) void navigation.selectVevavi(vevavi.id);

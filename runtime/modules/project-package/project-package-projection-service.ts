@@ -78,6 +78,14 @@ export class ProjectPackageProjectionService {
     if (candidate && (candidate.projectionPending || !hasWholePackage(candidate))) this.persist(projectId);
   }
 
+  /** Fails when the folder lacks something and cannot be written. One that is away may have all. */
+  complete(projectId: string): void {
+    const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
+    if (!candidate) return;
+    const isThere = existsSync(candidate.projectRoot) && !holdsAnotherProject(candidate);
+    if (isThere || candidate.projectionPending) this.persistUnlessWhole(projectId);
+  }
+
   /** The project whose package was last written into this folder, whatever its place was then. */
   findLastPackage(projectRoot: string): string | undefined {
     const manifest = readPresentManifest(projectRoot);

@@ -4,13 +4,14 @@ import { ProjectPackageSchedule } from './project-package-schedule.js';
 const prepare = vi.fn<(projectId: string) => void>();
 const persist = vi.fn<(projectId: string) => void>();
 const persistUnlessWhole = vi.fn<(projectId: string) => void>();
+const complete = vi.fn<(projectId: string) => void>();
 const reconcile = vi.fn();
 const listBehind = vi.fn(() => ['cats', 'dogs']);
 const onFailure = vi.fn();
 let schedule: ProjectPackageSchedule;
 beforeEach(() => {
   vi.useFakeTimers();
-  const projections = { prepare, persist, persistUnlessWhole, reconcile, listBehind };
+  const projections = { prepare, persist, persistUnlessWhole, complete, reconcile, listBehind };
   schedule = new ProjectPackageSchedule({ projections, onFailure });
 });
 afterEach(() => {

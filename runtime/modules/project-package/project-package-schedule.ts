@@ -5,7 +5,7 @@ import type { ProjectPackageProjectionService } from './project-package-projecti
 export interface ProjectPackageScheduleDependencies extends Partial<PostponedWorkOptions> {
   projections: Pick<
     ProjectPackageProjectionService,
-    'prepare' | 'persist' | 'persistUnlessWhole' | 'reconcile' | 'listBehind'
+    'prepare' | 'persist' | 'persistUnlessWhole' | 'complete' | 'reconcile' | 'listBehind'
   >;
   /** Hears of packages that could not be written later on, when nobody waits for them any more. */
   onFailure: NonNullable<MaintenanceOptions['onFailure']>;
@@ -45,6 +45,12 @@ export class ProjectPackageSchedule {
     } catch (error) {
       this.#deps.onFailure({ projectId, error });
     }
+  }
+
+  /** Writes what the folder of the project does not have yet. Fails when that is not possible. */
+  completeProjectFolder(projectId: string): void {
+    this.#postponed.cancel(projectId);
+    this.#deps.projections.complete(projectId);
   }
 
   /** Writes every package that is behind. */

@@ -7,7 +7,7 @@ import type { SQLiteSampleWorkspaceRepository } from './sqlite-sample-workspace-
 export interface LegacySampleRemoval {
   catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata'>;
   repository: Pick<SQLiteSampleWorkspaceRepository, 'findProjectByName' | 'isAsMade'>;
-  projectDeletion: Pick<ProjectDeletionService, 'delete'>;
+  projectDeletion: Pick<ProjectDeletionService, 'deleteAsItIs'>;
   managedProjectsRoot?: string;
 }
 
@@ -30,7 +30,7 @@ export function removeLegacySampleProject(deps: LegacySampleRemoval): boolean {
       (legacy.folder === null || isSameFolder(legacy.folder, join(managedProjectsRoot, legacySampleProjectName))) &&
       repository.isAsMade(legacy.projectId, legacy.folder);
     if (isOurs) {
-      projectDeletion.delete(legacy.projectId);
+      projectDeletion.deleteAsItIs(legacy.projectId);
       if (legacy.folder !== null) rmSync(legacy.folder, { recursive: true, force: true });
     }
     catalog.setMetadata(legacySampleProjectCleanupMetadataKey, '1');

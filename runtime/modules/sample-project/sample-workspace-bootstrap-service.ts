@@ -18,7 +18,7 @@ export interface SampleWorkspaceDependencies {
   catalog: WorkspaceCatalogRepository;
   repository: SQLiteSampleWorkspaceRepository;
   maker: SampleProjectMaker;
-  projectDeletion: Pick<ProjectDeletionService, 'delete'>;
+  projectDeletion: Pick<ProjectDeletionService, 'deleteAsItIs'>;
   activation: SessionActivationService;
   assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'listAvailableReplicas' | 'recordAvailableFileReplica'>;
   /** Where the application has its sample. Absent when the workspace is to have none. */
@@ -138,7 +138,7 @@ export class SampleWorkspaceBootstrapService {
     const selected = catalog.getMetadata(activeSessionKey);
     // A process that ends before the new one is there must not look like a user who wants none.
     catalog.setMetadata(initializedKey, '');
-    projectDeletion.delete(projectId);
+    projectDeletion.deleteAsItIs(projectId);
     try {
       if (folder === undefined) make();
       else replaceFolder(folder, make, () => this.#rememberNew(maker.open(folder, activate), installed.release));

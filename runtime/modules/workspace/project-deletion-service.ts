@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
@@ -6,7 +7,7 @@ import type { SessionActivationService } from '../conversation/session-activatio
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceDeletionRepository, WorkspaceProjectDeletionInspection } from './workspace-deletion.js';
-import type { VevaviMeasurements } from './workspace-neighbours.js';
+import type { ProjectPackages, VevaviMeasurements } from './workspace-neighbours.js';
 
 export interface ProjectDeletionDependencies {
   repository: WorkspaceDeletionRepository;
@@ -16,11 +17,16 @@ export interface ProjectDeletionDependencies {
   activation: SessionActivationService;
   assetFabric: Pick<AssetFabricGateway, 'prepareProjectDeletion' | 'finalizeProjectDeletion'>;
   measurements: VevaviMeasurements;
+  projectPackages: Pick<ProjectPackages, 'completeProjectFolder'>;
 }
 
 /** Deletes projects from the workspace. Their folders on disk stay: the desktop host moves one to the system's trash. */
 export class ProjectDeletionService {
   readonly #deps: ProjectDeletionDependencies;
+  /** Projects whose folder somebody is throwing away. */
+  readonly #thrownAway = new Set<string>();
+  /** Projects whose user has heard that their folder is not complete. */
+  readonly #warned = new Set<string>();
 
   constructor(deps: ProjectDeletionDependencies) {
     this.#deps = deps;
@@ -34,10 +40,32 @@ export class ProjectDeletionService {
     const { vevaviIds, ...inspection } = this.#inspect(projectId);
     const { directory } = inspection;
     if (directory !== undefined) this.#refuseOthersInside(projectId, directory);
+    this.#thrownAway.add(projectId);
+    try {
+      this.#deps.projectPackages.completeProjectFolder(projectId);
+    } catch (error) {
+      console.warn(`The folder of project ${projectId} goes without what was done last`, error);
+    }
     return inspection;
   }
 
+  /**
+   * Whoever opens the folder again finds all that was done. When it cannot be completed, the first attempt fails and says
+   * why; the next one deletes the project all the same.
+   */
   delete(projectId: string): void {
+    const { directory } = this.#inspect(projectId);
+    const isThrownAway = this.#thrownAway.delete(projectId) && directory !== undefined && !existsSync(directory);
+    if (!isThrownAway && !this.#warned.has(projectId)) {
+      this.#warned.add(projectId);
+      this.#deps.projectPackages.completeProjectFolder(projectId);
+    }
+    this.deleteAsItIs(projectId);
+    this.#warned.delete(projectId);
+  }
+
+  /** For projects of which nobody will miss anything. */
+  deleteAsItIs(projectId: string): void {
     const { repository, unitOfWork, sessionRetention, activation, assetFabric, measurements } = this.#deps;
     const { vevaviIds, sessionIds } = this.#inspect(projectId);
     unitOfWork.run(() => {

@@ -42,6 +42,7 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
     vevaviFolders: vevaviFoldersIn(database),
     projectPackages: {
       persistProjectPackage: (projectId: string) => void writtenPackages.push(projectId),
+      completeProjectFolder: (projectId: string) => void writtenPackages.push(projectId),
       findLastPackage: () => undefined,
     },
     portableProjects: {

@@ -22,6 +22,8 @@ export interface VevaviMeasurements {
 export interface ProjectPackages {
   /** Writes the package of the project at once, if it has a folder and that can be written. */
   persistProjectPackage(projectId: string): void;
+  /** Writes what the folder does not have yet. Fails when something would be lost with the project. */
+  completeProjectFolder(projectId: string): void;
   /** The project whose package was last written into this folder, whatever its place was then. */
   findLastPackage(projectRoot: string): string | undefined;
 }

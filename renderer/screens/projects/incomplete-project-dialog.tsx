@@ -1,0 +1,46 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+
+/** Was not removed, because its folder could not get what was done last. */
+export interface IncompleteProject {
+  project: ProjectSummary;
+  reason: string;
+}
+
+/** Says what will be lost. The safe answer has the focus. */
+export function IncompleteProjectDialog({
+  project,
+  reason,
+  phase,
+  onCancel,
+  onConfirm,
+}: IncompleteProject & { phase: PresencePhase; onCancel(): void; onConfirm(): void }): ReactNode {
+  const { t } = useLocale();
+  const cancel = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
+  return (
+    <Dialog phase={phase} onClose={onCancel} onSubmit={onConfirm}>
+      <DialogHead
+        eyebrow={t('projectDelete.eyebrow')}
+        heading={t('projectDelete.incompleteHeading', { name: project.name })}
+      />
+      <p>{reason}</p>
+      <p className="failure" role="alert">
+        <Icon name="warning" />
+        <span>{t('projectDelete.incompleteLoss')}</span>
+      </p>
+      <footer className="dialog__foot">
+        <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
+          {t('common.cancel')}
+        </button>
+        <button type="submit" className="btn btn--danger">
+          {t('projectDelete.confirmIncomplete')}
+        </button>
+      </footer>
+    </Dialog>
+  );
+}
