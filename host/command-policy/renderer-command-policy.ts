@@ -1,26 +1,17 @@
-import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
-import { id, record } from '../../shared/contracts/value-tests.js';
+import { type CommandDescription, shownSession } from '../../shared/contracts/describe-command.js';
+import { type RuntimeCommand, runtimeCommands } from '../../shared/contracts/runtime-commands.js';
+import { id } from '../../shared/contracts/value-tests.js';
 import type { VevaviViewport } from '../../shared/contracts/vevavi.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { parseVevaviViewport } from '../../shared/vevavi/vevavi-viewport.js';
-import { agentCommandRules } from './agent-command-rules.js';
-import { catalogCommandRules } from './catalog-command-rules.js';
-import type { CommandRule, CommandRules } from './command-rule.js';
-import { generationCommandRules } from './generation-command-rules.js';
-import { materialLibraryCommandRules } from './material-library-command-rules.js';
-import { vevaviCommandRules } from './vevavi-command-rules.js';
+import { fitsDirectModel } from './fits-direct-model.js';
 
-const allRules: CommandRules = {
-  ...catalogCommandRules,
-  ...vevaviCommandRules,
-  ...generationCommandRules,
-  ...materialLibraryCommandRules,
-  ...agentCommandRules,
-};
-const rulesByType: ReadonlyMap<unknown, readonly CommandRule[]> = new Map(Object.entries(allRules));
+const pageCommands: ReadonlyMap<unknown, CommandDescription> = new Map(
+  Object.entries<CommandDescription>(runtimeCommands).filter(([, { isForPages }]) => isForPages),
+);
 
 /** Everything else that the runtime understands is the host's own to send. */
-export const rendererCommandTypes: ReadonlySet<string> = new Set(Object.keys(allRules));
+export const rendererCommandTypes: ReadonlySet<unknown> = new Set(pageCommands.keys());
 
 /** These look like canvas commands, but change the list of canvases and need no session. */
 export const vevaviManagementCommandTypes: ReadonlySet<string> = new Set([
@@ -34,21 +25,26 @@ export const vevaviManagementCommandTypes: ReadonlySet<string> = new Set([
 ]);
 
 /**
- * Gives back the same command, with whatever fields no rule names, or throws the one message that tells the page what is
+ * Gives back the same command, with whatever fields nobody describes, or throws the one message that tells the page what is
  * wrong. The runtime applies its own rules afterwards.
  */
 export function parseRendererCommand(command: unknown, activeSessionId: string | undefined): RuntimeCommand {
   if (!isRecord(command) || !('type' in command)) throw new Error('Invalid Renderer Runtime Command');
   const { type, sessionId } = command;
-  const rules = rulesByType.get(type);
-  if (!rules) throw new Error(`Renderer is not authorized to invoke Runtime Command: ${shownType(type)}`);
+  const description = pageCommands.get(type);
+  if (!description) throw new Error(`Renderer is not authorized to invoke Runtime Command: ${shownType(type)}`);
 
   const namesActiveSession = activeSessionId !== undefined && sessionId === activeSessionId;
   if (isCanvasCommand(type as string) && !namesActiveSession) throw new Error('Vevavi Session is not active');
-  for (const { message, activeSession, fields = {}, whole } of rules) {
+  for (const { refusal, fields, whole } of description.parts) {
+    if (refusal === undefined) continue;
     const passes =
-      (!activeSession || namesActiveSession) && record(fields)(command) && (whole === undefined || whole(command));
-    if (!passes) throw new Error(message);
+      Object.entries(fields).every(([name, test]) =>
+        test === shownSession ? namesActiveSession : test(command[name]),
+      ) &&
+      (whole?.(command as never) ?? true) &&
+      (type !== 'vevavi.directGenerateImage' || fitsDirectModel(command));
+    if (!passes) throw new Error(refusal);
   }
   return command as RuntimeCommand;
 }
@@ -60,7 +56,7 @@ export function parseRendererVevaviViewportPersistence(
 ): { sessionId: string; viewport: VevaviViewport } {
   if (!id()(sessionId)) throw new Error('Invalid Vevavi Session');
   if (sessionId !== activeSessionId) throw new Error('Vevavi Session is not active');
-  return { sessionId: sessionId as string, viewport: parseVevaviViewport(viewport) };
+  return { sessionId, viewport: parseVevaviViewport(viewport) };
 }
 
 const isCanvasCommand = (type: string): boolean =>

@@ -1,6 +1,6 @@
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
-import { checkCommandFields } from './command-fields.js';
+import { checkCommandFields } from './check-fields.js';
 
 export type HandleCommand = (command: RuntimeCommand) => Promise<unknown>;
 

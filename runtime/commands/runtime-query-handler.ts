@@ -5,7 +5,7 @@ import type {
 } from '../../shared/contracts/runtime-queries.js';
 import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
 import type { Services } from '../store/store-services.js';
-import { checkQueryFields } from './query-fields.js';
+import { checkQueryFields } from './check-fields.js';
 
 export type HandleQuery = (query: RuntimeQuery) => Promise<unknown>;
 

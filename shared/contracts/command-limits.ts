@@ -11,10 +11,14 @@ export const commandLimits = {
   libraryMembers: 1_000,
   /** Letters that the user may send to the agent at once. */
   messageLength: 12_000,
+  /** Letters of a text card. */
+  cardText: 40_000,
   /** Cards that a prompt may refer to. */
   selectedNodes: 40,
   directReferences: 5,
   transformSize: 8_192,
   /** Positions lie between minus and plus this. */
   coordinate: 100_000,
+  /** Points that only say where somebody looks or drops something, or where cards of a file lie, may be as far out as this. */
+  farthestPoint: 10_000_000,
 } as const;

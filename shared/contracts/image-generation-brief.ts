@@ -12,10 +12,12 @@ export const vevaviGenerationAspectRatios = [
   '21:9',
 ] as const satisfies AspectRatio[];
 
+export const aspectRatio = oneOf(...vevaviGenerationAspectRatios);
+
 /** What a card says of the pictures that are to be made of it. It may come from a page, or from a file of anybody. */
 export const isImageGenerationBrief = record({
   kind: oneOf('image'),
-  aspectRatio: oneOf(...vevaviGenerationAspectRatios),
+  aspectRatio,
   branchCount: oneOf(1, 2, 3, 4),
   quality: optional(oneOf('low', 'medium', 'high')),
   imageSize: optional(oneOf('1K', '2K', '4K')),

@@ -1,4 +1,4 @@
-import { exactRecord, type ValueTest, wholeNumber } from './value-tests.js';
+import { exactRecord, type Test, wholeNumber, within } from './value-tests.js';
 
 /** What can be done with a picture on this machine. Pages say so before anything is sent, and the runtime holds to it. */
 export const imageTransformLimits = {
@@ -45,8 +45,7 @@ const cropEdges = exactRecord({
 });
 
 /** Whether the value can be a crop. If it lies within its picture, only those can say who know the picture. */
-export const isImageTransformCrop: ValueTest = (value) => {
-  if (!cropEdges(value)) return false;
-  const { left, top, width, height } = value as ImageTransformCrop;
-  return left + width <= maxCropEdge && top + height <= maxCropEdge;
-};
+export const isImageTransformCrop: Test<ImageTransformCrop> = within(
+  cropEdges,
+  ({ left, top, width, height }) => left + width <= maxCropEdge && top + height <= maxCropEdge,
+);

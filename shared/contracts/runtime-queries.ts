@@ -4,42 +4,72 @@ import type {
   ArtifactFamilyPage,
   AssetAccessDescriptor,
   AssetRef,
-  MaterialLibraryOptions,
   MaterialLibraryPage,
 } from './assets.js';
 import type { MediaKind } from './foundation.js';
+import {
+  anything,
+  type FieldTests,
+  flag,
+  leftToService,
+  list,
+  number,
+  oneOf,
+  optional,
+  record,
+  shaped,
+  text,
+  type ValuesOf,
+} from './value-tests.js';
 import type { VevaviClipboardFileSet, VevaviNodeFileLocation, VevaviTransferDocument } from './vevavi.js';
 import type { ProjectFolder, WorkspaceCapabilities } from './workspace.js';
 
-/** One file on a canvas, as a session asks for it. */
-export interface ArtifactAccessQuestion {
-  sessionId: string;
-  itemId: string;
-  assetRef: AssetRef;
-}
+const anyText = text();
+const project = { projectId: anyText };
+const session = { sessionId: anyText };
+const page = {
+  ...session,
+  cursor: optional(number()),
+  limit: optional(number()),
+  query: optional(anyText),
+  kind: optional(leftToService<MediaKind>(oneOf('image', 'video', 'audio', 'html', 'file'), anyText)),
+};
+const artifactAccess = { ...session, itemId: anyText, assetRef: shaped<AssetRef>(anything) };
 
-export type RuntimeQuery =
-  | { type: 'runtime.migration.report' }
-  | { type: 'project.deletion.inspect'; projectId: string }
-  | { type: 'project.folder.resolve'; projectId: string }
-  | {
-      type: 'artifact.library.list';
-      sessionId: string;
-      cursor?: number;
-      limit?: number;
-      query?: string;
-      kind?: MediaKind;
-      location?: 'on_vevavi' | 'off_vevavi';
-    }
-  | { type: 'artifact.family.get'; sessionId: string; familyId: string }
-  | ({ type: 'artifact.access.resolve' } & ArtifactAccessQuestion)
-  | { type: 'artifact.access.resolveMany'; questions: readonly ArtifactAccessQuestion[] }
-  | ({ type: 'material.library.list'; sessionId: string } & MaterialLibraryOptions)
-  | { type: 'material.library.access.resolve'; sessionId: string; versionId: string }
-  | { type: 'vevavi.clipboard.files.resolve'; sessionId: string; clipboardId: string }
-  | { type: 'vevavi.node.file.resolve'; sessionId: string; nodeId: string }
-  | { type: 'vevavi.transfer.export'; sessionId: string }
-  | { type: 'workspace.capabilities.get'; sessionId: string };
+/** One file on a canvas, as a session asks for it. */
+export type ArtifactAccessQuestion = ValuesOf<typeof artifactAccess>;
+
+/** Everything that the runtime can be asked. */
+export const runtimeQueries = {
+  'runtime.migration.report': {},
+  'project.deletion.inspect': project,
+  'project.folder.resolve': project,
+  'artifact.library.list': {
+    ...page,
+    location: optional(leftToService(oneOf('on_vevavi', 'off_vevavi'), anyText)),
+  },
+  'artifact.family.get': { ...session, familyId: anyText },
+  'artifact.access.resolve': artifactAccess,
+  'artifact.access.resolveMany': { questions: shaped<readonly ArtifactAccessQuestion[]>(list(record(artifactAccess))) },
+  'material.library.list': {
+    ...page,
+    scopeId: optional(anyText),
+    orientation: optional(leftToService(oneOf('landscape', 'portrait', 'square'), anyText)),
+    usage: optional(leftToService(oneOf('used', 'unused'), anyText)),
+    favoriteOnly: optional(flag),
+    collectionId: optional(anyText),
+    sort: optional(leftToService(oneOf('recent', 'last_used', 'name', 'size'), anyText)),
+  },
+  'material.library.access.resolve': { ...session, versionId: anyText },
+  'vevavi.clipboard.files.resolve': { ...session, clipboardId: anyText },
+  'vevavi.node.file.resolve': { ...session, nodeId: anyText },
+  'vevavi.transfer.export': session,
+  'workspace.capabilities.get': session,
+} as const satisfies { readonly [Type in keyof RuntimeQueryAnswers]: FieldTests };
+
+export type RuntimeQuery = {
+  [Type in keyof typeof runtimeQueries]: { type: Type } & ValuesOf<(typeof runtimeQueries)[Type]>;
+}[keyof typeof runtimeQueries];
 
 export type RuntimeMigrationReport = { resource: 'workspace-db' } & MigrationReport;
 

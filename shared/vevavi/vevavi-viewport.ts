@@ -1,6 +1,7 @@
+import { commandLimits } from '../contracts/command-limits.js';
 import type { VevaviViewport } from '../contracts/vevavi.js';
 
-const farthest = 10_000_000;
+const farthest = commandLimits.farthestPoint;
 
 function isBetween(value: unknown, least: number, most: number): value is number {
   return typeof value === 'number' && value >= least && value <= most;

@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { textLanguage } from '../../app/locale/text-language.js';
@@ -6,7 +7,6 @@ import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import type { NodeWriting } from './use-node-writing.js';
 
 /** The host takes no longer text. */
-const longestText = 40_000;
 
 const stateTexts: Readonly<Record<NodeWriting['state'], MessageKey>> = {
   'as-stored': 'artifact.textSaveHint',
@@ -30,7 +30,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
     field?.scrollTo(0, 0);
   }, []);
 
-  const tooLong = text.trim().length > longestText;
+  const tooLong = text.trim().length > commandLimits.cardText;
   const saving = state === 'saving';
   return (
     <form
@@ -59,7 +59,9 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
       />
       <footer className="viewer__foot">
         <span className={`note ${tooLong ? 'is-alert' : ''}`} role="status">
-          {tooLong ? `${formatNumber(text.trim().length)} / ${formatNumber(longestText)}` : t(stateTexts[state])}
+          {tooLong
+            ? `${formatNumber(text.trim().length)} / ${formatNumber(commandLimits.cardText)}`
+            : t(stateTexts[state])}
         </span>
         <button type="submit" className="btn btn--solid" disabled={!text.trim() || saving || tooLong}>
           {t(saving ? 'artifact.savingText' : 'artifact.saveText')}

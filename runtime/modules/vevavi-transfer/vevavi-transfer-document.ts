@@ -1,3 +1,4 @@
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { id, number, oneOf, optional, record, type ValueTest } from '../../../shared/contracts/value-tests.js';
 import type { VevaviEdge, VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
 import { vevaviTransferLimits } from '../../../shared/contracts/vevavi-transfer-limits.js';
@@ -37,7 +38,7 @@ export function writeTransferDocument(vevavi: {
   };
 }
 
-const coordinate = number(-10_000_000, 10_000_000);
+const coordinate = number(-commandLimits.farthestPoint, commandLimits.farthestPoint);
 const transferNode = record({
   id: id(),
   kind: oneOf(...vevaviTransferKinds),

@@ -1,0 +1,84 @@
+import type { InteractionResponse, MaterialLibraryWorkspaceContext, VevaviNodeWork } from './agent-execution.js';
+import { thinkingLevel } from './catalog-commands.js';
+import { commandLimits } from './command-limits.js';
+import { fromPage, pass, refuse, shownSession } from './describe-command.js';
+import { aspectRatio } from './image-generation-brief.js';
+import { id, ids, list, matching, oneOf, optional, record, shaped, text, wholeNumber, words } from './value-tests.js';
+
+const anyText = text();
+const run = { sessionId: anyText, runId: anyText };
+const message = words(commandLimits.messageLength);
+const workspaceContext = optional(shaped<MaterialLibraryWorkspaceContext>(record({ type: anyText })));
+
+const nodeWork = shaped<VevaviNodeWork>(
+  record({
+    targetNodeId: id(),
+    action: oneOf('fill', 'revise', 'replace'),
+    requestedKind: optional(oneOf('text', 'image', 'audio', 'video', 'html')),
+    // "[引用1]" is how earlier versions cited a card.
+    references: list(record({ token: matching(/^\[(?:\^|引用)\d+\]$/), nodeId: id() }), 0, commandLimits.selectedNodes),
+    generation: optional(
+      record({
+        kind: oneOf('text', 'image', 'video'),
+        model: optional(words(200)),
+        aspectRatio: optional(aspectRatio),
+        resolution: optional(oneOf('1K', '2K', '4K', '720p', '1080p')),
+        durationSeconds: optional(wholeNumber(1, 120)),
+      }),
+    ),
+  }),
+);
+const requestOptions = {
+  thinkingLevel,
+  selectedNodeIds: optional(ids(0, commandLimits.selectedNodes)),
+  nodeWork: optional(nodeWork),
+};
+
+/** What a person asks of the agent and allows it, and commands for the shell. */
+export const agentCommands = {
+  'agent.run': fromPage(
+    refuse('Invalid Agent request parameters', { sessionId: shownSession, prompt: message, ...requestOptions }),
+    pass({ model: optional(anyText), workspaceContext }),
+  ),
+  'agent.command': fromPage(
+    refuse('Invalid Agent Session command parameters', {
+      sessionId: shownSession,
+      command: message,
+      model: optional(words(200)),
+      ...requestOptions,
+    }),
+    pass({ workspaceContext }),
+  ),
+  'agent.input': fromPage(
+    refuse('Invalid Agent follow-up input parameters', { sessionId: shownSession, runId: id(128), content: message }),
+    pass({ selectedNodeIds: optional(list(anyText)), workspaceContext }),
+  ),
+  'agent.resume': fromPage(pass(run)),
+  'agent.cancel': fromPage(pass(run)),
+  'approval.respond': fromPage(
+    refuse('Invalid approval response parameters', {
+      sessionId: id(),
+      runId: id(),
+      approvalId: matching(/^[\da-f]{64}$/),
+      expectedRevision: wholeNumber(1),
+      decision: oneOf('deny', 'allow_once', 'allow_session'),
+    }),
+    pass({
+      interactionResponse: optional(
+        shaped<InteractionResponse>(record({ source: oneOf('form', 'message'), values: record({}) })),
+      ),
+    }),
+  ),
+  'shell.run': fromPage(
+    refuse('Invalid Shell command parameters', {
+      sessionId: shownSession,
+      command: words(12_000),
+      cwdId: optional(text(128)),
+      access: optional(oneOf('read', 'write')),
+      timeoutMs: optional(wholeNumber(1_000, 120_000)),
+    }),
+  ),
+  'shell.cancel': fromPage(
+    refuse('Invalid Shell cancellation parameters', { sessionId: shownSession, runId: text(128) }),
+  ),
+} as const;
