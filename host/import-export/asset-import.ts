@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { replaceForbiddenCharacters } from '../../platform/file-names.js';
+import { commandLimits } from '../../shared/contracts/command-limits.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -10,7 +11,6 @@ import { decodeGeneratedPngDataUrl } from './decode-generated-png-data-url.js';
 import { collectImportedAssetFiles, inspectLocalAssets } from './local-asset-inspection.js';
 import { withStagedFile } from './staged-file.js';
 
-const maxCoordinate = 10_000_000;
 const maxSourceNodes = 40;
 const maxNodeIdLength = 200;
 const maxNameLength = 120;
@@ -131,7 +131,7 @@ function parseSourceNodeIds(value: unknown, refusal: string): string[] {
 }
 
 function isImportPosition(value: unknown): value is Point {
-  const isCoordinate = (part: unknown) => typeof part === 'number' && Math.abs(part) <= maxCoordinate;
+  const isCoordinate = (part: unknown) => typeof part === 'number' && Math.abs(part) <= commandLimits.farthestPoint;
   return isRecord(value) && isCoordinate(value.x) && isCoordinate(value.y);
 }
 

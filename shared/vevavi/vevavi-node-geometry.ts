@@ -1,12 +1,21 @@
 import type { Point, Size } from '../contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../contracts/vevavi.js';
+import {
+  narrowestAspectRatio,
+  SINGLE_ASSET_VISUAL_AREA,
+  VEVAVI_ASSET_RESIZE_BOUNDS,
+  VEVAVI_GROUP_RESIZE_BOUNDS,
+  VEVAVI_NODE_RESIZE_BOUNDS,
+  type VevaviResizeBounds,
+} from '../contracts/vevavi-card-sizes.js';
 
-export interface VevaviResizeBounds {
-  minWidth: number;
-  maxWidth: number;
-  minHeight: number;
-  maxHeight: number;
-}
+export {
+  SINGLE_ASSET_VISUAL_AREA,
+  VEVAVI_ASSET_RESIZE_BOUNDS,
+  VEVAVI_GROUP_RESIZE_BOUNDS,
+  VEVAVI_NODE_RESIZE_BOUNDS,
+  type VevaviResizeBounds,
+} from '../contracts/vevavi-card-sizes.js';
 
 /** What the sizes need to know of an asset. */
 export interface VevaviAssetSize {
@@ -30,22 +39,9 @@ export interface VevaviAssetGridGeometry {
 /** Raise it whenever markup or style changes the size of a drawn card: measurements of the old look then stop matching. */
 export const VEVAVI_NODE_GEOMETRY_VERSION = 'creative-node-v10';
 
-export const VEVAVI_NODE_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
-  minWidth: 180,
-  maxWidth: 1_600,
-  minHeight: 96,
-  maxHeight: 1_200,
-});
-export const VEVAVI_GROUP_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
-  minWidth: 300,
-  maxWidth: 10_000,
-  minHeight: 160,
-  maxHeight: 10_000,
-});
 export const COLLAPSED_VEVAVI_GROUP_SIZE: Readonly<Size> = Object.freeze({ width: 180, height: 180 });
 
-/** Square pixels that the previews of a card share. */
-export const SINGLE_ASSET_VISUAL_AREA = 18_000;
+/** Square pixels that the previews of a card with several assets share. */
 export const MULTI_ASSET_VISUAL_AREA = 21_000;
 
 const shownAssets = 6;
@@ -54,7 +50,6 @@ const gridPadding = 7;
 /** The border of both sides together. */
 const cardBorder = 2;
 const gridFrame = cardBorder + 2 * gridPadding;
-const narrowestAspectRatio = 5 / 9;
 const widestAspectRatio = 9 / 5;
 
 /** Side of the square card of a draft, which keeps the frame that a card with a single asset does without. */
@@ -154,12 +149,6 @@ export function vevaviSingleAssetResizeBounds(geometry: VevaviAssetGridGeometry)
     maxHeight,
   });
 }
-
-/** A card with a single asset may be as narrow as the narrowest of them is at first. */
-export const VEVAVI_ASSET_RESIZE_BOUNDS: Readonly<VevaviResizeBounds> = Object.freeze({
-  ...VEVAVI_NODE_RESIZE_BOUNDS,
-  minWidth: Math.floor(Math.sqrt(SINGLE_ASSET_VISUAL_AREA * narrowestAspectRatio)),
-});
 
 /** The bounds within which a node is resized, whatever the shape of its asset: only pages know that of each. */
 export function vevaviNodeResizeBounds({
