@@ -15,7 +15,7 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   const step = arrangeCards(task, selected.length > 0 ? selected : undefined);
   if (step) return step;
   const { cards } = readCanvas(task, selected.length > 0 ? selected : undefined);
-  return [{ text: cards.length > 0 ? say.arranged(cards.length) : say.nothingToArrange }];
+  return [{ text: cards.length > 0 ? say.arranged(cards.length) : say.emptyCanvas }];
 }
 
 /** The next call that brings these cards in order; `undefined` when they are, or when nothing can be done about it. */

@@ -1,5 +1,5 @@
 import { textMember } from '../http/service-route.js';
-import type { Task } from './task.js';
+import type { TaskEvent } from './task.js';
 import { resultsOf, tools } from './tool-results.js';
 
 export interface CardText {
@@ -12,8 +12,8 @@ export const firstWords = (text: string): string => {
   return line.length <= 40 ? line : `${line.slice(0, 40).replace(/\s+\S*$/, '')} …`;
 };
 
-/** The cards that this task has made. */
-export const madeCards = (task: Task) =>
+/** The cards that were made in these events. */
+export const madeCards = (task: { events: readonly TaskEvent[] }) =>
   resultsOf(task, tools.createCard).map(({ arguments: card, result }) => ({
     title: textMember(card, 'title') ?? '',
     text: textMember(card, 'text') ?? '',

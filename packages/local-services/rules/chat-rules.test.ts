@@ -86,10 +86,11 @@ describe('a film', () => {
   it.each([
     ['Plan a 30-second film about a lighthouse keeper, with brief, script and eight shots', 'a lighthouse keeper'],
     ['A 30 second film about a baker who opens before dawn.', 'a baker who opens before dawn'],
-    ['Plane einen Film über einen Leuchtturm', 'einen Leuchtturm'],
+    ['Plane einen Film über einen Leuchtturm', 'Leuchtturm'],
     ['Prépare un film sur un phare', 'un phare'],
-    ['Haz una película sobre un faro', 'un faro'],
-    ['做一个关于灯塔的短片', '灯塔'],
+    ['Planea una película sobre un faro', 'un faro'],
+    ['做一个关于灯塔的分镜', '灯塔'],
+    ['做一个关于灯塔的30秒短片', '灯塔'],
     ['灯台についての映画を考えて', '灯台'],
   ])('is planned in four answers: %s', (wish, topic) => {
     const canvas = new PracticeCanvas();
@@ -133,10 +134,19 @@ describe('other wishes', () => {
   it('sums up the selection, on a card too', () => {
     const canvas = new PracticeCanvas();
     const cards = selection({ title: 'Tea', description: 'Green. Hot.' }, { title: 'Cake', description: '' });
-    expect(canvas.say(`Sum this up${cards}`)).toBe('Your 2 selected cards in short:\n\n- **Tea**: Green.\n- **Cake**');
+    expect(canvas.say(`Sum this up${cards}`)).toBe('2 cards in short:\n\n- **Tea**: Green.\n- **Cake**');
     canvas.say(`Add a card that sums this up${cards}`);
     expect(canvas.cards.at(-1)?.text).toBe('- **Tea**: Green.\n- **Cake**');
-    expect(canvas.say('Sum up the selection')).toContain('Nothing is selected');
+  });
+
+  it('sums up the whole canvas when nothing is selected', () => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say('Summarize this canvas')).toContain('still empty');
+    canvas.add({ title: 'Tea' });
+    canvas.add({ title: 'Cake' });
+    for (const wish of ['Analyze this canvas', '分析当前画布，建议下一步做什么。']) {
+      expect(canvas.say(wish)).toContain('- **Tea**\n- **Cake**');
+    }
   });
 
   it.each([
@@ -222,11 +232,87 @@ describe('other wishes', () => {
   });
 });
 
+describe('in a conversation', () => {
+  const promptOf = (canvas: PracticeCanvas) =>
+    canvas.turns
+      .flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []))
+      .findLast(({ name }) => name === 'ambrel_cli')?.arguments;
+
+  it('answers after a stop, and goes on only when told to', () => {
+    const canvas = new PracticeCanvas();
+    canvas.interruptions.set(3, 'Hi');
+    expect(canvas.say('A board of 4 ideas for a sailor')).toContain('What shall we make');
+    expect(canvas.cards).toHaveLength(2);
+    expect(canvas.say('What can you do?')).toContain('simple rules');
+    expect(canvas.say('I like boats')).toContain('Which one');
+    expect(canvas.cards).toHaveLength(2);
+    const stopped = new PracticeCanvas();
+    stopped.interruptions.set(3, '你好');
+    stopped.say('给我的咖啡店想4个点子');
+    expect(stopped.say('继续')).toContain('创意板做好了');
+    expect(stopped.cards).toHaveLength(5);
+  });
+
+  it('answers what is said in the middle of the work, and goes on', () => {
+    const canvas = new PracticeCanvas();
+    canvas.interruptions.set(3, '[USER_STEERING]\nThanks!\n[/USER_STEERING]');
+    expect(canvas.say('4 ideas for a sailor')).toContain('The board is ready');
+    expect(canvas.cards).toHaveLength(5);
+    expect(canvas.turns.filter(({ text }) => text.startsWith('You are welcome'))).toHaveLength(1);
+  });
+
+  it.each([
+    ['ideas', 'Ideas: a trip to Japan'],
+    ['The second one, please', 'Ideas: a trip to Japan'],
+    ['a film', 'Look'],
+    ['Picture', 'a trip to Japan'],
+  ])('does what it has offered: %s', (choice, title) => {
+    const canvas = new PracticeCanvas();
+    canvas.say('Help me plan a trip to Japan');
+    canvas.say(choice);
+    expect(canvas.cards.map((card) => card.title)).toContain(title);
+  });
+
+  it('offers nothing again that was refused', () => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say('No pictures, please, just tell me about Rome')).not.toContain('picture');
+    expect(canvas.say('No, thanks')).toContain('leave everything');
+    expect(canvas.calls).toEqual([]);
+  });
+
+  it('knows what “it” is, and which picture is meant', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say('Draw a lighthouse');
+    expect(canvas.say('Make the sky red')).toContain('picture is on the canvas');
+    expect(promptOf(canvas)).toMatchObject({ assetVersionIds: ['version of n1'], sourceNodeIds: ['n1'] });
+    canvas.say('Now make a film of it');
+    expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining(['--image']), sourceNodeIds: ['n2'] });
+  });
+
+  it.each([
+    ['A storyboard about a baker', 'A picture of shot 3', 'Now we see a baker, whole and quiet.'],
+    ['做一个关于面包师的分镜', '为第三个镜头画一张图', '现在看清了面包师，完整而安静。'],
+  ])('%s: draws what a shot is to show', (film, wish, prompt) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say(film);
+    canvas.say(wish);
+    expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
+  });
+
+  it('says where music can be had', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answers.set('music_search', 'Use [Open Music Package Settings](#ambrel-settings-music-package)');
+    expect(canvas.say('来点音乐')).toContain('[音乐设置](#ambrel-settings-music-package)');
+  });
+});
+
 it('talks in the language of the latest words that show one, and gives a title when asked', () => {
   const canvas = new PracticeCanvas();
   const talk = ['Hello!', 'Wie geht es dir?', 'OK', 'Merci !', '谢谢'].map((words) => canvas.say(words));
   expect(talk.map((answer) => answer.slice(0, 9))).toEqual(
-    ['Hello! Wh', 'Sehr gut,', 'Das klin', 'Avec plai', '不客气！接下来想做'].map((start) =>
+    ['Hello! Wh', 'Sehr gut,', 'Ich kann ', 'Avec plai', '不客气！接下来想做'].map((start) =>
       expect.stringContaining(start),
     ),
   );

@@ -1,20 +1,22 @@
 import type { ChatRequest } from '../chat/chat-request.js';
 import type { ChatPart } from '../service-script.js';
-import { addCards, writeText } from './add-cards.js';
+import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
 import { planFilm } from './film-plan.js';
-import { currentGoal, type Goal, topicIn } from './goal.js';
+import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
 import { ideaBoard } from './idea-board.js';
-import type { Language } from './languages/language.js';
-import { makeMedia } from './make-media.js';
+import { changePicture, makeMedia } from './make-media.js';
 import { makePage } from './make-page.js';
 import { keepPicture, tellPrompt } from './picture-menu.js';
+import { offerFor, replyTo } from './small-talk.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
-import { readTask, type Task } from './task.js';
+import { readTask, type Task, wordsIn } from './task.js';
 import { isKnownTool } from './tool-results.js';
+import { capitalized, subjectIn, topicIn } from './topic.js';
+import { writeText } from './write-text.js';
 
 const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   board: ideaBoard,
@@ -23,6 +25,7 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   text: writeText,
   picture: (task) => makeMedia(task, 'picture'),
   edit: (task) => makeMedia(task, 'edit'),
+  change: changePicture,
   clip: (task) => makeMedia(task, 'clip'),
   page: makePage,
   music: addMusic,
@@ -30,7 +33,11 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   prompt: tellPrompt,
   arrange: arrangeCanvas,
   summary: sumUp,
+  library: ({ language }) => [{ text: language.say.noAnswer }],
 };
+
+const spokenLanguages =
+  'I follow a few simple rules, and they know English, Chinese, Japanese, German, French and Spanish. Please tell me in one of these what you would like.';
 
 /** Answers as a model would: with words, or with the next tool call towards what the user wants. */
 export function answerByRules(request: ChatRequest): ChatPart[] {
@@ -43,35 +50,56 @@ export function answerByRules(request: ChatRequest): ChatPart[] {
 
 function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const { events, language } = task;
+  const { say } = language;
   const latest = events.at(-1);
-  if (latest && 'call' in latest && !latest.result) {
-    const declined = /declined/i.test(latest.text);
-    return [{ text: declined ? language.say.declined : language.say.failed(latest.text) }];
-  }
+  if (latest && 'call' in latest && !latest.result) return [{ text: failureOf(latest.text, language) }];
   const skill = takeInSkill(task, request);
   if (skill) return skill;
-  const { goal, task: current } = currentGoal(task);
+  const { wishes, task: current } = currentWishes(task);
   // Else only a script calls such a tool, and the rules know nothing that would follow from it.
-  const isKnown = !latest || 'said' in latest || isKnownTool(latest.call.name) || goal === 'page';
-  if (!isKnown) return [{ text: language.say.done }];
-  const words = events.flatMap((event) => ('said' in event ? [event.said] : [])).at(-1) ?? '';
-  if (language.wishes.stop.test(words)) return [{ text: language.say.stopped }];
+  const isKnown = !latest || 'said' in latest || isKnownTool(latest.call.name) || wishes[0]?.goal === 'page';
+  if (!isKnown) return [{ text: say.done }];
+  if (task.isForeign) return [{ text: spokenLanguages }];
+  const words = wordsIn(events).at(-1) ?? '';
+  if (language.wishes.stop.test(words)) return [{ text: say.stopped }];
   if (task.canvas.target?.wantsText) return writeText(task);
-  if (goal) return pursue[goal](current);
-  const reply = smallTalk(words, language);
+  const reply = replyTo(words, language);
+  if (wishes.length > 0) {
+    const next = inTurn(wishes, current);
+    // Said in the middle of the work, which goes on.
+    return reply && latest && 'said' in latest ? [{ text: reply }, ...next.filter((part) => 'toolCall' in part)] : next;
+  }
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
-  return [{ text: reply ?? language.say.chat[task.userTurns % 3] ?? '' }];
+  return [{ text: reply ?? offerFor(words, language) }];
 }
 
-function smallTalk(words: string, { wishes, say }: Language): string | undefined {
-  const subjects = ['wellbeing', 'abilities', 'thanks', 'greeting'] as const;
-  const subject = subjects.find((name) => wishes[name].test(words));
-  if (subject) return say[subject];
-  return /[?？]\s*$/.test(words) ? say.noAnswer : undefined;
+function failureOf(reason: string, { say }: Task['language']): string {
+  if (/declined/i.test(reason)) return say.declined;
+  return reason.includes('#ambrel-settings-music-package') ? say.noMusic : say.failed(reason);
+}
+
+/** Goes on with the first wish that is still open. Which calls belong to one shows where the rules find it done. */
+function inTurn([wish, ...later]: readonly Wish[], task: Task): ChatPart[] {
+  if (!wish) return [];
+  if (later.length === 0) return pursue[wish.goal](task);
+  const { language, about } = task;
+  const events = [{ said: wish.said, goal: wish.goal }, ...task.events.slice(1)];
+  const [next] = later as [Wish];
+  for (let end = 1; end <= events.length; end += 1) {
+    const answer = pursue[wish.goal]({ ...task, events: events.slice(0, end) });
+    if (answer.some((part) => 'toolCall' in part)) continue;
+    const rest = inTurn(later, {
+      ...task,
+      about: subjectIn(wish.said, language, wish.goal) ?? about,
+      events: [{ said: next.said, goal: next.goal }, ...events.slice(end)],
+    });
+    return end === events.length ? [...answer, ...rest] : rest;
+  }
+  return pursue[wish.goal]({ ...task, events });
 }
 
 function titleOf({ events, language }: Task): string {
-  const words = events.flatMap((event) => ('said' in event ? [event.said] : []))[0] ?? '';
-  const topic = topicIn(words, language);
-  return firstWords(topic ? topic.charAt(0).toUpperCase() + topic.slice(1) : words).replace(/[<>]/g, '');
+  const [words = ''] = wordsIn(events);
+  const topic = topicIn(words, language, goalIn(words, language));
+  return firstWords(topic ? capitalized(topic) : words).replace(/[<>]/g, '');
 }

@@ -1,11 +1,11 @@
 import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
-import { topicIn } from './goal.js';
 import { type Frame, overlap } from './lay-out-cards.js';
-import type { Task } from './task.js';
+import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
+import { capitalized, subjectIn, topicOf } from './topic.js';
 
 const column = 284;
 const shotsInRow = 4;
@@ -14,7 +14,7 @@ const rowHeight = 196;
 
 /** Look, script and shots of a short film: all cards at once, then their places at once. */
 export function planFilm(task: Task): ChatPart[] {
-  const { film, say } = task.language;
+  const { film } = task.language;
   const wanted = cardsOf(task);
   const made = madeCards(task);
   const missing = wanted.filter(({ title }) => !made.some((card) => card.title === title));
@@ -30,18 +30,19 @@ export function planFilm(task: Task): ChatPart[] {
     if (reading) return reading;
   }
   const arrangement = isArranged ? [] : arrange(task, ids, cornerFor(cards, others));
-  return arrangement.length > 0 ? arrangement : [{ text: film.done(film.shots.length) || say.done }];
+  return arrangement.length > 0 ? arrangement : [{ text: film.done(wanted.length - 2) }];
 }
 
-function cardsOf({ events, language }: Task): CardText[] {
-  const { film, say } = language;
-  const words = events.flatMap((event) => ('said' in event ? [event.said] : []));
-  const topic = words.map((said) => topicIn(said, language)).findLast(Boolean) ?? say.anyTopic;
-  const script = film.shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
+function cardsOf(task: Task): CardText[] {
+  const { film, say } = task.language;
+  const [words = ''] = wordsIn(task.events);
+  const topic = topicOf(task, 'film') ?? subjectIn(words, task.language) ?? say.anyTopic;
+  const shots = film.shots(topic).map(([title, seen, made]) => ({ title, seen: capitalized(seen), made }));
+  const script = shots.map(({ seen }, index) => `${index + 1}. ${seen}`).join('\n');
   return [
-    { title: film.look, text: film.lookText(topic.charAt(0).toUpperCase() + topic.slice(1)) },
+    { title: film.look, text: film.lookText(capitalized(topic)) },
     { title: film.script, text: script },
-    ...film.shots.map(([title, seen, made], index) => ({
+    ...shots.map(({ title, seen, made }, index) => ({
       title: `${index + 1} · ${title}`,
       text: `${seen}\n\n*${made}*`,
     })),

@@ -1,24 +1,19 @@
 import type { Language } from './languages/language.js';
+import { numberOf } from './numbers.js';
 import type { Task } from './task.js';
 
 /** What a task is to reach on the canvas. */
-export type Goal = NamedGoal | 'edit' | 'clip' | 'keep' | 'prompt';
+export type Goal = Work | 'summary' | 'arrange' | 'change' | 'edit' | 'keep' | 'prompt' | 'library';
 
-/** Those that the user's words can tell. */
-type NamedGoal = 'page' | 'summary' | 'arrange' | 'music' | 'picture' | 'cards' | 'board' | 'film' | 'text';
+/** What a sentence can name. Where two stand at the same place, the first of this list is meant. */
+const works = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music'] as const;
 
-/** In the order in which they are tried: "a card with ideas" is a card. */
-const goals: readonly NamedGoal[] = [
-  'page',
-  'summary',
-  'arrange',
-  'music',
-  'picture',
-  'cards',
-  'board',
-  'film',
-  'text',
-];
+type Work = (typeof works)[number] | 'text';
+
+export interface Wish {
+  goal: Goal;
+  said: string;
+}
 
 /** What stands behind a colon or between quotation marks is for the cards, word by word. */
 const afterColon = /[:：](?!\/\/)\s*(?<content>\S.*)$/s;
@@ -27,47 +22,118 @@ const quoted = /["“„«「『](?<content>.+?)["”“»」』]/s;
 export const contentIn = (words: string): string | undefined =>
   (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
 
-/** How the menu and the dialogs of pictures word what the user wants. They do so in English, whatever the user speaks. */
+/** What is to be done with the content. */
+const instructionIn = (words: string): string => words.replace(quoted, '').replace(afterColon, '');
+
+/** The answer to a question about the application, which may name things that could be wanted: "How do I add a picture?" */
+export const helpFor = (words: string, { help }: Language): string | undefined =>
+  help.find(([question]) => question.test(instructionIn(words)))?.[1];
+
+/** How the buttons, menus and dialogs of the application word what the user wants, in both of its languages. */
 const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
-  [/^Create a genuine new camera view|^Apply this edit only within the black mask area/, 'edit'],
-  [/\nSettings: .+ result\(s\)\.$/, 'edit'],
-  [/^Save the selected image to the personal asset library/, 'keep'],
-  [/^Analyze the selected image and write an English generation prompt/, 'prompt'],
+  [/^Create a genuine new camera view|^为同一主体换一个真实的新机位/, 'edit'],
+  [/^Apply this edit only within the black mask area|^只在黑色蒙版区域内修改/, 'edit'],
+  [/\nSettings: .+ result\(s\)\.$|\n设置：.+ 个结果。$/, 'edit'],
+  [/^Save the selected image to the personal asset library|^把选中的图片存入个人素材库/, 'keep'],
+  [/^Analyze the selected image and write an English generation prompt|^分析选中的图片，写出一段英文提示词/, 'prompt'],
+  [/^Inventory the current materials|^盘点当前的素材/, 'library'],
+  [/^Find duplicate or similar materials|^找出当前素材库中重复或相似的素材/, 'library'],
 ];
 
-/** "Add a card: sort the mail" is no wish to sort, so what surrounds the content counts first. */
-export function goalIn(words: string, { wishes }: Language): Goal | undefined {
-  const [, wished] = wishesOfPages.find(([wish]) => wish.test(words)) ?? [];
-  if (wished) return wished;
-  const instruction = words.replace(quoted, '').replace(afterColon, '');
-  const find = (text: string) => goals.find((goal) => wishes[goal].test(text));
-  return find(instruction) ?? find(words);
+/** A single clip of a model is never longer. */
+const longestClip = 15;
+const duration = /(\d+|[一两二三四五六七八九]|\p{Script=Latin}+)[\s-]*(?:(min\b|minut|分)|(?:s\b|sec|sek|seg|秒))/iu;
+
+export function secondsIn(words: string): number | undefined {
+  const [, word, minutes] = duration.exec(words) ?? [];
+  const number = Number(word) || numberOf(word);
+  return number && number * (minutes ? 60 : 1);
 }
+
+/** What the user wants, one after the other: "Paint a cat, then make a film of it" are two wishes. */
+export function wishesIn(words: string, language: Language): Wish[] {
+  const goal = goalIn(words, language);
+  if (!goal) return [];
+  const whole = [{ goal, said: words }];
+  if (wishOfPage(words) || contentIn(words)) return whole;
+  const steps: Wish[] = [];
+  let open = '';
+  for (const part of wantedIn(words, language).split(language.grammar.next)) {
+    const said = `${open} ${part}`.trim();
+    const step = goalIn(said, language);
+    if (step) steps.push({ goal: step, said });
+    open = step ? '' : said;
+  }
+  // "Paint a man who wakes up and then sleeps" is one.
+  return open || steps.length < 2 ? whole : steps;
+}
+
+const wishOfPage = (words: string): Goal | undefined => wishesOfPages.find(([wish]) => wish.test(words))?.[1];
+
+/** "Add a card: sort the mail" is no wish to sort, so what surrounds the content counts first. */
+export function goalIn(words: string, language: Language): Goal | undefined {
+  const wished = wishOfPage(words);
+  if (wished || helpFor(words, language)) return wished;
+  const instruction = instructionIn(words);
+  if (language.grammar.howTo.test(instruction)) return undefined;
+  return goalOfSentence(instruction, language) ?? (instruction === words ? undefined : goalOfSentence(words, language));
+}
+
+function goalOfSentence(words: string, language: Language): Goal | undefined {
+  const { grammar, wishes } = language;
+  const wanted = wantedIn(words, language);
+  const named = wanted.replace(grammar.without, '');
+  const goal = goalOfPart(named.replace(grammar.about, ''), language) ?? goalOfPart(named, language);
+  if (goal === 'clip' && (secondsIn(wanted) ?? 0) > longestClip) return 'film';
+  if (goal) return goal;
+  if (wishes.text.test(named)) return 'text';
+  return grammar.thing.test(wanted.trim()) ? 'picture' : undefined;
+}
+
+function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
+  if (wishes.summary.test(words)) return 'summary';
+  if (wishes.arrange.test(words)) return 'arrange';
+  const named = [
+    ...works.map((work) => ({ work, end: endOfLast(wishes[work], words) })),
+    ...writings.map(([kind]) => ({ work: 'text' as const, end: endOfLast(kind, words) })),
+  ].reduce((one, other) => (other.end > one.end ? other : one));
+  const work = named.end > 0 ? named.work : undefined;
+  if ((!work || work === 'picture') && wishes.change.test(words)) return 'change';
+  return work !== 'film' && wishes.drawing.test(words) ? 'picture' : work;
+}
+
+function endOfLast(pattern: RegExp, words: string): number {
+  const matches = words.matchAll(new RegExp(pattern, `${pattern.flags.replace('g', '')}g`));
+  return Math.max(0, ...[...matches].map(({ 0: match, index }) => index + match.length));
+}
+
+const clauses = /(?<=[,;.!?，；。！？、])/;
+
+/**
+ * The words without the clauses that refuse a work. Empty when nothing else was said. "No people, please" stays, because it tells
+ * how a picture is to be.
+ */
+export const wantedIn = (words: string, language: Language): string =>
+  words
+    .split(clauses)
+    .filter((clause) => !(language.grammar.refusal.test(clause) && goalOfPart(clause, language)))
+    .join('')
+    .trim();
 
 /** Said in the middle of something else, these ask for one more thing or another wording. */
-const addsOnly: ReadonlySet<Goal> = new Set(['cards', 'text']);
+const addsOnly: ReadonlySet<Goal> = new Set(['cards', 'text', 'change']);
 
-/** The goal, and the task from where it was set: another wish in between replaces it. */
-export function currentGoal(task: Task): { goal: Goal | undefined; task: Task } {
-  let goal: Goal | undefined;
+/** What is wanted by now, and the task from where it was said: another wish in between replaces the one before. */
+export function currentWishes(task: Task): { wishes: Wish[]; task: Task } {
+  let wishes: Wish[] = [];
   let start = 0;
   for (const [index, event] of task.events.entries()) {
-    const next = 'said' in event ? (event.goal ?? goalIn(event.said, task.language)) : undefined;
-    if (!next || next === goal || (goal && addsOnly.has(next))) continue;
-    goal = next;
+    if (!('said' in event)) continue;
+    const next = event.goal ? [{ goal: event.goal, said: event.said }] : wishesIn(event.said, task.language);
+    const [goal, before] = [next[0]?.goal, wishes[0]?.goal];
+    if (!goal || goal === before || (before && addsOnly.has(goal))) continue;
+    wishes = next;
     start = index;
   }
-  return { goal, task: { ...task, events: task.events.slice(start) } };
-}
-
-/** What the words are about, without the punctuation around it. */
-export function topicIn(words: string, { topics }: Language): string | undefined {
-  for (const topic of topics) {
-    const found = topic
-      .exec(words)
-      ?.groups?.topic?.split('\n')[0]
-      ?.replace(/^[\s"“„«「]+|[\s.!?。！？"”“»」]+$/g, '');
-    if (found) return found;
-  }
-  return undefined;
+  return { wishes, task: { ...task, events: task.events.slice(start) } };
 }

@@ -2,15 +2,14 @@ import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { arrangeCards } from './arrange-cards.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
-import { topicIn } from './goal.js';
+import { numberIn } from './numbers.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
+import { topicIn } from './topic.js';
 
 const fewestIdeas = 3;
 const usualIdeas = 5;
-/** "4 ideas", but not "3D" or "2030". */
-const loneDigit = /(?<!\d)\d(?![\da-z])/i;
 
 /** Asks once, then makes card after card, so that what the user says in between still counts. */
 export function ideaBoard(task: Task): ChatPart[] {
@@ -44,12 +43,16 @@ interface Brief {
 }
 
 /** What the user wants by now: later words and answers win over earlier ones. */
-function readBrief({ events, language, canvas }: Task): Brief {
-  const brief: Brief = { topic: canvas.selection[0]?.title || language.say.anyTopic, count: usualIdeas, extras: [] };
+function readBrief({ events, language, canvas, about }: Task): Brief {
+  const brief: Brief = {
+    topic: canvas.selection[0]?.title || about || language.say.anyTopic,
+    count: usualIdeas,
+    extras: [],
+  };
   const hear = (words: string, isWish: boolean) => {
-    const topic = topicIn(words, language);
-    const count = loneDigit.exec(words)?.[0];
-    if (count) brief.count = Math.max(fewestIdeas, Number(count));
+    const topic = topicIn(words, language, 'board');
+    const count = numberIn(topic ? words.replace(topic, '') : words);
+    if (count) brief.count = Math.max(fewestIdeas, count);
     if (!isWish && (language.wishes.also.test(words) || !(topic || count))) {
       brief.extras.push({ title: firstWords(topic ?? words), text: words });
     } else if (topic) brief.topic = topic;

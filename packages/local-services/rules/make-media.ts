@@ -2,10 +2,13 @@ import { isRecord } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
 import { firstWords, madeCards } from './card-text.js';
-import { goalIn, topicIn } from './goal.js';
-import type { Task } from './task.js';
+import { findShot, picturesMade } from './earlier-work.js';
+import { goalIn, secondsIn } from './goal.js';
+import { numberOf } from './numbers.js';
+import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
+import { subjectIn, topicIn } from './topic.js';
 
 interface Medium {
   kind: 'image' | 'video';
@@ -23,11 +26,16 @@ const media = {
 } as const satisfies Record<string, Medium>;
 
 const stepId = 'picture';
+/** The lengths that the model makes, in seconds. */
+const [shortClip, longClip] = [6, 10];
+const mostCopies = 16;
 
 /** What is to be made, once the user's words and selection have been read. */
 interface Order extends Medium {
   prompt: string;
   sources: CardInput[];
+  copies: number;
+  seconds: number;
 }
 
 /**
@@ -56,13 +64,42 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   return callTool(task, tools.generate, call) ?? ready;
 }
 
-function readOrder({ events, language, canvas }: Task, goal: keyof typeof media): Order {
-  const words = events.flatMap((event) => ('said' in event ? [event.said] : []));
+/** "Make the background blue" needs a picture: a selected one, or else the one that was just made. */
+export function changePicture(task: Task): ChatPart[] {
+  const hasPicture = task.canvas.target?.wantsPicture || sourcesOf(task, 'edit').length > 0;
+  return hasPicture ? makeMedia(task, 'edit') : [{ text: task.language.say.selectPicture }];
+}
+
+/** The selected pictures, or else the last one that was made in this conversation. */
+function sourcesOf(task: Task, goal: keyof typeof media): CardInput[] {
+  const selected = task.canvas.selection.filter(({ pictures }) => pictures.length > 0);
+  const made = () => picturesMade(task, (model) => model !== media.clip.model).slice(-1);
+  return (selected.length > 0 ? selected : made()).slice(0, media[goal].mostPictures);
+}
+
+function readOrder(task: Task, goal: keyof typeof media): Order {
+  const { language, events, canvas } = task;
+  const words = wordsIn(events);
   const wish = words.findLast((said) => goalIn(said, language) === goal) ?? words.at(-1) ?? '';
-  const sources = canvas.selection.filter(({ pictures }) => pictures.length > 0).slice(0, media[goal].mostPictures);
-  // Without a picture there is nothing to edit.
-  const medium = goal === 'edit' && sources.length === 0 ? media.picture : media[goal];
-  return { ...medium, prompt: goal === 'picture' ? (topicIn(wish, language) ?? wish) : wish, sources };
+  const shot = goal === 'edit' ? undefined : findShot(task, wish);
+  // A clip of something new goes by no earlier picture.
+  const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
+  const sources = isNew ? [] : sourcesOf(task, goal);
+  return {
+    // Without a picture there is nothing to edit.
+    ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
+    prompt: shot?.text.split('\n')[0] ?? promptOf(task, goal, wish),
+    sources,
+    copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
+    seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
+  };
+}
+
+function promptOf({ language, about }: Task, goal: keyof typeof media, wish: string): string {
+  if (goal === 'picture') return subjectIn(wish, language, goal) ?? about ?? wish;
+  // What is said to the skill for clips is all content.
+  const namesClip = goal === 'clip' && goalIn(wish, language) === goal;
+  return (namesClip ? (topicIn(wish, language, goal) ?? about) : undefined) ?? wish;
 }
 
 /** The application may have added fields of its own, so every one counts. */
@@ -72,18 +109,23 @@ const chosenOptions = (values: unknown): string[] =>
     return option === 'model' ? [] : [`--${option}`, String(value)];
   });
 
-function ask(task: Task, { kind, model, shapes, prompt, sources }: Order): ChatPart[] | undefined {
+function ask(task: Task, order: Order): ChatPart[] | undefined {
+  const { kind, model, shapes, prompt, sources, copies, seconds } = order;
   const { say } = task.language;
-  const choice = (id: string, label: string, values: readonly string[]) => ({
+  const choice = (id: string, label: string, values: readonly string[], value = values[0]) => ({
     id,
     type: 'select',
     label,
-    value: values[0],
-    options: values.map((value) => ({ value, label: value })),
+    value,
+    options: values.map((option) => ({ value: option, label: option })),
   });
+  const lengths = [shortClip, longClip].map((length) => `${length}s`);
+  const numbers = Array.from({ length: mostCopies }, (_, index) => String(index + 1));
   const fields = [
     choice('model', say.model, [model]),
     ...(shapes.length > 0 ? [choice('aspect-ratio', say.shape, shapes)] : []),
+    ...(kind === 'video' ? [choice('duration', say.duration, lengths, `${seconds}s`)] : []),
+    ...(copies > 1 ? [choice('batch', say.copies, numbers, String(copies))] : []),
   ];
   const references = sources.map(({ nodeId, title }) => ({ nodeId, label: title }));
   const step = {

@@ -2,14 +2,15 @@ import { records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { firstWords } from './card-text.js';
-import { topicIn } from './goal.js';
-import type { Task } from './task.js';
+import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
+import { capitalized, topicIn } from './topic.js';
 
 /** No page may embed more. */
 const mostPictures = 12;
 const mostNotes = 12;
+const fileEnding = /\.\w{3,4}$/;
 
 interface PageContent {
   pictures: { path: string; caption: string }[];
@@ -27,8 +28,10 @@ export function makePage(task: Task): ChatPart[] {
     const wanted = { includeItems: true, limit: 100, ...(selected.length > 0 && { nodeIds: selected }) };
     return callTool(task, tools.inspect, wanted) ?? otherwise;
   }
-  const content = contentOf(records(seen.result.nodes));
-  const title = titleOf(task, content);
+  const cards = contentOf(records(seen.result.nodes));
+  const title = titleOf(task, cards);
+  const isEmpty = cards.pictures.length + cards.notes.length === 0;
+  const content = isEmpty ? { ...cards, notes: greetingsOf(title, language) } : cards;
   const file = `outputs/${title.replace(/[^\p{L}\p{N} -]/gu, '').trim() || 'page'}.html`;
   if (resultsOf(task, tools.publish).length > 0) return [{ text: say.placed(title) }];
   if (resultsOf(task, 'bash').length === 0) {
@@ -42,7 +45,7 @@ function contentOf(cards: Record<string, unknown>[]): PageContent {
   const pictures = cards.flatMap((card) =>
     records(card.items).flatMap(({ kind, projectFile }) => {
       const path = textMember(projectFile, 'projectRelativePath');
-      const caption = (textMember(card, 'title') ?? '').replace(/\.\w{3,4}$/, '');
+      const caption = (textMember(card, 'title') ?? '').replace(fileEnding, '');
       return kind === 'image' && path ? [{ path, caption }] : [];
     }),
   );
@@ -53,16 +56,22 @@ function contentOf(cards: Record<string, unknown>[]): PageContent {
   return { pictures: pictures.slice(0, mostPictures), notes: notes.slice(0, mostNotes) };
 }
 
-function titleOf({ events, language }: Task, { notes }: PageContent): string {
-  const words = events.flatMap((event) => ('said' in event ? [event.said] : []))[0] ?? '';
-  const title = firstWords(topicIn(words, language) ?? notes[0] ?? language.say.newPage);
-  return title.charAt(0).toUpperCase() + title.slice(1);
+function titleOf({ events, language, canvas, about }: Task, { notes }: PageContent): string {
+  const [words = ''] = wordsIn(events);
+  const [only, ...others] = canvas.selection;
+  // "A page about this lighthouse" is called like its card.
+  const card = others.length === 0 ? only?.title.replace(fileEnding, '') : undefined;
+  return capitalized(firstWords(card || (topicIn(words, language) ?? about ?? notes[0] ?? language.say.newPage)));
 }
+
+/** Something to read on the page of an empty canvas. */
+const greetingsOf = (title: string, { writings }: Task['language']): string[] =>
+  writings.at(-1)?.[1](title, title).split('\n\n') ?? [];
 
 const styles = `body { margin: 0; padding: 6vw; background: #12182b; color: #f6efe2; font: 18px/1.5 Georgia, serif; }
 h1 { margin: 0 0 1em; font-size: 48px; line-height: 1.1; }
 p { max-width: 40em; }
-.pictures { display: grid; grid-template-columns: repeat(auto-fill, minmax(240px, 1fr)); gap: 32px; margin: 48px 0; }
+.pictures { display: grid; grid-template-columns: repeat(auto-fit, minmax(240px, 1fr)); gap: 32px; margin: 48px 0; }
 figure { margin: 0; }
 img { display: block; width: 100%; border-radius: 6px; }
 figcaption { margin-top: 8px; font-size: 15px; opacity: 0.75; }`;

@@ -1,31 +1,53 @@
+import { records } from '../chat/chat-request.js';
+import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
-import type { CardInput } from './application-blocks.js';
 import { firstWords, madeCards } from './card-text.js';
-import type { Task } from './task.js';
+import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
-import { tools } from './tool-results.js';
+import { resultsOf, tools } from './tool-results.js';
 
 const longestSentence = 200;
+/** More lines nobody reads. */
+const mostCards = 40;
 
-/** Says in a line each what the selected cards hold, on a card of its own if that was asked for. */
+interface Described {
+  nodeId: string;
+  title: string;
+  description: string;
+}
+
+/** Says in a line each what the selected cards hold, or else all of them, on a card of its own if that was asked for. */
 export function sumUp(task: Task): ChatPart[] {
   const { language, canvas, events } = task;
   const { say, wishes } = language;
-  const cards = canvas.selection.length > 0 ? canvas.selection : canvas.target ? [canvas.target] : [];
-  if (cards.length === 0) return [{ text: say.nothingSelected }];
+  const selected: Described[] = canvas.selection.length > 0 ? canvas.selection : canvas.target ? [canvas.target] : [];
+  const [seen] = resultsOf(task, tools.inspect);
+  if (selected.length === 0 && !seen) {
+    const look = callTool(task, tools.inspect, { limit: mostCards });
+    if (look) return look;
+  }
+  const cards = selected.length > 0 ? selected : records(seen?.result.nodes).map(describedCard);
+  if (cards.length === 0) return [{ text: say.emptyCanvas }];
   if (madeCards(task).length > 0) return [{ text: say.cardsDone(1) }];
   const lines = cards.map(describe).join('\n');
-  const wantsCard = events.some((event) => 'said' in event && wishes.cards.test(event.said));
+  const wantsCard = wordsIn(events).some((words) => wishes.cards.test(words));
   const sourceNodeIds = cards.map(({ nodeId }) => nodeId);
   const card = { title: firstWords(say.summary(cards.length)), text: lines, sourceNodeIds };
+  const nextStep = selected.length > 0 ? [] : [say.nextStep];
   return (
     (wantsCard ? callTool(task, tools.createCard, card) : undefined) ?? [
-      { text: `${say.summary(cards.length)}\n\n${lines}` },
+      { text: [say.summary(cards.length), lines, ...nextStep].join('\n\n') },
     ]
   );
 }
 
-function describe({ title, description }: CardInput): string {
+const describedCard = (node: Record<string, unknown>): Described => ({
+  nodeId: textMember(node, 'id') ?? '',
+  title: textMember(node, 'title') ?? '',
+  description: textMember(node, 'description') ?? '',
+});
+
+function describe({ title, description }: Described): string {
   const sentence = /^.*?(?:[.!?](?=\s|$)|[。！？]|$)/m.exec(description.trim())?.[0].slice(0, longestSentence) ?? '';
   return sentence && sentence !== title ? `- **${title}**: ${sentence}` : `- **${title}**`;
 }

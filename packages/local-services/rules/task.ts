@@ -1,16 +1,19 @@
 import { type ChatRequest, type ChatTurn, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
 import { type CanvasRequest, isHostNote, readUserWords } from './application-blocks.js';
-import type { Goal } from './goal.js';
+import { type Goal, goalIn } from './goal.js';
+import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
-import { languageOf } from './languages/language-of.js';
+import { foreignLanguage, languageOf } from './languages/language-of.js';
 import { readSkillWish } from './skill-wish.js';
+import { chosenOffer, replyTo } from './small-talk.js';
 import { isKnownTool } from './tool-results.js';
+import { subjectIn, topicIn } from './topic.js';
 
 /** What has happened in the task so far: the user spoke, or a tool was called and answered. */
 export type TaskEvent =
   | {
       said: string;
-      /** Of the skill that the user has chosen for it. */
+      /** Of the skill that the user has chosen for it, or of what the last answer had offered. */
       goal?: Goal;
     }
   | {
@@ -20,59 +23,134 @@ export type TaskEvent =
       text: string;
     };
 
-/** Everything from the user's latest question on. The rules keep no memory: they read here how far they are. */
+/** Everything that belongs to the user's latest wish. The rules keep no memory: they read here how far they are. */
 export interface Task {
   events: TaskEvent[];
   language: Language;
+  /** The user speaks a language that the rules do not know. */
+  isForeign: boolean;
   tools: readonly OfferedTool[];
   canvas: CanvasRequest;
   wantsTitle: boolean;
-  /** How often the user has spoken in the whole conversation. */
-  userTurns: number;
+  /** What was spoken of before: "it". */
+  about?: string;
+  /** Everything that tools have done in the conversation, the latest last. */
+  history: readonly TaskEvent[];
 }
 
-export function readTask({ turns, tools }: ChatRequest): Task {
-  const events: TaskEvent[] = [];
+/** What the user has said, up to an answer in words or a stop, and what was done for it. */
+interface Exchange {
+  events: TaskEvent[];
+  canvas: CanvasRequest;
+  wantsTitle: boolean;
+  /** The answer before it. */
+  answer: string;
+  /** The exchange before it was stopped. */
+  isAfterStop: boolean;
+}
+
+export function readTask({ turns, tools, system }: ChatRequest): Task {
+  const exchanges = readExchanges(turns);
+  // Newest first, and within one in order: it keeps the language in which it began.
+  const said = exchanges.toReversed().flatMap(({ events }) => wordsIn(events));
+  const found = languageOf(said, /<interface_language>([\w-]+)</.exec(system)?.[1]);
+  const isForeign = found === foreignLanguage;
+  const language = isForeign ? english : found;
+
+  const tasks: Exchange[] = [];
+  for (const exchange of exchanges) {
+    const [words = ''] = wordsIn(exchange.events);
+    if (isGoingOn(exchange, words, language)) {
+      // What was said in between has had its answer.
+      while (tasks.length > 1 && isSmallTalk(tasks.at(-1), language)) tasks.pop();
+      const before = tasks.pop();
+      if (before) dropFailures(before.events);
+      tasks.push(before ? joined(before, exchange) : exchange);
+    } else tasks.push(exchange);
+  }
+  const task = tasks.pop() ?? emptyExchange();
+  const { canvas, wantsTitle, answer } = task;
+  const events = task.events.filter((event, index) => {
+    const isLast = index === task.events.length - 1;
+    return !('said' in event && (language.wishes.goOn.test(event.said) || (!isLast && isAside(event.said, language))));
+  });
+  const about = subjectOf(tasks, language);
+  const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
+  if (goal && about) events[0] = { said: about, goal };
+  const history = exchanges.flatMap((exchange) => exchange.events);
+  return { events, language, isForeign, tools, canvas, wantsTitle, about, history };
+}
+
+function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
+  const exchanges: Exchange[] = [];
   const calls = new Map<string, ToolCall>();
-  /** Newest task first, and within it in order: a task keeps the language in which it began. */
-  const said: string[] = [];
-  let taskWords = 0;
-  let canvas: CanvasRequest = { selection: [] };
-  let wantsTitle = false;
-  let answered = false;
+  let answer: string | undefined;
   for (const turn of turns) {
+    const latest = exchanges.at(-1);
     if (turn.role === 'assistant') {
       for (const call of turn.calls) calls.set(call.id, call);
-      answered = turn.calls.length === 0;
+      answer = turn.calls.length === 0 ? turn.text : undefined;
     } else if (turn.role === 'tool') {
       const call = calls.get(turn.callId);
-      if (call) events.push({ call, result: resultOf(call, turn), text: turn.text });
+      if (call) latest?.events.push({ call, result: resultOf(call, turn), text: turn.text });
     } else if (!isHostNote(turn.text)) {
       const spoken = readUserWords(turn.text);
-      if (answered && !spoken.continues && spoken.words) {
-        events.length = 0;
-        taskWords = 0;
-        canvas = { selection: [] };
-        wantsTitle = false;
-      }
-      answered = false;
-      canvas = { ...canvas, ...spoken.canvas };
-      wantsTitle ||= spoken.wantsTitle;
-      if (!spoken.words) {
-        // The application resumes after a crash: what was cut off is tried again, unless it may have been paid for.
-        if (spoken.continues) while (hasFailed(events.at(-1)) && !mayBePaid(events.at(-1))) events.pop();
-        continue;
-      }
-      const wish = readSkillWish(spoken.words);
-      events.push(wish);
-      said.splice(taskWords, 0, wish.said);
-      taskWords += 1;
+      const isNew = !latest || (spoken.words && !spoken.continues);
+      const exchange = isNew ? emptyExchange(answer, latest) : latest;
+      if (isNew) exchanges.push(exchange);
+      answer = undefined;
+      exchange.canvas = { ...exchange.canvas, ...spoken.canvas };
+      exchange.wantsTitle ||= spoken.wantsTitle;
+      // The application resumes after a crash: what was cut off is tried again.
+      if (spoken.words) exchange.events.push(readSkillWish(spoken.words));
+      else if (spoken.continues) dropFailures(exchange.events);
     }
   }
-  const language = languageOf(said);
-  const isNew = (event: TaskEvent) => !('said' in event && language.wishes.goOn.test(event.said));
-  return { events: events.filter(isNew), language, tools, canvas, wantsTitle, userTurns: said.length };
+  return exchanges;
 }
+
+const emptyExchange = (answer?: string, before?: Exchange): Exchange => ({
+  events: [],
+  canvas: { selection: [] },
+  wantsTitle: false,
+  answer: answer ?? '',
+  isAfterStop: before !== undefined && answer === undefined,
+});
+
+const joined = (before: Exchange, { events, canvas, wantsTitle }: Exchange): Exchange => ({
+  ...before,
+  events: [...before.events, ...events],
+  canvas: canvas.selection.length > 0 || canvas.target ? canvas : before.canvas,
+  wantsTitle: before.wantsTitle || wantsTitle,
+});
+
+/** What these were about in the end. */
+function subjectOf(tasks: readonly Exchange[], language: Language): string | undefined {
+  let subject: string | undefined;
+  for (const task of tasks) {
+    const [words = ''] = wordsIn(task.events);
+    if (isSmallTalk(task, language) || chosenOffer(task.answer, words, language)) continue;
+    subject = subjectIn(words, language, goalIn(words, language)) ?? subject;
+  }
+  return subject;
+}
+
+/** After a stop nothing goes on by itself, unless the words say so or add to it. */
+function isGoingOn({ isAfterStop }: Exchange, words: string, language: Language): boolean {
+  if (language.wishes.goOn.test(words)) return true;
+  if (!isAfterStop || isAside(words, language)) return false;
+  return language.wishes.also.test(words) || (!goalIn(words, language) && topicIn(words, language) !== undefined);
+}
+
+/** Words that are no part of any work. */
+const isAside = (words: string, language: Language): boolean =>
+  language.wishes.stop.test(words) || replyTo(words, language) !== undefined;
+
+const isSmallTalk = (exchange: Exchange | undefined, language: Language): boolean =>
+  exchange !== undefined && wordsIn(exchange.events).every((words) => isAside(words, language));
+
+export const wordsIn = (events: readonly TaskEvent[]): string[] =>
+  events.flatMap((event) => ('said' in event ? [event.said] : []));
 
 /** Where nobody says whether a call has failed, its answer does: the tools that the rules use answer with a record. */
 function resultOf(
@@ -81,6 +159,11 @@ function resultOf(
 ): Record<string, unknown> | undefined {
   if (isError) return undefined;
   return parseRecord(text) ?? (isError === undefined && isKnownTool(name) ? undefined : {});
+}
+
+/** Forgets calls at the end that have failed, so that they are made again, unless they may have been paid for. */
+function dropFailures(events: TaskEvent[]): void {
+  while (hasFailed(events.at(-1)) && !mayBePaid(events.at(-1))) events.pop();
 }
 
 function mayBePaid(event: TaskEvent | undefined): boolean {

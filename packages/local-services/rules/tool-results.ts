@@ -1,4 +1,4 @@
-import type { Task } from './task.js';
+import type { Task, TaskEvent } from './task.js';
 
 /** The model's names of the tools that the rules know how to use. What they take, each request says anew. */
 export const tools = {
@@ -26,7 +26,7 @@ export interface ToolResult {
 }
 
 /** The calls of the tool that worked, in order. */
-export const resultsOf = ({ events }: Pick<Task, 'events'>, tool: string): ToolResult[] =>
+export const resultsOf = ({ events }: { events: readonly TaskEvent[] }, tool: string): ToolResult[] =>
   events.flatMap((event) =>
     'call' in event && event.call.name === tool && event.result
       ? [{ arguments: event.call.arguments, result: event.result, text: event.text }]

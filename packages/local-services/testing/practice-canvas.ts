@@ -33,7 +33,13 @@ const schemas: Record<string, object> = {
   read: object({ path: text }, ['path']),
   write: object({ path: text, content: { type: 'string' } }, ['path', 'content']),
   ambrel_cli: object(
-    { mode: { enum: ['inspect', 'execute'] }, args: list(text), assetVersionIds: list(text), targetNodeId: text },
+    {
+      mode: { enum: ['inspect', 'execute'] },
+      args: list(text),
+      assetVersionIds: list(text),
+      targetNodeId: text,
+      sourceNodeIds: list(text),
+    },
     ['args'],
   ),
 };
@@ -56,6 +62,8 @@ export class PracticeCanvas {
   readonly calls: string[] = [];
   /** What the user answers to the form. */
   answer: Record<string, unknown> | string = { status: 'submitted', source: 'form', values: {} };
+  /** What tools answer in place of doing something. */
+  readonly answers = new Map<string, string>();
   /** Said right after the call of this number. */
   readonly interruptions = new Map<number, string>();
   pageSize = 100;
@@ -124,6 +132,8 @@ export class PracticeCanvas {
 
   // biome-ignore lint/suspicious/noExplicitAny: each tool has arguments of its own.
   #run(name: string, args: any): string {
+    const answer = this.answers.get(name);
+    if (answer) return answer;
     switch (name) {
       case 'request_user_interaction':
         return typeof this.answer === 'string' ? this.answer : JSON.stringify(this.answer);
@@ -150,6 +160,10 @@ export class PracticeCanvas {
       }
       case 'music_use':
         return JSON.stringify({ nodeIds: [this.add({ title: args.trackId, width: 150 }).id] });
+      case 'ambrel_cli': {
+        const artifactVersionIds = [`version of ${args.targetNodeId}`];
+        return JSON.stringify({ status: 'delivered', nodeId: args.targetNodeId, artifactVersionIds });
+      }
       case 'vevavi_connect':
         this.edges.push(...args.relations);
         break;

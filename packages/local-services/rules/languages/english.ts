@@ -1,33 +1,98 @@
 import type { Language } from './language.js';
 
+const abilities =
+  'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Draw a lighthouse at night\n- Make a clip of waves on a beach\n- Make a board of ideas for a summer party\n- Write a poem about autumn\n- Tidy up the canvas\n- Make a web page of the selection';
+
 export const english: Language = {
+  code: 'en',
   marks:
     /\b(?:the|an?|is|are|and|for|with|of|my|your|you|what|how|please|make|add|draw|hi|hello|hey|thanks?|ideas?|up|cards?|stop)\b/gi,
   wishes: {
-    board: /\b(?:ideas|idea board|brainstorm\w*|mood ?board|mind ?map)\b/i,
-    cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
-    film: /\b(?:storyboard|film|movie|video|commercial|trailer)\b/i,
-    picture:
-      /\b(?:draw|paint|sketch)\b|\b(?:make|create|generate)\b.*\b(?:pictures?|images?|photos?|illustrations?)\b/i,
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
-    music: /\b(?:music|soundtrack)\b(?! videos?\b)/i,
+    film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
+    clip: /\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?)\b|\b(?:second|minute)s? (?:ad|advert)\w*/i,
+    picture:
+      /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?|cartoons?|stickers?|wallpapers?|avatars?|covers?|(?:birthday|greeting|christmas|thank.you|business|post) ?cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
+    cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
+    board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
+    music: /\b(?:music|soundtrack)\b(?! (?:videos?|festivals?|schools?|shops?|lessons?|teachers?|bands?))/i,
     text: /\b(?:write|compose|fill in)\b/i,
+    summary: /\b(?:sums? (?:\w+ )?up|summar\w+|recap|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
     arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
-    summary: /\b(?:sums? (?:\w+ )?up|summar\w+|recap)\b/i,
+    drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
+    change:
+      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
     goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,
-    greeting: /^\W*(?:hi|hello|hey|good (?:morning|afternoon|evening))\b/i,
-    wellbeing: /\bhow (?:are you|is it going|do you do)\b/i,
-    thanks: /\b(?:thanks|thank you)\b/i,
-    abilities: /\b(?:who are you|what can you do|what do you do|help me|help)\b/i,
   },
-  topics: [
-    /\b(?:storyboard|film|movie|video|commercial|trailer)\b.*?\b(?:of|about|for|on)\s+(?<topic>.+?)(?:,? with (?:a )?(?:brief|script|\w+ shots).*)?$/i,
-    /\b(?:ideas?|brainstorm\w*|board|map)\b.*?\b(?:for|about|on|around)\s+(?<topic>.+)/i,
-    /\b(?:pictures?|images?|photos?|illustrations?) (?:of|with|showing)\s+(?<topic>.+)/i,
-    /\b(?:draw|paint|sketch|brainstorm)\s+(?:me\s+)?(?<topic>.+)/i,
-    /\b(?:about|for)\s+(?<topic>.+)/i,
+  grammar: {
+    refusal:
+      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no|not|without|never|instead of|nothing)\b/i,
+    without: /\b(?:without|no|not)\b.*/i,
+    next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film)\b)/i,
+    about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
+    asking:
+      /^\W*(?:(?:hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
+    thing:
+      /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint)\b)[^?]+$/i,
+    pronoun: /^(?:it|this|that|them|these|those|him|her|(?:the|this|that) (?:picture|image|photo|drawing))$/i,
+    copies:
+      /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions)\b/i,
+    question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
+    howTo: /^\W*(?:how|where) (?:do|can|to|could|should|would)\b/i,
+  },
+  topics: {
+    film: [
+      /\babout\s+(?<topic>.+?)(?:,? with (?:a )?(?:brief|script|\w+ shots).*)?$/i,
+      /\b(?:storyboard|film|movie|video|clip|commercial|trailer|animation|reel)\b.*?\s(?:of|for|on|with|showing)\s+(?<topic>.+)/i,
+      /\b(?:turn|make)\s+(?<topic>.+?)\s+into\b/i,
+      /\banimate\s+(?<topic>.+)/i,
+      /\b(?:an?|some)\s+(?:short\s+)?(?!(?:short|little|small|quick|new|nice|\d+)\b)(?<topic>[\w ]+?)\s+(?:film|movie|video|clip|animation)s?\b/i,
+    ],
+    board: [
+      /\b(?:ideas?|brainstorm\w*|board|map)\b.*?\b(?:for|about|on|around)\s+(?<topic>.+)/i,
+      /\bbrainstorm\s+(?<topic>.+)/i,
+    ],
+    picture: [
+      /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
+    ],
+    any: [/\babout\s+(?<topic>.+)/i, /\bfor\s+(?<topic>.+)/i],
+  },
+  help: [
+    [
+      /^\W*(?:how|where)\b.*\b(?:save|export|download|share|print)\b/i,
+      'Everything is saved by itself, in the folder of your project. For a copy elsewhere, right-click it on the canvas and choose “Save as”.',
+    ],
+    [
+      /^\W*(?:how much\b|what\b.*\b(?:costs?|price)\b|(?:is|are) (?:it|this|that|they)\b.*\bfree\b|do (?:i|we) (?:have|need) to pay\b)/i,
+      'Before a picture or clip is made, you see what it costs, and nothing is paid until you agree. Everything else that I do here is next to free.',
+    ],
+    [
+      /^\W*(?:how|where)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b/i,
+      'Drag the file onto the canvas, or copy it and paste it there.',
+    ],
+    [
+      /^\W*(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|them|pictures?)\b/i,
+      'I delete nothing on my own. Select what you no longer need and press Delete. Ctrl+Z brings it back.',
+    ],
+    [
+      /^\W*(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^\W*(?:can|do) you (?:draw|paint|write|make \w+s)\W*$/i,
+      abilities,
+    ],
+  ],
+  smallTalk: [
+    [
+      /\bhow (?:are you|is it going|do you do)\b/i,
+      'Very well, thank you! I hope you are too. What are you working on?',
+    ],
+    [/\b(?:who are you|what (?:can|do) you do|help me\W*$)|^\W*help\W*$/i, abilities],
+    [/\b(?:thanks|thank you)\b/i, 'You are welcome! Just say what comes next.'],
+    [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],
+    [
+      /^\W*(?:hi|hello|hey|good (?:morning|afternoon|evening))\b/i,
+      'Hello! What shall we make today? I can draw a picture, make a clip, collect ideas or tidy up your cards.',
+    ],
   ],
   ideas: (topic) => [
     ['Who it is for', `Picture one person who will love this: ${topic}. What do they need most?`],
@@ -37,65 +102,109 @@ export const english: Language = {
     ['The opposite', `What would the dullest version look like? Turn each point around.`],
     ['A small start', `What could be ready by tomorrow? Make that, show it to someone, then go on.`],
   ],
+  writings: [
+    [
+      /\b(?:poems?|haikus?|verses?|rhymes?|songs?|lyrics)\b/i,
+      (_, Topic) => `${Topic},\nand nobody in a hurry.\nA little light stays on the table.\nI leave it there for you.`,
+    ],
+    [
+      /\b(?:story|stories|tales?)\b/i,
+      (topic) =>
+        `This is a story about ${topic}.\n\nFor a long time nothing happened. Then, one morning, something small was missing.\n\nIt took all day to look for it, and the whole neighbourhood helped.\n\nWhat they found in the end was better.`,
+    ],
+    [
+      /\b(?:slogans?|taglines?|mottos?)\b/i,
+      (topic, Topic) =>
+        `- ${Topic}. As it should be.\n- ${Topic}. You will be back.\n- Today is a good day for ${topic}.\n- First ${topic}, then everything else.`,
+    ],
+    [
+      /\b(?:posts?|captions?)\b/i,
+      (topic) =>
+        `Something new: ${topic}.\n\nWe have worked on it for a while, and now it is yours.\n\nCome by, try it, and tell us what you think.\n\nWhoever brings a friend makes us twice as happy.`,
+    ],
+  ],
+  outline: (_, Topic) => `**${Topic}**\n\n- In one sentence:\n- What matters most:\n- What should happen next:`,
   film: {
     look: 'Look',
     lookText: (topic) =>
       `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** early morning, soft and low\n- **Colours:** three at most, one of them bright`,
     script: 'Script',
-    shots: [
+    shots: (topic) => [
       [
         'The place',
-        'It is still empty. One thing tells already what this is about.',
+        `Early morning, nobody there yet. One thing tells already: this is about ${topic}.`,
         'Wide, still · only the wind · 4 s',
       ],
-      ['The hands', 'Hands at work. We do not see the face yet.', 'Close, from above · small sounds · 3 s'],
-      ['The face', 'Now we see who it is, and what is on their mind.', 'Medium, slow push in · a breath · 4 s'],
-      ['The wish', 'A look at what is missing. Nobody says it.', 'Over the shoulder · music begins · 4 s'],
-      ['The first try', 'It goes wrong, and that is a little funny.', 'Handheld · the music stops · 3 s'],
-      ['The idea', 'A small thing from the beginning turns out to be the key.', 'Very close · one clear note · 4 s'],
-      ['It works', 'Everything moves, and others come to see.', 'Wide, slow rise · full music · 4 s'],
-      ['The last look', 'The same place as at first, and nothing is as it was.', 'Wide, still · the wind again · 4 s'],
+      [
+        'A detail',
+        `Very close, a first detail of ${topic}. We do not see the whole yet.`,
+        'Close, from above · small sounds · 3 s',
+      ],
+      ['First sight', `Now we see ${topic}, whole and quiet.`, 'Medium, slow push in · a breath · 4 s'],
+      [
+        'The wish',
+        `Again ${topic}, and next to it what is missing. Nobody says it.`,
+        'Over the shoulder · music begins · 4 s',
+      ],
+      [
+        'The first try',
+        `Something goes wrong with ${topic}, and that is a little funny.`,
+        'Handheld · the music stops · 3 s',
+      ],
+      [
+        'The idea',
+        `A small thing from the beginning turns out to be the key to ${topic}.`,
+        'Very close · one clear note · 4 s',
+      ],
+      ['It works', `Everything moves around ${topic}, and others come to see.`, 'Wide, slow rise · full music · 4 s'],
+      [
+        'The last look',
+        `The same place as at first, now with ${topic}. Nothing is as it was.`,
+        'Wide, still · the wind again · 4 s',
+      ],
     ],
+    shot: /\bshot (?:no\.? |number )?(?<number>\w+)/i,
     done: (count) =>
-      `The film is on the canvas, with ${count} shots in 30 seconds. Change what you like, then ask me for a picture of a shot.`,
+      `The film is on the canvas as a plan: a storyboard of ${count} shots in 30 seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
   },
   say: {
-    greeting: 'Hello! What shall we make today? I can collect ideas, add cards, tidy them up or sum up your selection.',
-    wellbeing: 'Very well, thank you! I hope you are too. What are you working on?',
-    thanks: 'You are welcome! Just say what comes next.',
-    abilities:
-      'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Make a board of ideas for a summer party\n- Add a card: call the printer\n- Draw a lighthouse at night\n- Tidy up the canvas\n- Sum up the selection\n- Make a web page of the selection',
-    noAnswer:
-      'A good question, but I only know a few simple rules and would have to guess. I can help on the canvas, though: shall I collect some ideas?',
-    chat: [
-      'That sounds good. Tell me more: who is it for?',
-      'I like that. What matters most to you about it?',
-      'I see. If you like, say “Ideas for …”, and I put some on the canvas.',
-    ],
+    abilities,
+    offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },
+    offer: (offers) => `I can ${offers}.`,
+    whichOne: 'Which one would you like?',
+    noAnswer: 'I cannot answer that, because only a few simple rules are at work here.',
     anyTopic: 'something new',
     topic: 'Topic',
     ideasAbout: (topic) => `Ideas: ${topic}`,
     howMany: 'How many ideas?',
     boardDone: (count) => `The board is ready, with ${count} ideas. Which one shall we follow?`,
     cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
+    textDone: 'A few lines to begin with are on the canvas. Change what you like.',
     newCard: 'New card',
     newMedia: { image: 'New picture', video: 'New clip' },
     newPage: 'New page',
     model: 'Model',
     shape: 'Shape',
+    duration: 'Duration',
+    copies: 'Number',
     mediaReady: 'The card is ready. Press Generate on it when you like.',
     mediaDone: { image: 'Your picture is on the canvas.', video: 'Your clip is on the canvas.' },
+    selectPicture: 'Select the picture on the canvas first, then tell me again what to change.',
     placed: (title) => `“${title}” is on the canvas.`,
+    noMusic:
+      'There is no music on this machine yet. Download it in the [music settings](#ambrel-settings-music-package), then ask me again.',
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
     arranged: (count) => (count === 1 ? 'One card has a better place now.' : `${count} cards are in order now.`),
-    nothingToArrange: 'There is nothing to arrange yet.',
-    summary: (count) => (count === 1 ? 'In short:' : `Your ${count} selected cards in short:`),
-    nothingSelected: 'Nothing is selected. Select some cards, then ask me again.',
+    summary: (count) => (count === 1 ? 'In short:' : `${count} cards in short:`),
+    nextStep:
+      'As a next step, select what belongs together and ask me for a web page of it, or for a picture of one card.',
+    emptyCanvas: 'The canvas is still empty. Tell me what to begin with.',
     declined: 'All right, I leave everything as it is.',
     done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',
     failed: (reason) => `That did not work: ${reason}`,
   },
+  ordinals: [/\b(?:first|1|one|yes|ok(?:ay)?|sure)\b/i, /\b(?:second|2|two)\b/i, /\b(?:third|last|3|three)\b/i],
 };

@@ -1,32 +1,83 @@
 import type { Language } from './language.js';
 
+const abilities =
+  'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Dessine un phare la nuit\n- Fais une vidéo de vagues sur la plage\n- Réunis des idées pour une fête d’été\n- Écris un poème sur l’automne\n- Range les cartes\n- Fais une page web de la sélection';
+
 export const french: Language = {
+  code: 'fr',
   marks:
-    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|mon|ma|mes|moi|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})/giu,
+    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})/giu,
   wishes: {
-    board: /idées|remue-méninges|brainstorm|moodboard|carte mentale/i,
-    cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
-    film: /film|vidéo|storyboard|bande-annonce/i,
-    picture: /dessine|peins|(?:fais|crée|génère).*(?:image|photo|illustration)/i,
     page: /(?:page|site) (?:web|internet)/i,
-    music: /musique/i,
+    film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
+    clip: /\bfilms?\b|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
+    picture:
+      /images?|photos?|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|sticker|fond d['’]écran|avatar|couverture|cartes? (?:d['’]anniversaire|de vœux|de visite|postale)/i,
+    cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
+    board: /idées|remue-méninges|brainstorm|moodboard|carte mentale/i,
+    music: /(?<!\p{L})musique/iu,
     text: /écris|rédige|remplis/i,
-    arrange: /range|arrange|organise|aligne|trie|mets de l['’]ordre/i,
-    summary: /résum/i,
+    summary: /résum|analyse.*(?:canevas|toile|sélection|cartes)/i,
+    arrange:
+      /\brange|\barrange|organise (?:les|mes|le|la) (?:cartes|notes|canevas|toile|sélection)|aligne|\btrie|mets de l['’]ordre/i,
+    drawing: /\b(?:dessine|peins|peindre|dessiner|illustre)/i,
+    change:
+      /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )|(?:enlève|supprime|retire|floute|éclaircis|assombris).*(?:fond|couleur|ciel|photo|image)/i,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
     goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,
-    greeting: /^\W*(?:bonjour|bonsoir|salut|coucou)/i,
-    wellbeing: /(?:comment|ça) (?:vas|allez|va)/i,
-    thanks: /merci/i,
-    abilities: /qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire|aide/i,
   },
-  topics: [
-    /(?:film|vidéo|storyboard|bande-annonce).*?\s(?:sur|pour|à propos de|d['’]|de )\s*(?<topic>.+?)(?:,? avec (?:brief|scénario|\S+ plans).*)?$/i,
-    /(?:idées?|brainstorm\w*|tableau|carte mentale).*?\s(?:pour|sur|autour de)\s+(?<topic>.+)/i,
-    /(?:image|photo|illustration)\s+(?:d['’]|de |avec )(?<topic>.+)/i,
-    /(?:dessine|peins)(?:-moi)?\s+(?<topic>.+)/i,
-    /(?:^|\s)(?:pour|sur)\s+(?<topic>.+)/i,
+  grammar: {
+    refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
+    without: /(?<!\p{L})(?:sans|pas|aucune?|ne|n['’])(?!\p{L}).*|(?<!\p{L})n['’].*/iu,
+    next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
+    about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
+    asking:
+      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-moi)?\s+)+/i,
+    thing:
+      /^\W*(?:(?:fais|crée|génère|montre)(?:-moi)?\s+)*(?:une?|des|deux|trois|quatre|cinq|six|\d+) (?!.*(?<!\p{L})(?:je|tu|vous|nous|présentation|diapositives?|tableau|liste|application|jeu|programme|recette|e-?mail|lettre|rapport|plan|question|pause|conseil)(?!\p{L}))[^?]+$/iu,
+    pronoun: /^(?:en|ça|cela|ceci|lui|elle|(?:cette|l['’]|la) ?(?:image|photo))$/i,
+    copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
+    question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
+    howTo: /^\W*(?:comment|où) (?:\p{L}+(?:er|ir|re)\b|je|puis-je|est-ce|peut-on|on)/iu,
+  },
+  topics: {
+    film: [
+      /-(?<topic>en)(?!\p{L})/iu,
+      /(?:film|vidéo|clip|storyboard|bande-annonce|animation).*?\s(?:sur|à propos de|pour|de |d['’]|des |du )\s*(?<topic>.+?)(?:,? avec (?:brief|scénario|\S+ plans).*)?$/i,
+    ],
+    board: [/(?:idées?|brainstorm\w*|tableau|carte mentale).*?\s(?:pour|sur|autour de)\s+(?<topic>.+)/i],
+    picture: [/(?:images?|photos?|illustrations?|dessins?)\s+(?:d['’]|de |avec )(?<topic>.+)/i],
+    any: [/(?:^|\s)(?:sur|à propos de|pour)\s+(?<topic>.+)/i],
+  },
+  help: [
+    [
+      /^\W*(?:comment|où)\b.*(?:enregistr|sauvegard|export|télécharg|partag|imprim)/i,
+      'Tout est enregistré tout seul, dans le dossier de ton projet. Pour une copie ailleurs, fais un clic droit dessus et choisis « Save as ».',
+    ],
+    [
+      /^\W*combien (?:ça |cela )?(?:co[uû]te|faut-il payer)|(?:payant|gratuit)\w*\s*\?|quel\b.*\bprix|dois-je payer/i,
+      "Avant de créer une image ou une vidéo, tu vois ce qu'elle coûte, et rien n'est payé sans ton accord. Tout le reste ici ne coûte presque rien.",
+    ],
+    [
+      /^\W*(?:comment|où)\b.*(?:ajoute|importe|mettre|insére|ouvr|charge).*(?:image|photo|fichier|logo)/i,
+      'Fais glisser le fichier sur le canevas, ou copie-le et colle-le là.',
+    ],
+    [
+      /^\W*(?:(?:comment|où|peux-tu)\b.*)?\b(?:supprime|efface|vide)(?!.*(?:fond|de la photo|de l['’]image))/i,
+      "Je ne supprime rien de moi-même. Sélectionne ce dont tu n'as plus besoin et appuie sur Suppr. Ctrl+Z le ramène.",
+    ],
+    [/^\W*(?:comment|où)\b.*(?:faire|créer|dessiner|générer|écrire|obtenir)/i, abilities],
+  ],
+  smallTalk: [
+    [/(?:comment|ça) (?:vas|allez|va)\b/i, "Très bien, merci ! J'espère que toi aussi. Sur quoi travailles-tu ?"],
+    [/qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$/i, abilities],
+    [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],
+    [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
+    [
+      /^\W*(?:bonjour|bonsoir|salut|coucou)/i,
+      "Bonjour ! Que créons-nous aujourd'hui ? Je peux dessiner une image, faire une vidéo, réunir des idées ou ranger tes cartes.",
+    ],
   ],
   ideas: (topic) => [
     ['Pour qui ?', `Imagine une personne qui va adorer : ${topic}. De quoi a-t-elle le plus besoin ?`],
@@ -36,82 +87,118 @@ export const french: Language = {
     ['Le contraire', 'À quoi ressemblerait la version la plus ennuyeuse ? Retourne chaque point.'],
     ['Un petit début', "Qu'est-ce qui pourrait être prêt demain ? Fais-le, montre-le, puis continue."],
   ],
+  writings: [
+    [
+      /poème|haïku|\bvers\b|\brimes?\b|chanson|paroles/i,
+      (_, Topic) =>
+        `${Topic},\net personne n'est pressé.\nUne petite lumière reste sur la table.\nJe la laisse là pour toi.`,
+    ],
+    [
+      /histoire|\bconte\b|récit/i,
+      (topic) =>
+        `Une histoire. Elle parle de ceci : ${topic}.\n\nLongtemps, il ne se passa rien. Puis, un matin, il manqua une petite chose.\n\nOn la chercha toute la journée, et tous les voisins aidèrent.\n\nCe qu'ils trouvèrent à la fin était mieux encore.`,
+    ],
+    [
+      /slogan|devise|accroche/i,
+      (topic, Topic) =>
+        `- ${Topic}. Comme il se doit.\n- ${Topic}. Tu reviendras.\n- Aujourd'hui est un bon jour pour ça : ${topic}.\n- Le reste peut attendre.`,
+    ],
+    [
+      /\bposts?\b|publication|légende/i,
+      (topic) =>
+        `Nouveau chez nous : ${topic}.\n\nNous y avons travaillé longtemps, et c'est maintenant à toi.\n\nPasse nous voir, essaie, et dis-nous ce que tu en penses.\n\nViens avec des amis, et nous serons deux fois plus heureux.`,
+    ],
+  ],
+  outline: (_, Topic) => `**${Topic}**\n\n- En une phrase :\n- Le plus important :\n- Ce qui doit suivre :`,
   film: {
     look: 'Ambiance',
     lookText: (topic) =>
       `**${topic}**\n\n- **Émotion :** calme au début, chaleureuse à la fin\n- **Lumière :** petit matin, douce et basse\n- **Couleurs :** trois au plus, dont une vive`,
     script: 'Scénario',
-    shots: [
-      ['Le lieu', "Il est encore vide. Un détail dit déjà de quoi il s'agit.", 'Plan large, fixe · le vent seul · 4 s'],
+    shots: (topic) => [
       [
-        'Les mains',
-        'Des mains au travail. On ne voit pas encore le visage.',
+        'Le lieu',
+        `Petit matin, encore personne. Un détail dit déjà de quoi il s'agit : ${topic}.`,
+        'Plan large, fixe · le vent seul · 4 s',
+      ],
+      [
+        'Un détail',
+        `${topic} : de tout près, un détail seulement. On ne voit pas encore l'ensemble.`,
         "Gros plan, d'en haut · petits bruits · 3 s",
       ],
       [
-        'Le visage',
-        "On découvre qui c'est, et à quoi cette personne pense.",
+        'Le premier regard',
+        `${topic} : enfin tout entier, et tranquille.`,
         'Plan moyen, lent travelling · un souffle · 4 s',
       ],
       [
         'Le désir',
-        'Un regard vers ce qui manque. Personne ne le dit.',
+        `${topic} : à côté, il manque quelque chose. Personne ne le dit.`,
         "Par-dessus l'épaule · la musique commence · 4 s",
       ],
-      ['Le premier essai', "Il rate, et c'est un peu drôle.", "Caméra à l'épaule · la musique s'arrête · 3 s"],
-      ["L'idée", 'Un petit objet du début se révèle être la clé.', 'Très gros plan · une note claire · 4 s'],
+      [
+        'Le premier essai',
+        `${topic} : quelque chose rate, et c'est un peu drôle.`,
+        "Caméra à l'épaule · la musique s'arrête · 3 s",
+      ],
+      ["L'idée", `${topic} : un petit objet du début se révèle être la clé.`, 'Très gros plan · une note claire · 4 s'],
       [
         'Ça marche',
-        "Tout se met en mouvement, et d'autres viennent voir.",
+        `${topic} : tout se met en mouvement autour, et d'autres viennent voir.`,
         'Plan large, lente montée · toute la musique · 4 s',
       ],
       [
         'Le dernier regard',
-        "Le même lieu qu'au début, et rien n'est plus pareil.",
+        `${topic} : le même lieu qu'au début, et rien n'est plus pareil.`,
         'Plan large, fixe · le vent revient · 4 s',
       ],
     ],
+    shot: /\bplan (?:numéro )?(?<number>\w+)/i,
     done: (count) =>
-      `Le film est sur le canevas, avec ${count} plans en 30 secondes. Change ce que tu veux, puis demande-moi l'image d'un plan.`,
+      `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en 30 secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
   },
   say: {
-    greeting:
-      "Bonjour ! Que créons-nous aujourd'hui ? Je peux réunir des idées, ajouter des cartes, les ranger ou résumer ta sélection.",
-    wellbeing: "Très bien, merci ! J'espère que toi aussi. Sur quoi travailles-tu ?",
-    thanks: 'Avec plaisir ! Dis-moi simplement la suite.',
-    abilities:
-      'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Réunis des idées pour une fête d’été\n- Ajoute une carte : appeler l’imprimeur\n- Dessine un phare la nuit\n- Range les cartes\n- Résume la sélection\n- Fais une page web de la sélection',
-    noAnswer:
-      'Bonne question ! Mais je ne connais que quelques règles simples et je devrais deviner. Sur le canevas, je peux aider : veux-tu des idées ?',
-    chat: [
-      "Ça a l'air bien. Dis-m'en plus : c'est pour qui ?",
-      "J'aime bien. Qu'est-ce qui compte le plus pour toi là-dedans ?",
-      'Je vois. Si tu veux, dis « Des idées pour … », et je les pose sur le canevas.',
-    ],
+    abilities,
+    offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
+    offer: (offers) => `Je peux ${offers}.`,
+    whichOne: 'Que préfères-tu ?',
+    noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
     anyTopic: 'quelque chose de nouveau',
     topic: 'Sujet',
     ideasAbout: (topic) => `Idées : ${topic}`,
     howMany: "Combien d'idées ?",
     boardDone: (count) => `Le tableau est prêt, avec ${count} idées. Laquelle suivons-nous ?`,
     cardsDone: (count) => (count === 1 ? 'La carte est sur le canevas.' : `Les ${count} cartes sont sur le canevas.`),
+    textDone: 'Quelques lignes pour commencer sont sur le canevas. Change ce que tu veux.',
     newCard: 'Nouvelle carte',
     newMedia: { image: 'Nouvelle image', video: 'Nouveau clip' },
     newPage: 'Nouvelle page',
     model: 'Modèle',
     shape: 'Format',
-    mediaReady: 'La carte est prête. Appuie sur « Générer » quand tu veux.',
+    duration: 'Durée',
+    copies: 'Nombre',
+    mediaReady: 'La carte est prête. Appuie sur « Generate » quand tu veux.',
     mediaDone: { image: 'Ton image est sur le canevas.', video: 'Ton clip est sur le canevas.' },
+    selectPicture: "Sélectionne d'abord l'image sur le canevas, puis redis-moi ce qu'il faut changer.",
     placed: (title) => `« ${title} » est sur le canevas.`,
+    noMusic:
+      "Il n'y a pas encore de musique sur cette machine. Télécharge-la dans les [réglages de la musique](#ambrel-settings-music-package), puis redemande-moi.",
     newSkill: 'Nouveau skill',
     skillIdea: 'Que doit-il faire pour toi ? Une phrase suffit.',
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,
     arranged: (count) => (count === 1 ? 'Une carte a trouvé une meilleure place.' : `${count} cartes sont rangées.`),
-    nothingToArrange: "Il n'y a encore rien à ranger.",
-    summary: (count) => (count === 1 ? 'En bref :' : `Tes ${count} cartes sélectionnées, en bref :`),
-    nothingSelected: "Rien n'est sélectionné. Choisis quelques cartes, puis redemande-moi.",
+    summary: (count) => (count === 1 ? 'En bref :' : `${count} cartes en bref :`),
+    nextStep:
+      "Ensuite, sélectionne ce qui va ensemble et demande-moi d'en faire une page web, ou une image pour l'une des cartes.",
+    emptyCanvas: 'Le canevas est encore vide. Dis-moi par quoi commencer.',
     declined: "D'accord, je laisse tout comme c'est.",
     done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',
-    failed: (reason) => `Cela n'a pas marché : ${reason}`,
+    failed: (reason) => `Ça n'a pas marché : ${reason}`,
   },
+  ordinals: [
+    /\b(?:premi[eè]re?|1|une?|oui|ok|d['’]accord)\b/i,
+    /\b(?:deuxième|seconde?|2|deux)(?!\p{L})/iu,
+    /\b(?:troisième|dernière?|3|trois)(?!\p{L})/iu,
+  ],
 };

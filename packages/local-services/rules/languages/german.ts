@@ -1,32 +1,88 @@
 import type { Language } from './language.js';
 
+const abilities =
+  'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Zeichne einen Leuchtturm bei Nacht\n- Mach ein Video von Wellen am Strand\n- Sammle Ideen für ein Sommerfest\n- Schreib ein Gedicht über den Herbst\n- Räum die Karten auf\n- Mach eine Webseite aus der Auswahl';
+
 export const german: Language = {
+  code: 'de',
   marks:
-    /\b(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|danke|ideen|auf|karten?|zeichne|stopp?)(?!\p{L})/giu,
+    /\b(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|danke|ideen|auf|im|über|karten?|zeichne|stopp?)(?!\p{L})/giu,
   wishes: {
-    board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
-    cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
-    film: /film|video|storyboard|werbespot|trailer/i,
-    picture: /\b(?:zeichne|male?)\b|(?:mach|erstell|erzeug|generier).*(?:bild|foto|illustration)/i,
     page: /(?:web|internet)-?seite|website|homepage|landing ?page/i,
-    music: /musik(?!video)/i,
+    film: /storyboard|drehbuch|\bplan\w*\b.*(?:film|video|clip|spot)/i,
+    clip: /film|video|clip|werbespot|trailer|animation|animier/i,
+    picture:
+      /bild(?!schirm)|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
+    cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
+    board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
+    music: /\bmusik\b/i,
     text: /schreib|verfass|füll/i,
-    arrange: /ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
-    summary: /zusammenfass|fass.*zusammen|überblick/i,
+    summary: /zusammenfass|fass.*zusammen|überblick|analysier.*(?:leinwand|canvas|auswahl|karten)/i,
+    arrange: /\b(?:an)?ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
+    drawing: /\b(?:zeichne?|male?|skizzier\w*|illustrier\w*)\b/i,
+    change:
+      /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|\bin (?:ein|eine|einen)\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
     also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
-    greeting: /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))/i,
-    wellbeing: /wie geht(?:'|’| e)?s/i,
-    thanks: /\b(?:danke|dankeschön|vielen dank)\b/i,
-    abilities: /wer bist du|was kannst du|hilfe|hilf mir/i,
   },
-  topics: [
-    /(?:film|video|storyboard|spot|trailer)\p{L}*.*?\s(?:über|von|für|zu[mr]?)\s+(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
-    /(?:ideen|einfälle|brainstorm\w*|board|mindmap|tafel).*?\s(?:für|zu[mr]?|über|rund um)\s+(?<topic>.+)/i,
-    /(?:bild|foto|illustration)\s+(?:von|mit|einer|eines)\s+(?<topic>.+)/i,
-    /\b(?:zeichne|male?)\s+(?:mir\s+)?(?<topic>.+)/i,
-    /(?:^|\s)(?:für|über|zum thema)\s+(?<topic>.+)/i,
+  grammar: {
+    refusal:
+      /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
+    without: /\b(?:ohne|keine?[nmrs]?|nicht)\b.*/i,
+    next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
+    about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
+    asking:
+      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
+    thing:
+      /^\W*(?:(?:bitte|mache?|erstelle?|zeige?|mir) )*(?:ein|eine|einen|zwei|drei|vier|fünf|sechs|\d+) (?!.*\b(?:ich|du|wir|präsentation|folien|tabelle|liste|app|spiel|programm|rezept|e-?mail|brief|aufsatz|bericht|plan|frage|pause|tipp)\b)[^?]+$/i,
+    pronoun: /^(?:es|ihn|sie|das|dies\w*|daraus|davon|(?:dem|diesem|das) (?:bild|foto))$/i,
+    copies:
+      /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
+    question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
+    howTo: /^\W*(?:wie|wo) (?:kann|mach\w*|muss|soll|geht|\p{L}+e ich)\b/iu,
+  },
+  topics: {
+    film: [
+      /\b(?<topic>daraus|davon)\b/i,
+      /(?:film|video|clip|storyboard|spot|trailer|animation)\p{L}*.*?\s(?:über|von|vom|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
+    ],
+    board: [
+      /(?:ideen|einfälle|brainstorm\w*|board|mindmap|tafel).*?\s(?:für|zu[mr]?|über|rund um)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
+    ],
+    picture: [
+      /(?:bild(?:er)?|fotos?|illustration(?:en)?|zeichnung(?:en)?)\s+(?:von|vom|mit|einer|eines)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
+    ],
+    any: [/(?:^|\s)(?:über|zum thema|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i],
+  },
+  help: [
+    [
+      /^\W*(?:wie|wo)\b.*(?:speicher|sicher|export|herunterlad|teil|druck)/i,
+      'Alles wird von selbst gespeichert, im Ordner deines Projekts. Für eine Kopie woanders klick es auf der Leinwand mit der rechten Taste an und wähle „Save as“.',
+    ],
+    [
+      /^\W*(?:wie ?viel\b|was\b.*\bkoste|(?:ist|sind)\b.*\b(?:kostenlos|gratis|umsonst)\b|muss ich\b.*\b(?:be)?zahlen)/i,
+      'Bevor ein Bild oder Video entsteht, siehst du, was es kostet, und bezahlt wird erst, wenn du zustimmst. Alles andere, was ich hier tue, kostet fast nichts.',
+    ],
+    [
+      /^\W*(?:wie|wo)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|hochlade|einfüg|ein|öffn)/i,
+      'Zieh die Datei auf die Leinwand, oder kopiere sie und füge sie dort ein.',
+    ],
+    [
+      /^\W*(?:(?:wie|wo|bitte|kannst du)\b.*)?\b(?:lösch|leere?|entfern)\p{L}*(?!.*(?:hintergrund|aus dem|im bild))/iu,
+      'Von mir aus lösche ich nichts. Wähle aus, was du nicht mehr brauchst, und drücke Entf. Strg+Z holt es zurück.',
+    ],
+    [/^\W*(?:wie|wo)\b.*\b(?:mach|erstell|zeichn|erzeug|schreib|bekomm)/i, abilities],
+  ],
+  smallTalk: [
+    [/wie geht(?:'|’| e)?s/i, 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?'],
+    [/wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$/i, abilities],
+    [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],
+    [/\bwitze?\b/i, 'Warum hängt das Bild an der Wand? Weil es nicht stehen kann.'],
+    [
+      /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))/i,
+      'Hallo! Was machen wir heute? Ich kann ein Bild zeichnen, ein Video machen, Ideen sammeln oder deine Karten aufräumen.',
+    ],
   ],
   ideas: (topic) => [
     ['Für wen?', `Stell dir einen Menschen vor, der das lieben wird: ${topic}. Was braucht er am meisten?`],
@@ -36,58 +92,78 @@ export const german: Language = {
     ['Das Gegenteil', 'Wie sähe die langweiligste Fassung aus? Dreh jeden Punkt um.'],
     ['Ein kleiner Schritt', 'Was könnte morgen fertig sein? Mach das, zeig es jemandem, dann geht es weiter.'],
   ],
+  writings: [
+    [
+      /gedicht|haiku|\bverse?\b|reim|\blied|songtext/i,
+      (_, Topic) =>
+        `${Topic},\nund niemand hat es eilig.\nEin kleines Licht bleibt auf dem Tisch.\nIch lasse es für dich da.`,
+    ],
+    [
+      /geschichte|märchen|erzählung/i,
+      (topic) =>
+        `Eine Geschichte. Es geht um: ${topic}.\n\nLange Zeit geschah gar nichts. Dann, eines Morgens, fehlte eine Kleinigkeit.\n\nDie Suche dauerte den ganzen Tag, und alle Nachbarn halfen mit.\n\nWas sie am Ende fanden, war besser.`,
+    ],
+    [
+      /slogan|werbespruch|motto/i,
+      (topic, Topic) =>
+        `- ${Topic}. So, wie es sein soll.\n- ${Topic}. Du kommst wieder.\n- Heute ist ein guter Tag dafür: ${topic}.\n- Alles andere kann warten.`,
+    ],
+    [
+      /\b(?:posts?|beitrag|bildunterschrift)\b/i,
+      (topic) =>
+        `Neu bei uns: ${topic}.\n\nWir haben lange daran gearbeitet, und jetzt ist es für dich da.\n\nKomm vorbei, probier es aus und sag uns, wie es dir gefällt.\n\nWer Freunde mitbringt, macht uns doppelt glücklich.`,
+    ],
+  ],
+  outline: (_, Topic) => `**${Topic}**\n\n- In einem Satz:\n- Das Wichtigste:\n- Wie es weitergehen soll:`,
   film: {
     look: 'Look',
     lookText: (topic) =>
       `**${topic}**\n\n- **Gefühl:** erst still, am Ende warm\n- **Licht:** früher Morgen, weich und tief\n- **Farben:** höchstens drei, eine davon leuchtet`,
     script: 'Drehbuch',
-    shots: [
-      ['Der Ort', 'Er ist noch leer. Ein Ding verrät schon, worum es geht.', 'Totale, ruhig · nur Wind · 4 s'],
+    shots: (topic) => [
       [
-        'Die Hände',
-        'Hände bei der Arbeit. Das Gesicht sehen wir noch nicht.',
+        'Der Ort',
+        `Früher Morgen, noch niemand da. Ein Ding verrät schon, worum es geht: ${topic}.`,
+        'Totale, ruhig · nur Wind · 4 s',
+      ],
+      [
+        'Ein Detail',
+        `${topic}: ganz nah, nur ein Detail. Das Ganze sehen wir noch nicht.`,
         'Nah, von oben · kleine Geräusche · 3 s',
       ],
       [
-        'Das Gesicht',
-        'Jetzt sehen wir, wer es ist und was ihn beschäftigt.',
-        'Halbnah, langsam näher · ein Atemzug · 4 s',
+        'Der erste Blick',
+        `${topic}: jetzt ganz zu sehen, und ganz still.`,
+        'Halbnah, langsam heran · ein Atemzug · 4 s',
       ],
-      [
-        'Der Wunsch',
-        'Ein Blick auf das, was fehlt. Niemand spricht es aus.',
-        'Über die Schulter · Musik beginnt · 4 s',
-      ],
+      ['Der Wunsch', `${topic}: Daneben fehlt etwas. Niemand sagt es.`, 'Über die Schulter · Musik setzt ein · 4 s'],
       [
         'Der erste Versuch',
-        'Er geht schief, und das ist ein wenig komisch.',
-        'Aus der Hand · die Musik bricht ab · 3 s',
+        `${topic}: Etwas geht schief, und das ist ein bisschen komisch.`,
+        'Handkamera · die Musik bricht ab · 3 s',
       ],
-      ['Der Einfall', 'Eine Kleinigkeit vom Anfang ist der Schlüssel.', 'Ganz nah · ein klarer Ton · 4 s'],
-      ['Es gelingt', 'Alles bewegt sich, und andere kommen dazu.', 'Totale, langsam höher · volle Musik · 4 s'],
+      ['Die Idee', `${topic}: Eine Kleinigkeit vom Anfang ist der Schlüssel.`, 'Ganz nah · ein klarer Ton · 4 s'],
+      [
+        'Es klappt',
+        `${topic}: Alles ringsum gerät in Bewegung, und andere kommen, um es zu sehen.`,
+        'Totale, langsam hinauf · volle Musik · 4 s',
+      ],
       [
         'Der letzte Blick',
-        'Derselbe Ort wie am Anfang, und nichts ist wie zuvor.',
+        `${topic}: derselbe Ort wie am Anfang, und nichts ist wie zuvor.`,
         'Totale, ruhig · wieder der Wind · 4 s',
       ],
     ],
+    shot: /\beinstellung (?<number>\w+)/i,
     done: (count) =>
-      `Der Film liegt auf der Leinwand, mit ${count} Einstellungen in 30 Sekunden. Ändere, was du magst, und frag mich dann nach einem Bild dazu.`,
+      `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in 30 Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
   },
   say: {
-    greeting:
-      'Hallo! Was machen wir heute? Ich kann Ideen sammeln, Karten anlegen, sie ordnen oder deine Auswahl zusammenfassen.',
-    wellbeing: 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?',
-    thanks: 'Gern geschehen! Sag einfach, wie es weitergeht.',
-    abilities:
-      'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Sammle Ideen für ein Sommerfest\n- Lege eine Karte an: Druckerei anrufen\n- Zeichne einen Leuchtturm bei Nacht\n- Ordne die Karten\n- Fasse die Auswahl zusammen\n- Mach eine Webseite aus der Auswahl',
-    noAnswer:
-      'Gute Frage! Ich kenne aber nur ein paar einfache Regeln und müsste raten. Auf der Leinwand kann ich helfen: Soll ich Ideen sammeln?',
-    chat: [
-      'Das klingt gut. Erzähl mir mehr: Für wen ist es?',
-      'Das gefällt mir. Was ist dir daran am wichtigsten?',
-      'Verstehe. Wenn du magst, sag „Ideen für …“, dann lege ich welche auf die Leinwand.',
-    ],
+    abilities,
+    offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
+    offer: (offers) => `Ich kann ${offers}.`,
+    whichOne: 'Was davon möchtest du?',
+    noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',
     anyTopic: 'etwas Neues',
     topic: 'Thema',
     ideasAbout: (topic) => `Ideen: ${topic}`,
@@ -95,25 +171,37 @@ export const german: Language = {
     boardDone: (count) => `Die Tafel steht, mit ${count} Ideen. Welcher gehen wir nach?`,
     cardsDone: (count) =>
       count === 1 ? 'Die Karte liegt auf der Leinwand.' : `Die ${count} Karten liegen auf der Leinwand.`,
+    textDone: 'Ein paar Zeilen für den Anfang liegen auf der Leinwand. Ändere, was du magst.',
     newCard: 'Neue Karte',
     newMedia: { image: 'Neues Bild', video: 'Neuer Clip' },
     newPage: 'Neue Seite',
     model: 'Modell',
     shape: 'Format',
-    mediaReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generieren“, wann du willst.',
+    duration: 'Dauer',
+    copies: 'Anzahl',
+    mediaReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generate“, wann du willst.',
     mediaDone: { image: 'Dein Bild liegt auf der Leinwand.', video: 'Dein Clip liegt auf der Leinwand.' },
+    selectPicture: 'Wähle zuerst das Bild auf der Leinwand aus, und sag mir dann noch einmal, was sich ändern soll.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,
+    noMusic:
+      'Auf diesem Rechner ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag mich dann noch einmal.',
     newSkill: 'Neuer Skill',
     skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,
     arranged: (count) =>
       count === 1 ? 'Eine Karte hat jetzt einen besseren Platz.' : `${count} Karten sind geordnet.`,
-    nothingToArrange: 'Es gibt noch nichts zu ordnen.',
-    summary: (count) => (count === 1 ? 'Kurz gesagt:' : `Deine ${count} ausgewählten Karten in Kürze:`),
-    nothingSelected: 'Es ist nichts ausgewählt. Wähle ein paar Karten aus und frag mich noch einmal.',
+    summary: (count) => (count === 1 ? 'Kurz gesagt:' : `${count} Karten in Kürze:`),
+    nextStep:
+      'Als Nächstes kannst du auswählen, was zusammengehört, und mich um eine Webseite daraus bitten, oder um ein Bild zu einer Karte.',
+    emptyCanvas: 'Die Leinwand ist noch leer. Sag mir, womit wir anfangen.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',
     failed: (reason) => `Das hat nicht geklappt: ${reason}`,
   },
+  ordinals: [
+    /\b(?:erste[ns]?|1|eins|ja|ok(?:ay)?|gern)\b/i,
+    /\b(?:zweite[ns]?|2|zwei)\b/i,
+    /\b(?:dritte[ns]?|letzte[ns]?|3|drei)\b/i,
+  ],
 };

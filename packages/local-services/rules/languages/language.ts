@@ -1,49 +1,91 @@
 /** What the rules understand and say in one language. */
 export interface Language {
+  /** As in "en-US". */
+  code: string;
   /** Words that tell the language from the others; each match counts. */
   marks: RegExp;
+  /** What can be wanted. Of the works that a sentence names, the last one counts: a film poster is a poster. */
   wishes: {
-    board: RegExp;
-    cards: RegExp;
-    film: RegExp;
-    picture: RegExp;
     page: RegExp;
+    /** Words about a film: what cannot be one clip. */
+    film: RegExp;
+    clip: RegExp;
+    picture: RegExp;
+    cards: RegExp;
+    board: RegExp;
     music: RegExp;
+    /** To write something, whatever it is. */
     text: RegExp;
-    arrange: RegExp;
+
     summary: RegExp;
+    arrange: RegExp;
+    /** To draw or paint. */
+    drawing: RegExp;
+    /** To change a picture that is there. */
+    change: RegExp;
+
     /** One more thing, in the middle of a task. */
     also: RegExp;
     stop: RegExp;
     /** Nothing new: what was interrupted. */
     goOn: RegExp;
-    greeting: RegExp;
-    wellbeing: RegExp;
-    thanks: RegExp;
-    abilities: RegExp;
   };
-  /** Where the group `topic` says what ideas or a picture are to be about. The first that fits counts. */
-  topics: RegExp[];
+  grammar: {
+    /** Begins a clause that tells what is not wanted. */
+    refusal: RegExp;
+    /** The same in the middle of a clause, with what it refuses: "without pictures". */
+    without: RegExp;
+    /** Between what is to be done first and what next. */
+    next: RegExp;
+    /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
+    about: RegExp;
+    /** Before the thing that is wanted: "Can you make me". */
+    asking: RegExp;
+    /** A thing without a verb that could be seen: "a red fox in the snow". */
+    thing: RegExp;
+    /** A topic that was named before: "it". */
+    pronoun: RegExp;
+    /** How many pictures, in the group `count`. */
+    copies: RegExp;
+    question: RegExp;
+    /** Asks for a way to do it oneself. */
+    howTo: RegExp;
+  };
+  /** Where the group `topic` says what the work is about. The first that fits counts. */
+  topics: Record<'film' | 'board' | 'picture' | 'any', RegExp[]>;
+  /** Questions about the application, which count before any wish in them. */
+  help: Answer[];
+  /** What people say besides, when they want nothing. */
+  smallTalk: Answer[];
   /** Titles and texts of the cards of a board. */
   ideas(topic: string): [title: string, text: string][];
+  /**
+   * Four lines each, for what can be written without knowing anything. A topic with a capital letter begins a sentence. The last
+   * one introduces something to its readers.
+   */
+  writings: [kind: RegExp, write: (topic: string, Topic: string) => string][];
+  /** For everything else that could be written: what to fill in. */
+  outline(topic: string, Topic: string): string;
   /** A short film that suits any topic. */
   film: {
     look: string;
     lookText(topic: string): string;
     script: string;
     /** What is seen, then how. */
-    shots: [title: string, seen: string, made: string][];
+    shots(topic: string): [title: string, seen: string, made: string][];
+    /** Names one of them, by the group `number`. */
+    shot: RegExp;
     done(count: number): string;
   };
   say: {
-    greeting: string;
-    wellbeing: string;
-    thanks: string;
     abilities: string;
+    /** What else could be done with the user's words, to follow "I can". */
+    offers: Record<Offer, string>;
+    offer(offers: string): string;
+    /** Ends each offer. */
+    whichOne: string;
     /** To a question that rules cannot answer. */
     noAnswer: string;
-    /** To anything else, in turn. */
-    chat: [string, string, string];
 
     /** A topic when the user has named none. */
     anyTopic: string;
@@ -52,24 +94,32 @@ export interface Language {
     howMany: string;
     boardDone(count: number): string;
     cardsDone(count: number): string;
+    textDone: string;
     newCard: string;
 
     newMedia: Record<'image' | 'video', string>;
     newPage: string;
     model: string;
     shape: string;
+    duration: string;
+    /** How many pictures. */
+    copies: string;
     mediaReady: string;
     mediaDone: Record<'image' | 'video', string>;
+    /** There is no picture to change. */
+    selectPicture: string;
     placed(title: string): string;
+    /** With a link to the settings where it can be downloaded. */
+    noMusic: string;
 
     newSkill: string;
     skillIdea: string;
     skillDone(name: string): string;
 
     arranged(count: number): string;
-    nothingToArrange: string;
     summary(count: number): string;
-    nothingSelected: string;
+    nextStep: string;
+    emptyCanvas: string;
 
     declined: string;
     /** Said of work that the rules know nothing about. */
@@ -77,4 +127,10 @@ export interface Language {
     stopped: string;
     failed(reason: string): string;
   };
+  /** How the user takes the first, second or third of what was offered. */
+  ordinals: [RegExp, RegExp, RegExp];
 }
+
+export type Answer = [question: RegExp, answer: string];
+
+export type Offer = 'picture' | 'board' | 'film';

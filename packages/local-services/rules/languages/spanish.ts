@@ -1,32 +1,81 @@
 import type { Language } from './language.js';
 
+const abilities =
+  'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Dibuja un faro de noche\n- Haz un vídeo de olas en la playa\n- Reúne ideas para una fiesta de verano\n- Escribe un poema sobre el otoño\n- Ordena las tarjetas\n- Haz una página web de la selección';
+
 export const spanish: Language = {
+  code: 'es',
   marks:
-    /(?<!\p{L})(?:el|los|las|del|una?|unas|y|es|yo|tú|para|con|sobre|mi|mis|que|qué|quién|cómo|haz|crea|añade|dibuja|hola|buenos|buenas|gracias|ideas|tarjetas?|para)(?!\p{L})|[¿¡]/giu,
+    /(?<!\p{L})(?:el|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas|tarjetas?|para|por|quiero|ayúdame|cambia|dos|tres)(?!\p{L})|[¿¡]/giu,
   wishes: {
-    board: /ideas|lluvia de ideas|moodboard|mapa mental/i,
-    cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
-    film: /película|cortometraje|vídeo|video|storyboard|anuncio|tráiler/i,
-    picture: /dibuja|pinta|(?:haz|crea|genera).*(?:imagen|foto|ilustración)/i,
     page: /(?:página|sitio) web/i,
+    film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
+    clip: /película|cortometraje|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
+    picture:
+      /imagen|imágenes|\bfotos?\b|ilustraci[oó]n|dibujos?\b|pintura|retrato|logo|icono|cartel|póster|volante|folleto|invitaci[oó]n|cómic|historieta|pegatina|sticker|fondo de pantalla|avatar|portada|tarjetas? (?:de cumpleaños|de felicitaci[oó]n|de visita|postal)/i,
+    cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
+    board: /ideas|lluvia de ideas|moodboard|mapa mental/i,
     music: /música/i,
     text: /escrib|redacta|rellena/i,
-    arrange: /ordena|organiza|coloca|alinea/i,
-    summary: /resum/i,
+    summary: /resum|analiza.*(?:lienzo|selecci[oó]n|tarjetas)/i,
+    arrange: /\b(?:ordena|organiza|coloca|alinea)r?\b(?! (?:una?|mi) )/i,
+    drawing: /\b(?:dibuj[ae]|pint[ae]|ilustr[ae])/i,
+    change:
+      /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
     also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
     goOn: /^\W*(?:sigue|continúa|adelante)(?: por favor)?\W*$/i,
-    greeting: /^\W*(?:hola|buen[oa]s)/i,
-    wellbeing: /cómo est[áa]s|qué tal/i,
-    thanks: /gracias/i,
-    abilities: /quién eres|qué (?:puedes|sabes) hacer|ayuda/i,
   },
-  topics: [
-    /(?:película|cortometraje|v[ií]deo|storyboard|anuncio|tráiler).*?\s(?:sobre|para|de)\s+(?<topic>.+?)(?:,? con (?:brief|guion|guión|\S+ planos).*)?$/i,
-    /(?:ideas?|tablero|moodboard|mapa mental).*?\s(?:para|sobre|acerca de)\s+(?<topic>.+)/i,
-    /(?:imagen|foto|ilustración)\s+(?:de|con)\s+(?<topic>.+)/i,
-    /(?:dibuja|pinta)(?:me)?\s+(?<topic>.+)/i,
-    /(?:^|\s)(?:para|sobre)\s+(?<topic>.+)/i,
+  grammar: {
+    refusal: /^\W*(?:(?:por favor|pero|y|solo) )*(?:no|sin|nada|ningun\w*|nunca|en vez)\b/i,
+    without: /\b(?:sin|no|ningun\w*)\b.*/i,
+    next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
+    about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
+    asking:
+      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
+    thing:
+      /^\W*(?:(?:haz|hazme|crea|genera|muestra) )*(?:un|una|unos|unas|dos|tres|cuatro|cinco|seis|\d+) (?!.*(?<!\p{L})(?:yo|tú|presentaci[oó]n|diapositivas?|tabla|lista|aplicaci[oó]n|juego|programa|receta|correo|carta|informe|plan|pregunta|pausa|consejo)(?!\p{L}))[^?]+$/iu,
+    pronoun: /^(?:él|ella|ello|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
+    copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
+    question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
+    howTo: /^\W*(?:cómo|dónde) (?:puedo|se|hago|\p{L}+o\b)/iu,
+  },
+  topics: {
+    film: [
+      /(?:película|cortometraje|v[ií]deo|clip|storyboard|anuncio|tráiler).*?\s(?:sobre|para|de|del)\s+(?<topic>.+?)(?:,? con (?:brief|guion|guión|\S+ planos).*)?$/i,
+    ],
+    board: [/(?:ideas?|tablero|moodboard|mapa mental).*?\s(?:para|sobre|acerca de)\s+(?<topic>.+)/i],
+    picture: [/(?:imagen|imágenes|fotos?|ilustraci[oó]n|dibujos?)\s+(?:de|con)\s+(?<topic>.+)/i],
+    any: [/(?:^|\s)(?:sobre|para)\s+(?<topic>.+)/i],
+  },
+  help: [
+    [
+      /(?:cómo|dónde)\b.*(?:guard|export|descarg|compart|imprim)/i,
+      'Todo se guarda solo, en la carpeta de tu proyecto. Para una copia en otro sitio, haz clic derecho sobre ello y elige «Save as».',
+    ],
+    [
+      /cuánto (?:me )?(?:cuesta|vale|hay que pagar)|(?:gratis|de pago)\s*\?|qué precio/i,
+      'Antes de crear una imagen o un vídeo ves cuánto cuesta, y no se paga nada hasta que aceptas. Todo lo demás que hago aquí no cuesta casi nada.',
+    ],
+    [
+      /(?:cómo|dónde)\b.*(?:añad|agreg|import|sub|pon|insert|abr).*(?:imagen|foto|archivo|logo)/i,
+      'Arrastra el archivo al lienzo, o cópialo y pégalo allí.',
+    ],
+    [
+      /^\W*(?:(?:cómo|dónde|puedes)(?!\p{L}).*)?\b(?:borr|elimin|vac[ií])\p{L}*(?!.*(?:fondo|de la foto|de la imagen))/iu,
+      'Yo no borro nada por mi cuenta. Selecciona lo que ya no necesitas y pulsa Supr. Ctrl+Z lo recupera.',
+    ],
+    [/^\W*(?:cómo|dónde)(?!\p{L}).*(?:hago|hacer|creo|crear|dibuj|gener|escrib)/iu, abilities],
+  ],
+  smallTalk: [
+    [/cómo est[áa]s|qué tal/i, '¡Muy bien, gracias! Espero que tú también. ¿En qué estás trabajando?'],
+    [/quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$/i, abilities],
+    [/gracias/i, '¡De nada! Dime qué viene ahora.'],
+    [/chiste/i, '¿Qué le dice un lienzo a otro? «Te veo muy pintado hoy».'],
+    [
+      /^\W*(?:hola|buen[oa]s)/i,
+      '¡Hola! ¿Qué creamos hoy? Puedo dibujar una imagen, hacer un vídeo, reunir ideas u ordenar tus tarjetas.',
+    ],
   ],
   ideas: (topic) => [
     ['¿Para quién?', `Imagina a una persona a la que le encantará: ${topic}. ¿Qué necesita más?`],
@@ -36,74 +85,113 @@ export const spanish: Language = {
     ['Lo contrario', '¿Cómo sería la versión más aburrida? Dale la vuelta a cada punto.'],
     ['Un primer paso', '¿Qué podría estar listo mañana? Hazlo, enséñaselo a alguien y sigue.'],
   ],
+  writings: [
+    [
+      /poema|poesía|haiku|\bversos?\b|\brimas?\b|canci[oó]n/i,
+      (_, Topic) => `${Topic},\ny nadie tiene prisa.\nQueda una luz pequeña en la mesa.\nLa dejo ahí para ti.`,
+    ],
+    [
+      /\bcuento|historia|relato/i,
+      (topic) =>
+        `Un cuento. Trata de esto: ${topic}.\n\nDurante mucho tiempo no pasó nada. Hasta que una mañana faltó una cosa pequeña.\n\nLa buscaron todo el día, y ayudaron todos los vecinos.\n\nLo que encontraron al final era mejor.`,
+    ],
+    [
+      /eslogan|slogan|\blema\b/i,
+      (topic, Topic) =>
+        `- ${Topic}. Como debe ser.\n- ${Topic}. Volverás.\n- Hoy es un buen día para esto: ${topic}.\n- Lo demás puede esperar.`,
+    ],
+    [
+      /\bposts?\b|publicaci[oó]n|pie de foto/i,
+      (topic) =>
+        `Novedad: ${topic}.\n\nHemos trabajado mucho en ello, y ahora es para ti.\n\nVen, pruébalo y cuéntanos qué te parece.\n\nQuien traiga a un amigo nos hará el doble de felices.`,
+    ],
+  ],
+  outline: (_, Topic) => `**${Topic}**\n\n- En una frase:\n- Lo más importante:\n- Qué debe pasar después:`,
   film: {
     look: 'Ambiente',
     lookText: (topic) =>
       `**${topic}**\n\n- **Emoción:** calma al principio, cálida al final\n- **Luz:** primera hora, suave y baja\n- **Colores:** tres como mucho, uno de ellos vivo`,
     script: 'Guion',
-    shots: [
+    shots: (topic) => [
       [
         'El lugar',
-        'Aún está vacío. Un detalle ya cuenta de qué se trata.',
+        `Primera hora, aún no hay nadie. Un detalle ya cuenta de qué se trata: ${topic}.`,
         'Plano general, fijo · solo el viento · 4 s',
       ],
       [
-        'Las manos',
-        'Manos que trabajan. Todavía no vemos la cara.',
+        'Un detalle',
+        `${topic}: muy de cerca, solo un detalle. Todavía no se ve entero.`,
         'Primer plano, desde arriba · ruidos pequeños · 3 s',
       ],
-      ['La cara', 'Ahora vemos quién es y en qué piensa.', 'Plano medio, acercamiento lento · un suspiro · 4 s'],
-      ['El deseo', 'Una mirada a lo que falta. Nadie lo dice.', 'Sobre el hombro · empieza la música · 4 s'],
-      ['El primer intento', 'Sale mal, y eso tiene su gracia.', 'Cámara en mano · la música se corta · 3 s'],
-      ['La idea', 'Algo pequeño del principio resulta ser la clave.', 'Muy cerca · una nota clara · 4 s'],
-      ['Funciona', 'Todo se mueve, y otros vienen a verlo.', 'Plano general, subida lenta · toda la música · 4 s'],
+      [
+        'La primera mirada',
+        `${topic}: ahora se ve entero, y en calma.`,
+        'Plano medio, acercamiento lento · un suspiro · 4 s',
+      ],
+      ['El deseo', `${topic}: al lado falta algo. Nadie lo dice.`, 'Sobre el hombro · empieza la música · 4 s'],
+      [
+        'El primer intento',
+        `${topic}: algo sale mal, y eso tiene su gracia.`,
+        'Cámara en mano · la música se corta · 3 s',
+      ],
+      ['La idea', `${topic}: algo pequeño del principio resulta ser la clave.`, 'Muy cerca · una nota clara · 4 s'],
+      [
+        'Funciona',
+        `${topic}: todo se mueve alrededor, y otros vienen a verlo.`,
+        'Plano general, subida lenta · toda la música · 4 s',
+      ],
       [
         'La última mirada',
-        'El mismo lugar del principio, y nada es igual.',
+        `${topic}: el mismo lugar del principio, y nada es igual.`,
         'Plano general, fijo · otra vez el viento · 4 s',
       ],
     ],
+    shot: /\bplano (?:número )?(?<number>\w+)/i,
     done: (count) =>
-      `La película está en el lienzo, con ${count} planos en 30 segundos. Cambia lo que quieras y pídeme después la imagen de un plano.`,
+      `La película está en el lienzo como plan: un storyboard de ${count} planos en 30 segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
   },
   say: {
-    greeting:
-      '¡Hola! ¿Qué creamos hoy? Puedo reunir ideas, añadir tarjetas, ordenarlas o resumir lo que has seleccionado.',
-    wellbeing: '¡Muy bien, gracias! Espero que tú también. ¿En qué estás trabajando?',
-    thanks: '¡De nada! Dime qué viene ahora.',
-    abilities:
-      'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Reúne ideas para una fiesta de verano\n- Añade una tarjeta: llamar a la imprenta\n- Dibuja un faro de noche\n- Ordena las tarjetas\n- Resume la selección\n- Haz una página web de la selección',
-    noAnswer:
-      '¡Buena pregunta! Pero solo conozco unas reglas sencillas y tendría que adivinar. En el lienzo sí puedo ayudar: ¿reúno algunas ideas?',
-    chat: [
-      'Suena bien. Cuéntame más: ¿para quién es?',
-      'Me gusta. ¿Qué es lo más importante para ti?',
-      'Entiendo. Si quieres, di «Ideas para …» y las pongo en el lienzo.',
-    ],
+    abilities,
+    offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
+    offer: (offers) => `Puedo ${offers}.`,
+    whichOne: '¿Qué prefieres?',
+    noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
     anyTopic: 'algo nuevo',
     topic: 'Tema',
     ideasAbout: (topic) => `Ideas: ${topic}`,
     howMany: '¿Cuántas ideas?',
     boardDone: (count) => `El tablero está listo, con ${count} ideas. ¿Cuál seguimos?`,
     cardsDone: (count) => (count === 1 ? 'La tarjeta está en el lienzo.' : `Las ${count} tarjetas están en el lienzo.`),
+    textDone: 'En el lienzo hay unas líneas para empezar. Cambia lo que quieras.',
     newCard: 'Tarjeta nueva',
     newMedia: { image: 'Imagen nueva', video: 'Clip nuevo' },
     newPage: 'Página nueva',
     model: 'Modelo',
     shape: 'Formato',
-    mediaReady: 'La tarjeta está lista. Pulsa «Generar» cuando quieras.',
+    duration: 'Duración',
+    copies: 'Cantidad',
+    mediaReady: 'La tarjeta está lista. Pulsa «Generate» cuando quieras.',
     mediaDone: { image: 'Tu imagen está en el lienzo.', video: 'Tu clip está en el lienzo.' },
+    selectPicture: 'Selecciona primero la imagen en el lienzo y dime otra vez qué hay que cambiar.',
     placed: (title) => `«${title}» está en el lienzo.`,
+    noMusic:
+      'Todavía no hay música en este equipo. Descárgala en los [ajustes de música](#ambrel-settings-music-package) y pídemelo otra vez.',
     newSkill: 'Nuevo skill',
     skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
     arranged: (count) => (count === 1 ? 'Una tarjeta tiene ahora mejor sitio.' : `${count} tarjetas están ordenadas.`),
-    nothingToArrange: 'Todavía no hay nada que ordenar.',
-    summary: (count) => (count === 1 ? 'En resumen:' : `Tus ${count} tarjetas seleccionadas, en resumen:`),
-    nothingSelected: 'No hay nada seleccionado. Elige algunas tarjetas y pídemelo otra vez.',
+    summary: (count) => (count === 1 ? 'En resumen:' : `${count} tarjetas, en resumen:`),
+    nextStep:
+      'Como siguiente paso, selecciona lo que va junto y pídeme una página web con ello, o una imagen para una de las tarjetas.',
+    emptyCanvas: 'El lienzo aún está vacío. Dime por dónde empezamos.',
     declined: 'De acuerdo, lo dejo todo como está.',
     done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
     failed: (reason) => `No ha funcionado: ${reason}`,
   },
+  ordinals: [
+    /\b(?:primer[ao]?|1|una?|sí|ok|vale)(?!\p{L})/iu,
+    /\b(?:segund[ao]|2|dos)\b/i,
+    /\b(?:tercer[ao]?|últim[ao]|3|tres)\b/i,
+  ],
 };

@@ -1,0 +1,27 @@
+/** From one to nine, in each language. */
+const numberWords: readonly (readonly string[])[] = [
+  ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine'],
+  ['eins', 'zwei', 'drei', 'vier', 'fünf', 'sechs', 'sieben', 'acht', 'neun'],
+  ['un', 'deux', 'trois', 'quatre', 'cinq', 'six', 'sept', 'huit', 'neuf'],
+  ['uno', 'dos', 'tres', 'cuatro', 'cinco', 'seis', 'siete', 'ocho', 'nueve'],
+  ['一', '二', '三', '四', '五', '六', '七', '八', '九'],
+];
+
+/** The number from 1 to 99 that the word is. */
+export function numberOf(word: string | undefined): number | undefined {
+  if (!word) return undefined;
+  if (/^[1-9]\d?$/.test(word)) return Number(word);
+  if (word === '两') return 2;
+  const index = Math.max(...numberWords.map((words) => words.indexOf(word.toLowerCase())));
+  return index >= 0 ? index + 1 : undefined;
+}
+
+/** A lone digit, a Han numeral or a word: "4 ideas", "四个" and "four", but neither "3D" nor "2030". */
+const numbers = /(?<![\d\p{Script=Latin}])\d(?![\d\p{Script=Latin}])|[两二三四五六七八九]|\p{Script=Latin}+/gu;
+
+/** How many things the text speaks of, if several. */
+export const numberIn = (text: string): number | undefined =>
+  text
+    .match(numbers)
+    ?.map(numberOf)
+    .find((number) => number !== undefined && number > 1);

@@ -1,0 +1,33 @@
+import { type Goal, wantedIn } from './goal.js';
+import type { Language } from './languages/language.js';
+import type { Task } from './task.js';
+
+const around = /^[\s"“„«「]+|[\s.,!?。，！？"”“»」]+$/g;
+
+/** What the words are about, without the punctuation around it. Whoever says "it" names nothing. */
+export function topicIn(words: string, language: Language, goal?: Goal): string | undefined {
+  const { topics, grammar } = language;
+  const wanted = wantedIn(words, language) || words;
+  const own = goal === 'clip' ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
+  for (const topic of [...own, ...(goal === 'picture' ? [] : topics.any)]) {
+    const found = topic.exec(wanted)?.groups?.topic?.split('\n')[0]?.replace(around, '');
+    if (found) return grammar.pronoun.test(found) ? undefined : found;
+  }
+  return undefined;
+}
+
+/** The same, or else all that was said of the thing: "a logo for my coffee shop". */
+export function subjectIn(words: string, language: Language, goal?: Goal): string | undefined {
+  const topic = topicIn(words, language, goal);
+  if (topic) return topic;
+  const subject = (wantedIn(words, language) || words).replace(language.grammar.asking, '').replace(around, '');
+  return subject && !language.grammar.pronoun.test(subject) ? subject : undefined;
+}
+
+/** What the task is about by the latest words that tell it, or by what was spoken of before. */
+export function topicOf({ events, language, about }: Task, goal?: Goal): string | undefined {
+  const topics = events.flatMap((event) => ('said' in event ? (topicIn(event.said, language, goal) ?? []) : []));
+  return topics.at(-1) ?? about;
+}
+
+export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);

@@ -1,0 +1,22 @@
+import type { ChatPart } from '../service-script.js';
+import { firstWords } from './card-text.js';
+import { contentIn } from './goal.js';
+import { type Task, wordsIn } from './task.js';
+import { callTool } from './tool-call.js';
+import { resultsOf, tools } from './tool-results.js';
+import { capitalized, subjectIn, topicOf } from './topic.js';
+
+/** Writes into the card whose conversation this is, or onto a new one: the words given, or a few lines about the topic. */
+export function writeText(task: Task): ChatPart[] {
+  const { language, canvas, events } = task;
+  const { say, writings } = language;
+  const [words = ''] = wordsIn(events);
+  const topic = topicOf(task, 'text') ?? subjectIn(words, language) ?? say.anyTopic;
+  const content = contentIn(words);
+  const [, write = language.outline] = writings.find(([kind]) => kind.test(words)) ?? [];
+  const text = content ?? write(topic, capitalized(topic));
+  const tool = canvas.target ? tools.fillCard : tools.createCard;
+  if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];
+  const card = { targetNodeId: canvas.target?.nodeId, title: firstWords(capitalized(topic)), text };
+  return callTool(task, tool, card) ?? [{ text }];
+}
