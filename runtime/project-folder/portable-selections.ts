@@ -5,11 +5,11 @@ const ofRun = `run_id IN (SELECT id FROM agent_runs WHERE ${ofSession})`;
 
 /**
  * What a project owns in the workspace database, as conditions on the project's id. Every foreign key of these tables
- * leads to another of them. What is not listed stays on this machine: credentials, the account, grants, the place of the
- * folder, shell runs and the asset catalog.
+ * leads to another of them. A table that is not listed here stands in `deliberateLosses`, or belongs to no project.
  */
 export const portableSelections: Readonly<Record<string, string>> = {
   projects: 'id = ?',
+  memories: 'project = ?',
   canvases: ofProject,
   sessions: ofProject,
   messages: ofSession,
@@ -34,4 +34,22 @@ export const portableSelections: Readonly<Record<string, string>> = {
   artifact_object_manifests: ofSession,
   artifact_verifications: ofSession,
   artifact_lineage: `child_item_id IN (SELECT item_id FROM artifact_versions WHERE ${ofSession})`,
+};
+
+/** What goes with a project, a canvas or a conversation, and yet is not in the package: the reason for each table. */
+export const deliberateLosses: Readonly<Record<string, string>> = {
+  project_folder_bindings: 'the place of the folder on this machine',
+  project_package_outbox: 'how far the package itself is behind',
+  workspace_path_operations: 'renaming that is under way here',
+  project_artifact_deliveries: 'is in the list of assets, which another machine proves file by file',
+  shell_runs: 'commands that the user ran on this machine',
+  agent_turns: 'is in the transcript',
+  attention_items: 'what waits for the user of this machine',
+  agent_approval_session_grants: 'what the user of this machine has allowed',
+  durable_task_bindings: 'work under way, which cannot go on elsewhere',
+  tool_receipts: 'proofs of effects on this machine',
+  asset_fabric_scope_grants: 'who may read which library here',
+  asset_fabric_session_refs: 'the asset catalog is made anew from the files',
+  asset_fabric_ingests: 'the asset catalog is made anew from the files',
+  asset_fabric_collect_effects: 'the personal library belongs to the user',
 };

@@ -105,7 +105,7 @@ describe('the checkpoint of a project', () => {
     const { targetPath, counts } = save();
     expect(targetPath).toBe(checkpointPath);
     expect(counts).toMatchObject({ projects: 1, canvases: 1, sessions: 1, vevavi_nodes: 2, agent_inputs: 0 });
-    expect(Object.keys(counts)).toHaveLength(25);
+    expect(Object.keys(counts)).toHaveLength(26);
 
     const state = read();
     expect(state.sessions).toMatchObject([{ id: 'session', title: 'session', bound_node_id: null }]);

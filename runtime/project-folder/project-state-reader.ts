@@ -27,6 +27,8 @@ export interface PortableProjectState {
   runs: CheckpointRow[];
   artifactVersions: CheckpointRow[];
   artifactLineage: CheckpointRow[];
+  /** What the agent has learned in the project. */
+  memories: CheckpointRow[];
 }
 
 export type ProjectManifestWithPackage = Extract<PortableProjectManifest, { schema: 'ambrel.project.v2' }>;
@@ -154,6 +156,7 @@ function readState(database: SQLiteConnection): PortableProjectState {
     runs: portableAgentRuns(database),
     artifactVersions: readTable(database, 'artifact_versions'),
     artifactLineage: readTable(database, 'artifact_lineage'),
+    memories: readTable(database, 'memories'),
   };
 }
 
@@ -167,6 +170,7 @@ const checkpointTables = [
   'operation_runs',
   'artifact_versions',
   'artifact_lineage',
+  'memories',
 ] as const;
 type CheckpointTable = (typeof checkpointTables)[number];
 

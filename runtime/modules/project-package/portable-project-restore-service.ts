@@ -23,6 +23,7 @@ import {
   restorePortableRuns,
   restorePortableTranscripts,
 } from './restore-portable-conversations.js';
+import { restorePortableMemories } from './restore-portable-memories.js';
 import { type RestoredVevavi, restorePortableRelations, restorePortableVevavi } from './restore-portable-vevavi.js';
 import { settleInterruptedChanges } from './settle-interrupted-changes.js';
 
@@ -123,6 +124,8 @@ export class PortableProjectRestoreService implements PortableProjects {
     for (const vevavi of project.vevavies) restorePortableRelations(restore, vevavi);
     restorePortableTranscripts(restore, transcripts.targetTranscriptLocators);
     restorePortableMessages(restore);
+    // A project that lost only its canvases has kept them.
+    if (options.existingProjectId === undefined) restorePortableMemories(restore);
     if (options.activate !== false) activation.activateSession(selected.sessionId);
     return { selected, vevavies };
   }

@@ -26,7 +26,8 @@ export type RestoredTable =
   | 'agent_runs'
   | 'artifact_versions'
   | 'artifact_lineage'
-  | 'project_artifact_deliveries';
+  | 'project_artifact_deliveries'
+  | 'memories';
 
 /** A new row, by column name. Columns that are left out take their defaults. */
 export type RestoredRow = Readonly<Record<string, string | number | null>>;

@@ -57,6 +57,7 @@ const emptyState: PortableProjectState = {
   runs: [],
   artifactVersions: [],
   artifactLineage: [],
+  memories: [],
 };
 
 /** Called before any of them is read: one large manifest could be listed many times. */

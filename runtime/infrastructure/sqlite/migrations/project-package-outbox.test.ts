@@ -105,5 +105,5 @@ it('queues projects with a folder that have never been packed, once', () => {
     .prepare("SELECT count(*) FROM sqlite_schema WHERE type = 'trigger' AND name LIKE 'trg_project_package_v1_%'")
     .pluck()
     .get();
-  expect(triggers).toBe(66);
+  expect(triggers).toBe(69);
 });

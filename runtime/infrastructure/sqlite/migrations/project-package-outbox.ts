@@ -10,6 +10,7 @@ const ownedTables: Readonly<Record<string, (row: string) => string>> = {
   canvases: (row) => `${row}.project_id`,
   sessions: (row) => `${row}.project_id`,
   project_artifact_deliveries: (row) => `${row}.project_id`,
+  memories: (row) => `${row}.project`,
 
   messages: projectOfSession,
   session_transcripts: projectOfSession,
