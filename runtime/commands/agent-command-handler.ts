@@ -8,7 +8,6 @@ import { promptForVevaviSelectionUpdate, promptForWorkspaceContextUpdate } from 
 import { maxAgentTextLength } from '../modules/agent-execution/application/agent-input-service.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler } from './command-handler.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface AgentCommandDependencies {
   services: Services<
@@ -22,7 +21,7 @@ export interface AgentCommandDependencies {
 }
 
 /** What users say to agents. A command that starts a run is answered when the agent has ended its work. */
-export function createAgentCommandHandler(dependencies: AgentCommandDependencies): RuntimeCommandHandler {
+export function createAgentCommandHandler(dependencies: AgentCommandDependencies) {
   const { services, executePiRun, handleSessionCommand, defaultModelId, publishState } = dependencies;
   return createCommandHandler({
     'agent.run': async ({ type: _, model, ...request }) => {

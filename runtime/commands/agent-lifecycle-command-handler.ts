@@ -10,7 +10,6 @@ import type { ProviderReconciliation } from '../modules/provider-recovery/provid
 import type { Services } from '../store/store-services.js';
 import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { createCommandHandler } from './command-handler.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface AgentLifecycleCommandDependencies {
   services: Services<
@@ -31,9 +30,7 @@ export interface AgentLifecycleCommandDependencies {
 type RunIdentity = { sessionId: string; runId: string };
 
 /** Lets runs go on that were interrupted, and stops runs. */
-export function createAgentLifecycleCommandHandler(
-  dependencies: AgentLifecycleCommandDependencies,
-): RuntimeCommandHandler {
+export function createAgentLifecycleCommandHandler(dependencies: AgentLifecycleCommandDependencies) {
   const { services, publishState } = dependencies;
   const requireAgentRun = ({ sessionId, runId }: RunIdentity, refusal: string): AgentRun => {
     services.sessionActivation.activateSession(sessionId);

@@ -10,7 +10,6 @@ import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler } from './command-handler.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface ApprovalCommandDependencies {
   services: Services<
@@ -39,7 +38,7 @@ interface ToolOutcome {
 const interaction = 'agent.request_user_interaction';
 
 /** Takes the user's answers to the questions of agents. */
-export function createApprovalCommandHandler(dependencies: ApprovalCommandDependencies): RuntimeCommandHandler {
+export function createApprovalCommandHandler(dependencies: ApprovalCommandDependencies) {
   const { services, approvals } = dependencies;
   return createCommandHandler({
     'approval.respond': async (answer) => {

@@ -19,7 +19,9 @@ export type CommandActions = {
 
 type AnyAction = (command: object) => CommandOutcome | Promise<CommandOutcome>;
 
-export function createCommandHandler(actions: CommandActions): RuntimeCommandHandler {
+export function createCommandHandler<Actions extends CommandActions>(
+  actions: Actions,
+): RuntimeCommandHandler<keyof Actions & RuntimeCommandType> {
   const actionOf = new Map(Object.entries(actions) as [string, AnyAction][]);
   return async (command) => {
     const action = actionOf.get(command.type);
@@ -31,7 +33,7 @@ export function createCommandHandler(actions: CommandActions): RuntimeCommandHan
 }
 
 /** Tells pages once a command has succeeded. */
-export function publishAfter(publish: () => void, actions: CommandActions): CommandActions {
+export function publishAfter<Actions extends CommandActions>(publish: () => void, actions: Actions): Actions {
   return withEach(actions, async (act) => {
     const details = await act();
     publish();
@@ -43,7 +45,7 @@ export function publishAfter(publish: () => void, actions: CommandActions): Comm
  * Tells pages whatever comes of a command, for one that can fail after it has changed something. Only for a publication
  * that looks for changes itself.
  */
-export function publishAnyway(publish: () => void, actions: CommandActions): CommandActions {
+export function publishAnyway<Actions extends CommandActions>(publish: () => void, actions: Actions): Actions {
   return withEach(actions, async (act) => {
     try {
       return await act();
@@ -53,13 +55,13 @@ export function publishAnyway(publish: () => void, actions: CommandActions): Com
   });
 }
 
-function withEach(
-  actions: CommandActions,
+function withEach<Actions extends CommandActions>(
+  actions: Actions,
   around: (act: () => CommandOutcome | Promise<CommandOutcome>) => Promise<CommandOutcome>,
-): CommandActions {
+): Actions {
   const wrapped = (Object.entries(actions) as [string, AnyAction][]).map(([type, action]) => [
     type,
     (command: object) => around(() => action(command)),
   ]);
-  return Object.fromEntries(wrapped);
+  return Object.fromEntries(wrapped) as Actions;
 }

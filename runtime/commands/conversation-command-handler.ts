@@ -1,7 +1,6 @@
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler, publishAnyway } from './command-handler.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface ConversationCommandDependencies {
   services: Services<'sessionCreation' | 'sessionActivation'>;
@@ -11,7 +10,7 @@ export interface ConversationCommandDependencies {
   notifyWorkspaceSnapshot(): void;
 }
 
-export function createConversationCommandHandler(dependencies: ConversationCommandDependencies): RuntimeCommandHandler {
+export function createConversationCommandHandler(dependencies: ConversationCommandDependencies) {
   const { services, resolveModel, ensureSessionModel, notifyWorkspaceSnapshot } = dependencies;
   const { sessionCreation, sessionActivation } = services;
   return createCommandHandler(

@@ -18,7 +18,6 @@ import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
 import { type DirectGenerationCall, directGenerationCall, type ReadNodes } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface DirectGenerationCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
@@ -43,9 +42,7 @@ const kinds: Readonly<Record<DirectGenerationCall['kind'], { idPrefix: string; f
 };
 
 /** Paid generation that a card asks for by itself. No agent is at work; the user is asked all the same. */
-export function createDirectGenerationCommandHandler(
-  dependencies: DirectGenerationCommandDependencies,
-): RuntimeCommandHandler {
+export function createDirectGenerationCommandHandler(dependencies: DirectGenerationCommandDependencies) {
   const { vevaviDocumentIdentity, vevaviStateReads, providerExecutions, workspaceCopy } = dependencies.services;
   const carryOut =
     <Command extends { sessionId: string }>(

@@ -9,7 +9,6 @@ import {
 import type { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface ImageTransformCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
@@ -20,9 +19,7 @@ export interface ImageTransformCommandDependencies extends CardRunParts {
 type TransformCommand = RuntimeCommandOf<'image.transform.run'>;
 
 /** Changes a picture on this machine, free and without an agent. */
-export function createImageTransformCommandHandler(
-  dependencies: ImageTransformCommandDependencies,
-): RuntimeCommandHandler {
+export function createImageTransformCommandHandler(dependencies: ImageTransformCommandDependencies) {
   const { services, capabilityRuntime } = dependencies;
   const { agentRunUpdates, conversationCopy: copy } = services;
   return createCommandHandler({

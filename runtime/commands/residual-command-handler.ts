@@ -18,7 +18,7 @@ export interface ResidualCommandDependencies {
 }
 
 /** The commands that belong to no area. */
-export function createResidualCommandHandler(dependencies: ResidualCommandDependencies): RuntimeCommandHandler {
+export function createResidualCommandHandler(dependencies: ResidualCommandDependencies) {
   const { services, artifactRoot, publisher, componentUpdates, skills } = dependencies;
   const handle = createCommandHandler({
     ...publishAfter(publisher.notifyComponentSnapshot, {
@@ -40,6 +40,8 @@ export function createResidualCommandHandler(dependencies: ResidualCommandDepend
     // A refresh that fails is tried again by itself, and reported where that is done.
     'model.catalog.refresh': async () => void (await dependencies.triggerModelCatalogRefresh()),
   });
-  return async (command) =>
-    command.type === 'bootstrap' ? { handled: true, value: publisher.snapshot() } : handle(command);
+  const handleAlsoBootstrap: RuntimeCommandHandler<'bootstrap' | NonNullable<typeof handle.handles>> = async (
+    command,
+  ) => (command.type === 'bootstrap' ? { handled: true, value: publisher.snapshot() } : handle(command));
+  return handleAlsoBootstrap;
 }

@@ -1,4 +1,4 @@
-import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import type { RuntimeCommand, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import { checkCommandFields } from './check-fields.js';
 
@@ -7,7 +7,23 @@ export type HandleCommand = (command: RuntimeCommand) => Promise<unknown>;
 export type RuntimeCommandHandling = { handled: false } | { handled: true; value: unknown };
 
 /** One area of commands. It answers `handled: false` for those of others, and throws when one of its own fails. */
-export type RuntimeCommandHandler = (command: RuntimeCommand) => Promise<RuntimeCommandHandling>;
+export interface RuntimeCommandHandler<Type extends RuntimeCommandType = never> {
+  (command: RuntimeCommand): Promise<RuntimeCommandHandling>;
+  /** Never there: it tells the compiler which commands are its own. */
+  readonly handles?: Type;
+}
+
+/** These are carried out by the host, or below. */
+type HandledElsewhere = 'app.locale.set' | 'vevavi.clipboard.copy' | 'vevavi.clipboard.paste';
+type Unhandled<Type> = Exclude<RuntimeCommandType, Type | HandledElsewhere>;
+
+/** The same handlers. While a command has none, the compiler names it. */
+export function handlersOfAll<Type extends RuntimeCommandType>(
+  handlers: readonly RuntimeCommandHandler<Type>[] &
+    ([Unhandled<Type>] extends [never] ? unknown : { nobodyHandles: Unhandled<Type> }),
+): readonly RuntimeCommandHandler<Type>[] {
+  return handlers;
+}
 
 /** The first handler that knows a command carries it out. */
 export function createHandleCommand({
@@ -15,7 +31,7 @@ export function createHandleCommand({
   handlers,
 }: {
   setAppLocale(locale: string): void;
-  handlers: readonly RuntimeCommandHandler[];
+  handlers: readonly RuntimeCommandHandler<RuntimeCommandType>[];
 }): HandleCommand {
   return async (command) => {
     checkCommandFields(command);

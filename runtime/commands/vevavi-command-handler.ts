@@ -6,7 +6,6 @@ import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
 import type { Services } from '../store/store-services.js';
 import { type CommandActions, createCommandHandler, publishAfter } from './command-handler.js';
 import { regenerateVevaviNode } from './regenerate-vevavi-node.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface VevaviCommandDependencies {
   executePiRun: ExecutePiRun;
@@ -37,7 +36,7 @@ export interface VevaviCommandDependencies {
 }
 
 /** Edits of a canvas. The services tell pages of the document; what they list of canvases is published here. */
-export function createVevaviCommandHandler(dependencies: VevaviCommandDependencies): RuntimeCommandHandler {
+export function createVevaviCommandHandler(dependencies: VevaviCommandDependencies) {
   return createCommandHandler({
     ...publishAfter(dependencies.notifyWorkspaceSnapshot, countingActions(dependencies)),
     ...nodeActions(dependencies),
@@ -47,7 +46,7 @@ export function createVevaviCommandHandler(dependencies: VevaviCommandDependenci
 }
 
 /** These change how many cards a canvas has. */
-function countingActions({ services }: VevaviCommandDependencies): CommandActions {
+function countingActions({ services }: VevaviCommandDependencies) {
   const { vevaviRevisions: revisions, vevaviClipboard, vevaviTransfers } = services;
   return {
     'vevavi.node.create': (command) => ({ nodeIds: [createNode(services, command)] }),
@@ -77,10 +76,10 @@ function countingActions({ services }: VevaviCommandDependencies): CommandAction
     'artifact.version.restore': async ({ sessionId, familyId, version }) => ({
       nodeIds: [(await services.artifactVersionRestore.restoreFamilyVersion(sessionId, familyId, version)).nodeId],
     }),
-  };
+  } satisfies CommandActions;
 }
 
-function nodeActions(dependencies: VevaviCommandDependencies): CommandActions {
+function nodeActions(dependencies: VevaviCommandDependencies) {
   const { services } = dependencies;
   return {
     'vevavi.node.update': ({ sessionId, nodeId, title, description }) => {
@@ -103,10 +102,10 @@ function nodeActions(dependencies: VevaviCommandDependencies): CommandActions {
       services.vevaviClipboard.copy(sessionId, nodeIds, clipboardId);
       return { nodeIds };
     },
-  };
+  } satisfies CommandActions;
 }
 
-function geometryActions({ services }: VevaviCommandDependencies): CommandActions {
+function geometryActions({ services }: VevaviCommandDependencies) {
   const { vevaviQuickAlign, vevaviNodeGeometryMutations: geometry } = services;
   const resize = (input: { sessionId: string; nodeId: string; width: number; height: number; position?: Point }) => {
     const { sessionId, nodeId, width, height, position } = input;
@@ -136,10 +135,10 @@ function geometryActions({ services }: VevaviCommandDependencies): CommandAction
     },
     'vevavi.viewport.persist': ({ sessionId, viewport }) =>
       void services.vevaviViewPersistence.persistViewport(sessionId, viewport),
-  };
+  } satisfies CommandActions;
 }
 
-function groupActions({ services: { vevaviGrouping } }: VevaviCommandDependencies): CommandActions {
+function groupActions({ services: { vevaviGrouping } }: VevaviCommandDependencies) {
   return {
     'vevavi.group.create': ({ sessionId, title, nodeIds, position }) => {
       vevaviGrouping.createGroup(sessionId, { title, nodeIds, position });
@@ -161,7 +160,7 @@ function groupActions({ services: { vevaviGrouping } }: VevaviCommandDependencie
       vevaviGrouping.setCollapsed(sessionId, [{ groupId, collapsed }]);
       return { groupIds: [groupId] };
     },
-  };
+  } satisfies CommandActions;
 }
 
 const idOfNode = ({ nodeId }: { nodeId: string }) => nodeId;

@@ -5,7 +5,6 @@ import type { ProjectShellService } from '../project-tools/project-shell.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { Services } from '../store/store-services.js';
 import { type CommandActions, createCommandHandler, publishAfter, publishAnyway } from './command-handler.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface WorkspaceCommandDependencies {
   ensureSessionModel: EnsureSessionModel;
@@ -28,7 +27,7 @@ export interface WorkspaceCommandDependencies {
 }
 
 /** Projects and their canvases, the material library, files from outside, and the shell. */
-export function createWorkspaceCommandHandler(dependencies: WorkspaceCommandDependencies): RuntimeCommandHandler {
+export function createWorkspaceCommandHandler(dependencies: WorkspaceCommandDependencies) {
   const { projectShell, publisher } = dependencies;
   return createCommandHandler({
     ...publishAnyway(publisher.notifyWorkspaceSnapshot, {
@@ -42,7 +41,7 @@ export function createWorkspaceCommandHandler(dependencies: WorkspaceCommandDepe
   });
 }
 
-function projectActions({ services, ensureSessionModel }: WorkspaceCommandDependencies): CommandActions {
+function projectActions({ services, ensureSessionModel }: WorkspaceCommandDependencies) {
   const { workspaceCreation, workspaceCatalogLifecycle, projectDeletion } = services;
   return {
     'project.create': ({ name, folder }) => {
@@ -60,10 +59,10 @@ function projectActions({ services, ensureSessionModel }: WorkspaceCommandDepend
       projectDeletion.delete(projectId);
       return { projectId };
     },
-  };
+  } satisfies CommandActions;
 }
 
-function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDependencies): CommandActions {
+function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDependencies) {
   const { workspaceCreation, workspaceCatalogLifecycle: lifecycle } = services;
   return {
     'vevavi.create': ({ projectId, title }) => {
@@ -99,10 +98,10 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
       if (!services.activeWorkspaceQueries.willRead(activated.sessionId)) services.vevaviStateReads.getVevavi(vevaviId);
       return activated;
     },
-  };
+  } satisfies CommandActions;
 }
 
-function libraryActions({ services }: WorkspaceCommandDependencies): CommandActions {
+function libraryActions({ services }: WorkspaceCommandDependencies) {
   const { sessionActivation, assetFabric, materialProjections, vevaviNodeCreations } = services;
   const activate = (sessionId: string) => sessionActivation.activateSession(sessionId);
   return {
@@ -159,15 +158,15 @@ function libraryActions({ services }: WorkspaceCommandDependencies): CommandActi
       const copies = { files: assets.map(({ localPath }) => localPath), copiesOfEach: 2, projectRoot: folder.path };
       return withCopiesAhead(copies, () => add(assets));
     },
-  };
+  } satisfies CommandActions;
 }
 
-function shellActions({ services, projectShell }: WorkspaceCommandDependencies): CommandActions {
+function shellActions({ services, projectShell }: WorkspaceCommandDependencies) {
   return {
     /** A command that fails or takes too long is an outcome that its run shows. */
     'shell.run': async ({ sessionId, command, cwdId, access, timeoutMs }) => {
       services.sessionActivation.activateSession(sessionId);
       await projectShell.run({ sessionId, command, cwdId, access, timeoutMs });
     },
-  };
+  } satisfies CommandActions;
 }

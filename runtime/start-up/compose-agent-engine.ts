@@ -17,7 +17,7 @@ import { createAgentCommandHandler } from '../commands/agent-command-handler.js'
 import { createAgentLifecycleCommandHandler } from '../commands/agent-lifecycle-command-handler.js';
 import { createApprovalCommandHandler } from '../commands/approval-command-handler.js';
 import type { InstalledSkills } from '../commands/installed-skills.js';
-import type { HandleCommand, RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
+import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
 import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
@@ -60,7 +60,11 @@ export interface AgentEngine {
   executePiRun: ExecutePiRun;
   ensureSessionModel: EnsureSessionModel;
   resolveModel(requestedModelId?: string): string;
-  handlers: { agent: RuntimeCommandHandler; approval: RuntimeCommandHandler; lifecycle: RuntimeCommandHandler };
+  handlers: {
+    agent: ReturnType<typeof createAgentCommandHandler>;
+    approval: ReturnType<typeof createApprovalCommandHandler>;
+    lifecycle: ReturnType<typeof createAgentLifecycleCommandHandler>;
+  };
 }
 
 /** The user's answer to a question of before a restart lets the run go on through `handleCommand`, which may be bound later. */

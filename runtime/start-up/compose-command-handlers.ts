@@ -4,7 +4,7 @@ import { createConversationCommandHandler } from '../commands/conversation-comma
 import { createDirectGenerationCommandHandler } from '../commands/direct-generation-command-handler.js';
 import { createImageTransformCommandHandler } from '../commands/image-transform-command-handler.js';
 import { createResidualCommandHandler } from '../commands/residual-command-handler.js';
-import type { RuntimeCommandHandler } from '../commands/runtime-command-dispatch.js';
+import { handlersOfAll } from '../commands/runtime-command-dispatch.js';
 import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime-query-handler.js';
 import { createVevaviCommandHandler } from '../commands/vevavi-command-handler.js';
 import { createWorkspaceCapabilities } from '../commands/workspace-capabilities.js';
@@ -18,13 +18,13 @@ export function composeCommandHandlers(
   parts: RuntimeParts,
   engine: AgentEngine,
   lifecycle: Pick<RuntimeLifecycleCoordinator, 'triggerModelCatalogRefresh'>,
-): RuntimeCommandHandler[] {
+) {
   const { publisher, projectShell, tools } = parts;
   const { notifySnapshot, notifyWorkspaceSnapshot } = publisher;
   const { services } = parts.workspace.store;
   const { runs, executePiRun, ensureSessionModel, resolveModel, approvals, handlers } = engine;
   const cardRuns = { services, runs, notifySnapshot, capabilityRuntime: tools.durableTaskCoordinator };
-  return [
+  return handlersOfAll([
     createWorkspaceCommandHandler({ services, publisher, projectShell, ensureSessionModel }),
     createConversationCommandHandler({ services, resolveModel, ensureSessionModel, notifyWorkspaceSnapshot }),
     createVevaviCommandHandler({
@@ -47,7 +47,7 @@ export function composeCommandHandlers(
       musicPackageForSession: parts.musicPackageForSession,
       triggerModelCatalogRefresh: () => lifecycle.triggerModelCatalogRefresh(),
     }),
-  ];
+  ]);
 }
 
 export function composeQueryHandler(parts: RuntimeParts): HandleQuery {
