@@ -4,6 +4,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { type ArtifactPreview, nodeRelations } from '../context/artifact-preview.js';
+import { withWrittenText } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';
 import { copyItem, reloadLibraryPage, saveItem } from './item-files.js';
@@ -90,14 +91,23 @@ export function artifactActions(context: VevaviContext): ArtifactActions {
     },
 
     async writeText(nodeId, text) {
-      const { conversation, invoke } = context;
+      const { conversation, invoke, view } = context;
       if (!conversation) return false;
       const sources = conversation.edges.filter(({ target }) => target === nodeId).map(({ source }) => source);
       // The host refuses the text when it comes with more.
       const [sourceNodeIds = []] = inChunks(sources, commandLimits.selectedNodes);
-      return Boolean(
-        await invoke({ type: 'vevavi.node.fillText', sessionId: conversation.id, nodeId, text, sourceNodeIds }),
-      );
+      const filled = await invoke({
+        type: 'vevavi.node.fillText',
+        sessionId: conversation.id,
+        nodeId,
+        text,
+        sourceNodeIds,
+      });
+      const { conversation: now } = context;
+      if (filled && now?.vevaviId === conversation.vevaviId) {
+        view.update(({ textSteps }) => ({ textSteps: withWrittenText(textSteps, nodeId, conversation, now) }));
+      }
+      return Boolean(filled);
     },
   };
 }

@@ -1,9 +1,11 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Store } from '../../app/replica/use-slice.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
+import type { TextSteps } from './text-steps.js';
 
 // `clientPoint` counts in window pixels, `position` in canvas coordinates.
 
@@ -50,8 +52,10 @@ export interface VevaviViewState {
   trashLoading: boolean;
   /** How many imports and pastes are under way. */
   arrivingFiles: number;
-  /** The last undo has changed nothing that can be seen. Each has an object of its own. */
-  unseenUndo?: object;
+  /** The last undo has changed nothing that can be seen, and why. Each has an object of its own. */
+  unseenUndo?: { message: MessageKey };
+  /** Of all canvases that the window has shown. */
+  textSteps: TextSteps;
   preview?: ArtifactPreview;
   /** The card whose viewer shows only its revisions. */
   historyOnlyNodeId?: string;

@@ -2,6 +2,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
+import { newestChange } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
@@ -102,6 +103,8 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   );
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
+  const by = context.conversation && newestChange(context.conversation);
+  view.update(({ textSteps }) => ({ textSteps: { ...textSteps, begun: { nodeId, by } } }));
   view.selectNodes([nodeId]);
   await showNewCard(context, nodeId);
   return nodeId;
@@ -127,6 +130,15 @@ export async function goOnWith(context: VevaviContext, nodeId: string): Promise<
   await showNewCard(context, nodeId);
   // Who has begun to write meanwhile must not lose a letter.
   if (!isWritable(document.activeElement)) await giveFocus(nodeId);
+}
+
+/** Selects cards that have come, and goes on with the first of them. */
+export async function goOnWithCards(context: VevaviContext, nodeIds: string[]): Promise<void> {
+  const [first] = nodeIds;
+  if (!first) return;
+  context.view.selectNodes(nodeIds);
+  // The focus would stay at an earlier card, which looks as if that were selected too.
+  await goOnWith(context, first);
 }
 
 async function showNewCard({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {

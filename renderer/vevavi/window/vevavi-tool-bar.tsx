@@ -6,6 +6,7 @@ import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
+import { availableSteps } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { HistorySteps } from './history-steps.js';
@@ -29,19 +30,19 @@ export function VevaviToolBar({
 }): ReactNode {
   const { view, library } = context;
   const { t } = useLocale();
-  const { newNodeOpen, interactionMode, trashOpen, trashLoading } = useVevaviView((state) => ({
+  const { newNodeOpen, interactionMode, trashOpen, trashLoading, textSteps } = useVevaviView((state) => ({
     // A menu that was opened on the canvas stands at the place where the card is to lie.
     newNodeOpen: state.createNodeRequest !== undefined && !state.createNodeRequest.clientPoint,
     interactionMode: state.interactionMode,
     trashOpen: state.trashOpen,
     trashLoading: state.trashLoading,
+    textSteps: state.textSteps,
   }));
   const [aligning, setAligning] = useState(false);
-  const { undoAvailable, redoAvailable, trashCount, canAlign } = useActiveVevavi(({ vevaviHistory, trash, nodes }) => ({
-    undoAvailable: vevaviHistory.undoAvailable,
-    redoAvailable: vevaviHistory.redoAvailable,
-    trashCount: trash.length,
-    canAlign: nodes.filter(isContentNode).length > 1,
+  const { undoAvailable, redoAvailable, trashCount, canAlign } = useActiveVevavi((vevavi) => ({
+    ...availableSteps(vevavi, textSteps),
+    trashCount: vevavi.trash.length,
+    canAlign: vevavi.nodes.filter(isContentNode).length > 1,
   }));
 
   const onCanvas = (edit: Edit) => async () => {

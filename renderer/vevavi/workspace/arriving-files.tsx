@@ -3,7 +3,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { WorkingMark } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { goOnWith } from '../navigation/node-navigation.js';
+import { goOnWithCards } from '../navigation/node-navigation.js';
 
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile. A film
@@ -17,12 +17,8 @@ export async function bringFiles(
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   count(1);
   const brought = await bring().finally(() => count(-1));
-  const [first] = brought?.nodeIds ?? [];
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
-  if (!brought?.nodeIds || !first || !isThere) return;
-  view.selectNodes(brought.nodeIds);
-  // The focus would stay at an earlier card, which looks as if that were selected too.
-  await goOnWith(context, first);
+  if (isThere) await goOnWithCards(context, brought?.nodeIds ?? []);
 }
 
 export function ArrivingFiles(): ReactNode {

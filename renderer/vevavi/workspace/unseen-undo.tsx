@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 
@@ -13,18 +14,22 @@ export async function tellUnseenUndo(context: VevaviContext, undo: () => Promise
   const { conversation: now } = context;
   const isStep = now?.vevaviId === before?.vevaviId && now?.vevaviHistory !== before?.vevaviHistory;
   if (!isStep || now?.nodes !== before?.nodes || now?.edges !== before?.edges) return;
-  const unseenUndo = {};
+  tellUnseen(context, 'vevavi.unseenUndo');
+}
+
+export function tellUnseen({ view }: VevaviContext, message: MessageKey): void {
+  const unseenUndo = { message };
   view.update({ unseenUndo });
   setTimeout(() => view.update((state) => (state.unseenUndo === unseenUndo ? { unseenUndo: undefined } : {})), shownMs);
 }
 
 export function UnseenUndo(): ReactNode {
   const { t } = useLocale();
-  const isShown = useVevaviView(({ unseenUndo }) => unseenUndo !== undefined);
-  if (!isShown) return null;
+  const message = useVevaviView(({ unseenUndo }) => unseenUndo?.message);
+  if (!message) return null;
   return (
     <div className="notice stage__notice" role="status">
-      <p>{t('vevavi.unseenUndo')}</p>
+      <p>{t(message)}</p>
     </div>
   );
 }

@@ -3,26 +3,61 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
+import { nextTextStep, withCanvasStep, withTextStep } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { freeMiddleOfStage, keepInView } from '../navigation/node-navigation.js';
+import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { bringFiles } from './arriving-files.js';
-import { tellUnseenUndo } from './unseen-undo.js';
+import { tellUnseen, tellUnseenUndo } from './unseen-undo.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
-export function undo(context: VevaviContext): Promise<void> {
-  return tellUnseenUndo(context, () => step(context, 'undo'));
+export async function undo(context: VevaviContext): Promise<void> {
+  if (!(await putBackText(context, 'undo'))) await tellUnseenUndo(context, () => step(context, 'undo'));
 }
 
-export function redo(context: VevaviContext): Promise<void> {
-  return step(context, 'redo');
+export async function redo(context: VevaviContext): Promise<void> {
+  if (!(await putBackText(context, 'redo'))) await step(context, 'redo');
+}
+
+/** Until a text is back, nobody can tell what the next step is. */
+let returningText: Promise<unknown> = Promise.resolve();
+
+/** Answers whether the last thing that the user has done was to write on a card. Then that is taken back, or made again. */
+async function putBackText(context: VevaviContext, direction: 'undo' | 'redo'): Promise<boolean> {
+  await Promise.all([returningText, context.geometry.settled()]);
+  const { conversation, invoke, view } = context;
+  const text = conversation && nextTextStep(view.getState().textSteps, direction, conversation);
+  if (!text) return false;
+  const { nodeId } = text;
+  const revisionId = direction === 'undo' ? text.from : text.to;
+  view.update(({ textSteps }) => ({ textSteps: withTextStep(textSteps, direction, text) }));
+  if (!revisionId) {
+    tellUnseen(context, 'vevavi.firstTextStays');
+    return true;
+  }
+  const returned = invoke({ type: 'vevavi.node.revision.setCurrent', sessionId: conversation.id, nodeId, revisionId });
+  returningText = returned;
+  // It may be out of sight.
+  if (await returned) await goOnWithCards(context, [nodeId]);
+  return true;
+}
+
+async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
+  await context.geometry.settled();
+  const { conversation: before, view } = context;
+  await restore(context, direction);
+  const { conversation: now } = context;
+  if (!before || now?.vevaviId !== before.vevaviId) return;
+  view.update(({ textSteps }) => ({ textSteps: withCanvasStep(textSteps, direction, before, now) }));
+  const known = new Set(before.nodes.map(({ id }) => id));
+  const returned = now.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id);
+  await goOnWithCards(context, returned);
 }
 
 /** Cards that were moved in this window are back at once, all others when the runtime has answered. */
-async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
+async function restore(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
   const { conversation, geometry, ownMoves } = context;
-  await geometry.settled();
   const move = ownMoves.next(direction);
   if (!conversation || !move) return rearrange(context, { type: `vevavi.${direction}` });
   const command = { type: `vevavi.${direction}`, sessionId: conversation.id } as const;

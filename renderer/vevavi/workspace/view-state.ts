@@ -1,3 +1,4 @@
+import { noTextSteps } from '../context/text-steps.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { selectionKey } from '../rules/effective-selection.js';
 
@@ -15,6 +16,7 @@ export const initialViewState: VevaviViewState = {
   trashOpen: false,
   trashLoading: false,
   arrivingFiles: 0,
+  textSteps: noTextSteps,
   shortcutsOpen: false,
   referenceGeneration: null,
   cameraAngle: null,

@@ -88,7 +88,7 @@ function menuOf(request: Partial<NodeMenuRequest>) {
   const snapshot = sampleSnapshot({ nodes: [text, group, picture] });
   const context = {
     conversation: shownConversation(snapshot),
-    view: { update, selectNodes: vi.fn() },
+    view: { getState: () => initialViewState, update, selectNodes: vi.fn() },
     geometry: { settled: async () => {} },
     invoke,
   } as unknown as VevaviContext;
