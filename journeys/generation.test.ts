@@ -32,7 +32,7 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   expect(await ordered()).toBe(1);
   expect(await user.readBalance()).toBe(990);
 
-  // This time nobody can know whether the order has arrived, so the user decides.
+  // This time the answer to the order is lost, but the order itself has arrived.
   await services.script({ service: 'run-create', delayMs: 5_000 });
   await picture.click();
   await page.getByRole('textbox', { name: user.reads('directGeneration.label') }).click();
@@ -41,10 +41,8 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await generate();
   await expect.poll(ordered, arrives).toBe(2);
   await application.kill('runtime');
-  await page.getByText(user.reads('agentError.submission_unknown.message')).waitFor(arrives);
-  expect(await ordered()).toBe(2);
-  await generate();
   await expect.poll(() => user.readBalance(), arrives).toBe(980);
+  expect(await ordered()).toBe(2);
   await picture.click({ button: 'right' });
   await page.getByRole('menuitem', { name: user.reads('artifact.versionHistory') }).waitFor(arrives);
   await page.keyboard.press('Escape');

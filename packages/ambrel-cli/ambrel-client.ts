@@ -39,8 +39,10 @@ export class AmbrelApiError extends Error {
 }
 
 export interface AmbrelClient {
-  /** Answers the id of the execution. From then on it costs. */
-  createRun(order: RunOrder): Promise<string>;
+  /** Answers the id of the execution. From then on it costs. The same key never orders twice. */
+  createRun(order: RunOrder, idempotencyKey?: string): Promise<string>;
+  /** Answers the id of the execution that was ordered with this key. */
+  findRun(idempotencyKey: string): Promise<string>;
   getRun(executionId: string): Promise<AmbrelRun>;
   /** Answers the address under which the service finds the file. */
   uploadFile(path: string): Promise<string>;
@@ -93,18 +95,21 @@ export function createAmbrelClient({
     throw new AmbrelApiError({ code: 'INVALID_RESPONSE', message: 'The service answered with nonsense', httpStatus });
   }
 
+  async function askForRun(path: string, options?: RequestInit): Promise<string> {
+    const { executionId } = textsOf((await call(path, options)).meta);
+    if (executionId) return executionId;
+    throw new AmbrelApiError({ code: 'INVALID_RESPONSE', message: 'The service named no execution', httpStatus: 200 });
+  }
+
   return {
-    async createRun(order) {
-      const headers = { 'content-type': 'application/json' };
-      const { meta } = await call('/agent/runs', { method: 'POST', headers, body: JSON.stringify(order) });
-      const { executionId } = textsOf(meta);
-      if (executionId) return executionId;
-      throw new AmbrelApiError({
-        code: 'INVALID_RESPONSE',
-        message: 'The service named no execution',
-        httpStatus: 200,
-      });
+    createRun(order, idempotencyKey) {
+      const headers = {
+        'content-type': 'application/json',
+        ...(idempotencyKey && { 'idempotency-key': idempotencyKey }),
+      };
+      return askForRun('/agent/runs', { method: 'POST', headers, body: JSON.stringify(order) });
     },
+    findRun: (idempotencyKey) => askForRun(`/agent/runs/by-key/${encodeURIComponent(idempotencyKey)}`),
     async getRun(executionId) {
       const data = fieldsOf((await call(`/agent/runs/${encodeURIComponent(executionId)}`)).data);
       const executions = listOf(data.executions);

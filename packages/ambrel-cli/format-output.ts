@@ -31,6 +31,7 @@ export function formatError({ code, message, httpStatus, retryable }: ReportedEr
 const usageLines = [
   'usage: ambrel <command> [--option value …]',
   '       ambrel status <execution id>',
+  '       ambrel status --key <idempotency key>',
   '       ambrel info',
 ];
 

@@ -13,6 +13,7 @@ export type CliRequest =
   | { kind: 'version' }
   | { kind: 'info' }
   | { kind: 'status'; executionId: string }
+  | { kind: 'status'; idempotencyKey: string }
   | { kind: 'generate'; command: GenerationCommand; options: Record<string, string>; files: SourceFile[] };
 
 export interface UsageFault {
@@ -35,7 +36,11 @@ export function parseArguments(args: readonly string[]): CliRequest | UsageFault
   }
   if (first === 'status') {
     const [executionId, surplus] = words;
-    if (!executionId || surplus !== undefined) return usage('status takes the id of one execution');
+    const [, idempotencyKey] = options.find(([name]) => name === 'key') ?? [];
+    if (idempotencyKey && !executionId) return { kind: 'status', idempotencyKey };
+    if (!executionId || idempotencyKey || surplus !== undefined) {
+      return usage('status takes the id of one execution, or the key of one order');
+    }
     return { kind: 'status', executionId };
   }
   if (words.length > 0) return usage(`"${words[0]}" belongs to no option`);
@@ -51,6 +56,9 @@ export function parseArguments(args: readonly string[]): CliRequest | UsageFault
 
 const optionForm = /^--([a-z][\w-]*)(?:=(.*))?$/is;
 
+/** What people write may look like an option. */
+const freeText = 'prompt';
+
 /** `--name value`, `--name=value`, and `--name` alone for "true". */
 function readOptions(args: readonly string[]): { options: [string, string][]; words: string[] } | UsageFault {
   const options: [string, string][] = [];
@@ -65,7 +73,7 @@ function readOptions(args: readonly string[]): { options: [string, string][]; wo
     if (!name) return usage(`"${arg}" is no option`);
     const next = args[index + 1];
     if (value !== undefined) options.push([name, value]);
-    else if (next === undefined || optionForm.test(next)) options.push([name, 'true']);
+    else if (next === undefined || (name !== freeText && optionForm.test(next))) options.push([name, 'true']);
     else {
       options.push([name, next]);
       index += 1;

@@ -14,12 +14,18 @@ async function signedIn() {
     AMBREL_BASE_URL: services.addresses.openApiBaseUrl,
     AMBREL_API_KEY: `Bearer ${access_token}`,
   };
-  const run = async (...args: string[]) => {
+  const runWith = async (key: string | undefined, ...args: string[]) => {
     const lines: string[] = [];
-    const exitCode = await runCli({ args, environment, write: (line) => lines.push(line), fetch });
+    const write = (line: string) => lines.push(line);
+    const exitCode = await runCli({
+      args,
+      environment: { ...environment, AMBREL_IDEMPOTENCY_KEY: key },
+      write,
+      fetch,
+    });
     return { exitCode, output: lines.join('\n') };
   };
-  return { services, run };
+  return { services, runWith, run: (...args: string[]) => runWith(undefined, ...args) };
 }
 
 it('uploads what it works on, names the execution at once, and fetches the result later', async () => {
@@ -71,6 +77,24 @@ it('tells a refusal from silence: after silence nobody knows whether it costs', 
   expect(silent).toMatchObject({ exitCode: 1, output: expect.stringMatching(/^No answer: /) });
 });
 
+it('finds an order by its key when the answer was lost, and never orders twice with one key', async () => {
+  const { services, run, runWith } = await signedIn();
+  const boat = ['z-image', '--prompt', 'A boat'];
+  await services.script({ service: 'run-create', fault: 'disconnect' });
+  expect((await runWith('key-1', ...boat)).output).toMatch(/^No answer: /);
+
+  const found = await run('status', '--key', 'key-1');
+  expect(found).toMatchObject({ exitCode: 0, output: expect.stringMatching(/^executionId: \S+\nstatus: running$/) });
+  const again = await runWith('key-1', ...boat);
+  expect(again.output.split('\n')[0]).toBe(found.output.split('\n')[0]);
+  expect((await run('info')).output).toContain('powerBalanceAmount: 990');
+
+  await services.script({ service: 'run-create', status: 403, body: {} });
+  await runWith('key-2', ...boat);
+  const unused = await run('status', '--key', 'key-2');
+  expect(unused).toMatchObject({ exitCode: 1, output: expect.stringContaining('code: IDEMPOTENCY_KEY_UNUSED') });
+});
+
 it.each<[string[], object]>([
   [
     ['kling', '--duration=5', '--loop', '--image', 'a.png', '--image', 'b.png'],
@@ -85,10 +109,13 @@ it.each<[string[], object]>([
     },
   ],
   [['z-image', '--prompt', '--ar 16:9, a boat'], { kind: 'generate', options: { prompt: '--ar 16:9, a boat' } }],
+  [['z-image', '--prompt', '--no-text'], { kind: 'generate', options: { prompt: '--no-text' } }],
+  [['z-image', '--prompt', '--help'], { kind: 'generate', options: { prompt: '--help' } }],
   [['brand-new-model'], { kind: 'generate', command: { name: 'brand-new-model', kind: 'image' } }],
   [['veo-ai', '--help'], { kind: 'help', command: { kind: 'video' } }],
   [[], { kind: 'help' }],
   [['status'], { kind: 'usage' }],
+  [['status', 'remote-1', '--key', 'key-1'], { kind: 'usage' }],
   [['z-image', 'a boat'], { kind: 'usage' }],
   [['--prompt', 'a boat'], { kind: 'usage' }],
 ])('reads %j', (args, request) => {

@@ -26,13 +26,13 @@ export async function runCli({ args, environment, write, fetch }: CliProcess): P
   if (request.kind === 'version') write(cliVersion);
   if (request.kind === 'help' || request.kind === 'version') return 0;
 
-  const { AMBREL_BASE_URL: baseUrl, AMBREL_API_KEY: authorization } = environment;
+  const { AMBREL_BASE_URL: baseUrl, AMBREL_API_KEY: authorization, AMBREL_IDEMPOTENCY_KEY: key } = environment;
   if (!baseUrl || !authorization) {
     say(['[error]', 'code: UNAUTHORIZED', 'message: AMBREL_BASE_URL and AMBREL_API_KEY must be set']);
     return 1;
   }
   try {
-    await carryOut(request, createAmbrelClient({ baseUrl, authorization, fetch }), say);
+    await carryOut(request, { client: createAmbrelClient({ baseUrl, authorization, fetch }), key, say });
     return 0;
   } catch (error) {
     // Without an answer nobody knows what the service has done, so this must not look like a refusal.
@@ -44,12 +44,29 @@ export async function runCli({ args, environment, write, fetch }: CliProcess): P
 
 type ServiceRequest = Exclude<CliRequest, { kind: 'help' | 'version' }>;
 
-async function carryOut(request: ServiceRequest, client: AmbrelClient, say: (lines: string[]) => void): Promise<void> {
+interface Call {
+  client: AmbrelClient;
+  /** Whoever orders again with it gets the same execution. */
+  key: string | undefined;
+  say(lines: string[]): void;
+}
+
+async function carryOut(request: ServiceRequest, { client, key, say }: Call): Promise<void> {
+  /** Named at once: whoever knows the id can still fetch what was paid for when this process dies. */
+  const tellOf = async (executionId: string) => {
+    say([`executionId: ${executionId}`]);
+    const [, ...lines] = formatRun(await client.getRun(executionId));
+    say(lines);
+  };
   if (request.kind === 'info') return say(formatAccount(await client.getAccount()));
-  if (request.kind === 'status') return say(formatRun(await client.getRun(request.executionId)));
+  if (request.kind === 'status') {
+    return 'executionId' in request
+      ? say(formatRun(await client.getRun(request.executionId)))
+      : tellOf(await client.findRun(request.idempotencyKey));
+  }
   const { command, options, files } = request;
   const { prompt, batch, 'aspect-ratio': aspectRatio, ...others } = options;
-  const executionId = await client.createRun({
+  const order = {
     agent: { name: command.name, version: 'v1.0' },
     input: { taskName: (prompt ?? command.name).slice(0, 80) },
     params: {
@@ -59,11 +76,8 @@ async function carryOut(request: ServiceRequest, client: AmbrelClient, say: (lin
       ...(batch !== undefined && { batchCount: batch }),
       ...(aspectRatio !== undefined && { aspectRatio }),
     },
-  });
-  // Said at once: whoever knows the id can still fetch what was paid for when this process dies.
-  say([`executionId: ${executionId}`]);
-  const [, ...lines] = formatRun(await client.getRun(executionId));
-  say(lines);
+  };
+  return tellOf(await client.createRun(order, key));
 }
 
 async function addressesOf(files: readonly SourceFile[], client: AmbrelClient): Promise<Record<string, string[]>> {

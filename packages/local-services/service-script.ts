@@ -10,6 +10,7 @@ export type LocalServiceName =
   | 'model-catalog'
   | 'chat'
   | 'run-create'
+  | 'run-find'
   | 'run-query'
   | 'upload'
   | 'media'

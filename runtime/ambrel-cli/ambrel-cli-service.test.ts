@@ -194,10 +194,22 @@ it('waits longer and longer for media, and never past the deadline', async () =>
   });
   expect(waits).toEqual([2_000, 4_000, 8_000, 15_000, 15_000]);
   await expect(wait([], 5_000)).rejects.toThrow('must be recovered by execution ID instead of regenerated');
-  await expect(wait([{ executionId: 'other' }])).rejects.toThrow('returned a different execution ID');
-  await expect(wait([{ status: 'timed_out' }])).rejects.toThrow('status query failed (timed_out)');
-  await expect(wait([{ providerStatus: 'CANCELED' }])).rejects.toThrow('Ambrel execution run failed: CANCELED');
-  await expect(wait([{ providerStatus: 'Complete' }])).rejects.toThrow('completed without returning deliverable media');
+});
+
+it.each<[string, Partial<AmbrelCliRunResult>]>([
+  ['a failure', { providerStatus: 'CANCELED' }],
+  ['an end without media', { providerStatus: 'Complete' }],
+  ['a question that has failed', { status: 'timed_out' }],
+])('leaves it to the caller what %s means', async (_, last) => {
+  const answers = [{ providerStatus: 'queued' }, last];
+  const poll = async () => result(answers.shift()!);
+  const ended = waitForAmbrelCliExecution({
+    initialResult: result({}),
+    timeoutMs: 60_000,
+    poll,
+    sleep: async () => {},
+  });
+  expect(await ended).toMatchObject(last);
 });
 
 it('runs with the Node.js that the environment names, unless there is none', () => {

@@ -8,6 +8,7 @@ import type { RuntimeCredential } from '../host-link/runtime-auth-token-client.j
 import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import { preflightRuntimeBundles } from '../infrastructure/process/runtime-bundle-manifest.js';
 import type { SandboxedCommandExecutionService } from '../infrastructure/process/sandboxed-command-execution-service.js';
+import { DomainError } from '../kernel/domain-error.js';
 import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
 import { canonicalProjectRoot } from '../project-folder/project-paths.js';
 import type { ProjectShellService } from '../project-tools/project-shell.js';
@@ -36,6 +37,10 @@ export interface AmbrelCliRunInput {
   managedAssets?: readonly AssetAccessDescriptor[];
   timeoutMs?: number;
   signal?: AbortSignal;
+  /** Orders with the same key are one order to the service, and it can be asked for by it. */
+  idempotencyKey?: string;
+  /** Whose order it is. Nothing runs while somebody else is signed in. */
+  accountId?: string;
   /** Right before the program is started: whatever fails earlier has ordered nothing. */
   onStart?(): void;
   /** As soon as the program says under which id it has ordered something, long before it ends. */
@@ -122,6 +127,7 @@ export class AmbrelCliService {
     if (!existsSync(cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
     const credential = isLocalInspection(args) ? undefined : await this.#deps.getCredential?.();
     if (!credential && !isLocalInspection(args)) throw new Error('Sign in to Ambrel first');
+    refuseOtherAccount(input, credential);
     if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
 
     const assets = await verifyAssets(input);
@@ -158,7 +164,10 @@ export class AmbrelCliService {
         admittedOrigins: credential ? localOrigins(credential.openApiBaseUrl) : [],
         automationBundleIds: [],
         runtimeBundles,
-        environment: environmentOf({ home, temporary, credential }),
+        environment: {
+          ...environmentOf({ home, temporary, credential }),
+          ...(input.idempotencyKey && { AMBREL_IDEMPOTENCY_KEY: input.idempotencyKey }),
+        },
         timeoutMs: timeoutOf(input),
         maxOutputBytes: ambrelCliLimits.maxOutputBytes,
         signal,
@@ -242,6 +251,13 @@ const nodeOptions = process.platform === 'win32' ? ['--preserve-symlinks', '--pr
 function timeoutOf({ mode, timeoutMs }: AmbrelCliRunInput): number {
   const wanted = timeoutMs || (mode === 'execute' ? usualExecuteTimeoutMs : usualInspectTimeoutMs);
   return Math.min(Math.max(wanted, 1_000), ambrelCliLimits.maxTimeoutMs);
+}
+
+/** The service would answer that there is no such order, or charge the wrong person. */
+function refuseOtherAccount({ accountId }: AmbrelCliRunInput, credential: RuntimeCredential | undefined): void {
+  const signedIn = credential?.accountId;
+  if (!accountId || !signedIn || accountId === signedIn) return;
+  throw new DomainError('ambrel_auth_required', 'This was ordered with another account; sign in with that one again');
 }
 
 /** The real places of the assets, each of which is exactly what was approved. */

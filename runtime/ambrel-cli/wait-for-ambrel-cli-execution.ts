@@ -1,7 +1,7 @@
 import { abortableDelay } from '../kernel/abortable-delay.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliRunResult } from './ambrel-cli-service.js';
-import { ambrelCliTerminalMediaFailure, providerCompleted, providerFailed } from './parse-ambrel-cli-output.js';
+import { providerCompleted, providerFailed } from './parse-ambrel-cli-output.js';
 
 export interface AmbrelCliWaiting {
   initialResult: AmbrelCliRunResult;
@@ -17,7 +17,10 @@ const firstDelayMs = 2_000;
 const longestDelayMs = 15_000;
 const mostPolls = 120;
 
-/** Asks for the state of an execution until it has brought media. Never orders anything. */
+/**
+ * Asks for the state of an execution until it is under way no more, and gives the last answer, which may be anything but
+ * "not yet". Never orders anything.
+ */
 export async function waitForAmbrelCliExecution({
   initialResult,
   timeoutMs,
@@ -28,8 +31,7 @@ export async function waitForAmbrelCliExecution({
   sleep = abortableDelay,
 }: AmbrelCliWaiting): Promise<AmbrelCliRunResult> {
   const { executionId } = initialResult;
-  if (!executionId || initialResult.media.length > 0) return initialResult;
-  refuseEnded(executionId, initialResult);
+  if (!executionId || !isUnderWay(initialResult)) return initialResult;
   const deadline = now() + Math.min(Math.max(timeoutMs, 1_000), ambrelCliLimits.maxTimeoutMs);
   let { providerStatus } = initialResult;
   let delayMs = firstDelayMs;
@@ -43,18 +45,10 @@ export async function waitForAmbrelCliExecution({
     onProgress?.({ attempt, providerStatus, nextDelayMs: delayMs });
     await sleep(delayMs, signal);
     const result = await poll();
-    if (result.executionId !== undefined && result.executionId !== executionId) {
-      throw new Error('Ambrel status returned a different execution ID');
-    }
-    if (result.status !== 'completed') {
-      throw new Error(`Ambrel execution ${executionId} status query failed (${result.status})`);
-    }
-    refuseFailed(executionId, result);
-    if (result.media.length > 0) {
+    if (!isUnderWay(result)) {
       const { powerConsumption, powerBalanceAmount } = { ...result, ...withoutGaps(initialResult) };
-      return { ...result, executionId, powerConsumption, powerBalanceAmount };
+      return { ...result, executionId: result.executionId ?? executionId, powerConsumption, powerBalanceAmount };
     }
-    refuseEnded(executionId, result);
     providerStatus = result.providerStatus;
     delayMs = Math.min(longestDelayMs, 2 * delayMs);
   }
@@ -63,23 +57,15 @@ export async function waitForAmbrelCliExecution({
   );
 }
 
+function isUnderWay({ status, apiError, media, providerStatus }: AmbrelCliRunResult): boolean {
+  const hasEnded = media.length > 0 || providerFailed(providerStatus) || providerCompleted(providerStatus);
+  return status === 'completed' && !apiError && !hasEnded;
+}
+
 /** What the order itself said of its price holds over what is said later. */
 function withoutGaps({ powerConsumption, powerBalanceAmount }: AmbrelCliRunResult) {
   return {
     ...(powerConsumption !== undefined && { powerConsumption }),
     ...(powerBalanceAmount !== undefined && { powerBalanceAmount }),
   };
-}
-
-function refuseFailed(executionId: string, { providerStatus }: AmbrelCliRunResult): void {
-  if (providerFailed(providerStatus)) throw new Error(`Ambrel execution ${executionId} failed: ${providerStatus}`);
-}
-
-function refuseEnded(executionId: string, result: AmbrelCliRunResult): void {
-  const mediaFailure = ambrelCliTerminalMediaFailure({ ...result, executionId });
-  if (mediaFailure) throw new Error(mediaFailure);
-  refuseFailed(executionId, result);
-  if (providerCompleted(result.providerStatus)) {
-    throw new Error(`Ambrel execution ${executionId} completed without returning deliverable media`);
-  }
 }

@@ -24,12 +24,24 @@ function answer(place: number, members: object): boolean {
   return client.accept({ kind: 'runtime.host.auth-token.result', requestId, ok: true, ...members });
 }
 
-/** Lets the client have a credential in its cache. */
-async function holdCredential(accessToken: string, seconds?: number) {
-  const held = client.getLLMGatewayCredential();
-  answer(0, credential(accessToken, seconds));
-  await held;
-  questions.length = 0;
+/** From now on the host answers by itself, with the token of the moment and a new one whenever somebody insists. */
+function answerAlways(accessToken: string) {
+  const host = { accessToken, renewals: 0, accountId: 'ada' };
+  const port = {
+    postMessage(message: object) {
+      const { requestId, forceRefresh } = message as Question;
+      questions.push(message as Question);
+      if (forceRefresh) host.accessToken = `renewed-${++host.renewals}`;
+      const { accountId } = host;
+      const answered = { kind: 'runtime.host.auth-token.result', requestId, ok: true, accountId };
+      const given = credential(host.accessToken);
+      queueMicrotask(() => client.accept({ ...answered, ...given }));
+    },
+    on: () => {},
+  };
+  const accounts: string[] = [];
+  client = new RuntimeAuthTokenClient({ port, onAccount: (accountId) => void accounts.push(accountId) });
+  return { host, accounts };
 }
 
 /** Until everything that is ready to run has run. */
@@ -49,17 +61,14 @@ describe('a credential', () => {
     ]);
     expect(answer(0, credential('one'))).toBe(true);
     expect((await Promise.all(wanted)).map(({ accessToken }) => accessToken)).toEqual(['one', 'one', 'one']);
-    await client.getAmbrelCliCredential();
-    expect(questions).toHaveLength(1);
   });
 
-  it.each([
-    [121, 0],
-    [119, 1],
-  ])('that holds for another %i s causes %i requests', async (seconds, requests) => {
-    await holdCredential('one', seconds);
-    client.getAmbrelCliCredential().catch(() => {});
-    expect(questions).toHaveLength(requests);
+  it('is that of whoever is signed in at the moment, and says who that is', async () => {
+    const { host, accounts } = answerAlways('of Ada');
+    await client.getAmbrelCliCredential();
+    Object.assign(host, { accessToken: 'of Ben', accountId: 'ben' });
+    expect(await client.getAmbrelCliCredential()).toMatchObject({ accessToken: 'of Ben', accountId: 'ben' });
+    expect(accounts).toEqual(['ada', 'ben']);
   });
 
   it('is renewed once for all who insist, after the request that was under way', async () => {
@@ -73,7 +82,7 @@ describe('a credential', () => {
     for (const one of await Promise.all(renewed)) expect(one.accessToken).toBe('new');
   });
 
-  it('still comes for the others when one stops waiting, and is kept', async () => {
+  it('still comes for the others when one stops waiting', async () => {
     const impatient = new AbortController();
     const left = client.getAmbrelCliCredential({ signal: impatient.signal });
     const waiting = client.getAmbrelCliCredential();
@@ -121,29 +130,16 @@ describe('a credential', () => {
 
 describe('after a refusal', () => {
   it('all who were refused get the same new credential', async () => {
-    await holdCredential('old');
+    const { host } = answerAlways('old');
     const operation = vi.fn(async ({ accessToken }: { accessToken: string }) => {
       if (accessToken === 'old') throw new Error('Request failed with 401 Unauthorized');
       return accessToken;
     });
     const results = [1, 2, 3].map(() => client.runWithCredential('ambrel-api', operation));
-    await settled();
-    answer(0, credential('new'));
-    expect(await Promise.all(results)).toEqual(['new', 'new', 'new']);
+    expect(await Promise.all(results)).toEqual(Array(3).fill('renewed-1'));
     // The refusal of a request that was slower finds the new credential.
-    expect((await client.getCredentialAfterRejection('ambrel-api', 'old')).accessToken).toBe('new');
-    expect(questions).toMatchObject([{ purpose: 'ambrel-api', forceRefresh: true }]);
-  });
-
-  it('a credential that somebody else has renewed serves if it holds for some seconds', async () => {
-    await holdCredential('new', 11);
-    expect((await client.getCredentialAfterRejection('ambrel-api', 'old')).accessToken).toBe('new');
-    client.invalidate('old');
-    client.invalidate('new');
-    await holdCredential('newer', 9);
-    const renewed = client.getCredentialAfterRejection('ambrel-api', 'old');
-    answer(0, credential('newest'));
-    expect((await renewed).accessToken).toBe('newest');
+    expect((await client.getCredentialAfterRejection('ambrel-api', 'old')).accessToken).toBe('renewed-1');
+    expect(host.renewals).toBe(1);
   });
 
   it('the failure of the request under way does not end the search', async () => {
@@ -159,12 +155,9 @@ describe('after a refusal', () => {
     [403, 2],
     [500, 1],
   ])('a response with status %i is asked for %i times', async (status, times) => {
-    await holdCredential('old');
+    answerAlways('old');
     const operation = vi.fn(async () => new Response('Sorry', { status }));
-    const result = client.runWithCredential('ambrel-api', operation);
-    await settled();
-    answer(0, credential('new'));
-    expect((await result).status).toBe(status);
+    expect((await client.runWithCredential('ambrel-api', operation)).status).toBe(status);
     expect(operation).toHaveBeenCalledTimes(times);
   });
 
@@ -185,25 +178,18 @@ describe('after a refusal', () => {
 
 describe('the agent loop', () => {
   it('reads the shared credential and never sees a refresh token', async () => {
-    await holdCredential('one');
+    answerAlways('one');
     const store = client.createPiOAuthCredentialStore();
     const tokens = { access: 'one', refresh: 'pchgyg-vnwo-uprtj', expires: expect.any(Number) };
     expect(await store.read('ambrel')).toEqual({ type: 'oauth', ...tokens });
     expect(await store.read('other')).toBeUndefined();
     expect(await store.list()).toEqual([{ providerId: 'ambrel', type: 'oauth' }]);
-    await store.delete('other');
-    expect(await store.read('ambrel')).toMatchObject({ access: 'one' });
-
-    const renewed = client.piOAuthConfig().refreshToken({ access: 'one', refresh: '', expires: 0 });
-    answer(0, credential('two'));
-    expect(await renewed).toMatchObject({ access: 'two', refresh: tokens.refresh });
-    await store.delete('ambrel');
-    store.read('ambrel').catch(() => {});
-    expect(questions).toHaveLength(2);
+    const renewed = await client.piOAuthConfig().refreshToken({ access: 'one', refresh: '', expires: 0 });
+    expect(renewed).toMatchObject({ access: 'renewed-1', refresh: tokens.refresh });
   });
 
   it('updates one credential after the other, also after a failure', async () => {
-    await holdCredential('one');
+    answerAlways('one');
     const store = client.createPiOAuthCredentialStore();
     const steps: string[] = [];
     const update = (name: string, fails = false) =>

@@ -16,6 +16,8 @@ export interface RuntimeCredential {
   expiresAt: number;
   apiBaseUrl: string;
   openApiBaseUrl: string;
+  /** Who is signed in. A host of an earlier version does not say. */
+  accountId?: string;
 }
 
 export interface CredentialRequestOptions {
@@ -28,35 +30,40 @@ export const AMBREL_LLM_GATEWAY_PROVIDER_ID = 'ambrel';
 
 const defaultTimeoutMs = 30_000;
 const shortestTimeoutMs = 25;
-/** A credential that expires sooner is renewed before it is used. */
-const renewalMs = 120_000;
-/** How long a credential that somebody else has just renewed must still hold. */
-const shortestRemainderMs = 10_000;
 
 /** Stands where the agent loop expects a refresh token: the real one never leaves the host. */
 const refreshMarker = 'pchgyg-vnwo-uprtj';
 
 /**
  * The user's sign-in as this process sees it: one credential, asked of the host once for all who need it at the same time.
- * The service ends the previous access token whenever it issues a new one, so a needless refresh would cut off requests
- * that are under way.
+ * It is never kept: whoever signs in next must not pay with the points of the one before. The service ends the previous
+ * access token whenever it issues a new one, so a needless refresh would cut off requests that are under way.
  */
 export class RuntimeAuthTokenClient implements HostAnswerClient {
   readonly #timeoutMs: number;
   readonly #questions: HostQuestions<RuntimeCredential>;
-  #cached: RuntimeCredential | undefined;
+  readonly #onAccount: (accountId: string) => void;
   #underWay: { forced: boolean; credential: Promise<RuntimeCredential> } | undefined;
   #closed = false;
 
-  constructor({ port, requestTimeoutMs = defaultTimeoutMs }: { port: ParentPort; requestTimeoutMs?: number }) {
+  constructor({
+    port,
+    requestTimeoutMs = defaultTimeoutMs,
+    onAccount = () => {},
+  }: {
+    port: ParentPort;
+    requestTimeoutMs?: number;
+    /** Hears who is signed in before anybody gets the credential. */
+    onAccount?(accountId: string): void;
+  }) {
     this.#questions = new HostQuestions(port);
+    this.#onAccount = onAccount;
     this.#timeoutMs = Math.max(shortestTimeoutMs, Math.floor(requestTimeoutMs));
   }
 
   async getCredential(purpose: CredentialPurpose, options: CredentialRequestOptions = {}): Promise<RuntimeCredential> {
     const { forceRefresh = false, signal } = options;
     signal?.throwIfAborted();
-    if (!forceRefresh && this.#cached && holdsFor(this.#cached, renewalMs)) return this.#cached;
     // Others may wait for the same request and ask anew before us; then theirs serves us too.
     for (let request = this.#underWay; request; request = this.#underWay) {
       const credential = await withAbort(request.credential, signal);
@@ -83,17 +90,11 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     rejectedAccessToken: string,
     { signal }: { signal?: AbortSignal } = {},
   ): Promise<RuntimeCredential> {
-    signal?.throwIfAborted();
-    const isOther = ({ accessToken }: RuntimeCredential) => accessToken !== rejectedAccessToken;
-    if (this.#underWay) {
-      const renewed = await withAbort(this.#underWay.credential, signal).catch((error: unknown) => {
-        if (signal?.aborted || this.#closed) throw error;
-        return undefined; // the failure of somebody else's request; our own may succeed
-      });
-      if (renewed && isOther(renewed)) return renewed;
-    }
-    if (this.#cached && isOther(this.#cached) && holdsFor(this.#cached, shortestRemainderMs)) return this.#cached;
-    this.invalidate(rejectedAccessToken);
+    const current = await this.getCredential(purpose, { signal }).catch((error: unknown) => {
+      if (signal?.aborted || this.#closed) throw error;
+      return undefined; // perhaps the failure of somebody else's request; our own may succeed
+    });
+    if (current && current.accessToken !== rejectedAccessToken) return current;
     return this.getCredential(purpose, { forceRefresh: true, signal });
   }
 
@@ -114,11 +115,6 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
       if (!isAuthenticationFailure(error)) throw error;
     }
     return operation(await this.getCredentialAfterRejection(purpose, credential.accessToken, { signal }));
-  }
-
-  /** Forgets the credential, or only the one with this token. */
-  invalidate(accessToken?: string): void {
-    if (accessToken === undefined || this.#cached?.accessToken === accessToken) this.#cached = undefined;
   }
 
   /** What the agent loop takes for its own store is this client's credential, which the host renews. */
@@ -144,10 +140,8 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
         lastUpdate = updated.catch(() => {}); // reported to the one who asked for it
         return updated;
       },
-      delete: async (providerId, { signal } = {}) => {
-        signal?.throwIfAborted();
-        if (providerId === storeProviderId) this.invalidate();
-      },
+      // Nothing is kept here. Only the user signs out.
+      delete: async (_providerId, { signal } = {}) => signal?.throwIfAborted(),
     };
   }
 
@@ -166,18 +160,21 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     const caller = this.#questions.take(message.requestId);
     if (!caller) return true;
     const credential = readCredential(message);
-    if (credential) {
-      this.#cached = credential;
-      caller.resolve(credential);
-    } else {
+    if (!credential) {
       caller.reject(new CredentialError(typeof message.error === 'string' ? message.error : ''));
+      return true;
+    }
+    try {
+      if (credential.accountId) this.#onAccount(credential.accountId);
+      caller.resolve(credential);
+    } catch (error) {
+      caller.reject(error);
     }
     return true;
   }
 
   close(): void {
     this.#closed = true;
-    this.#cached = undefined;
     this.#underWay = undefined;
     this.#questions.failAll('Agent Runtime closed the Ambrel credential request');
   }
@@ -204,9 +201,6 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
   }
 }
 
-const holdsFor = ({ expiresAt }: RuntimeCredential, remainderMs: number): boolean =>
-  Date.now() + remainderMs < expiresAt;
-
 const loopTokens = ({ accessToken, expiresAt }: RuntimeCredential): OAuthTokens => ({
   access: accessToken,
   refresh: refreshMarker,
@@ -220,14 +214,20 @@ const isCredentialAnswer = (message: unknown): message is Record<string, unknown
   message.kind === 'runtime.host.auth-token.result';
 
 function readCredential(answer: Record<string, unknown>): RuntimeCredential | undefined {
-  const { ok, accessToken, expiresAt, apiBaseUrl, openApiBaseUrl } = answer;
+  const { ok, accessToken, expiresAt, apiBaseUrl, openApiBaseUrl, accountId } = answer;
   const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
   return ok === true &&
     isText(accessToken) &&
     Number.isFinite(expiresAt) &&
     isText(apiBaseUrl) &&
     isText(openApiBaseUrl)
-    ? { accessToken, expiresAt: expiresAt as number, apiBaseUrl, openApiBaseUrl }
+    ? {
+        accessToken,
+        expiresAt: expiresAt as number,
+        apiBaseUrl,
+        openApiBaseUrl,
+        ...(isText(accountId) && { accountId }),
+      }
     : undefined;
 }
 

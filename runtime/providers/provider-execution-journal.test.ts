@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import type { ProviderExecution } from './provider-execution.js';
 import { type PreparedExecutionInput, ProviderExecutionJournal } from './provider-execution-journal.js';
@@ -127,7 +127,6 @@ it('takes every lease for that of a dead process when the runtime starts', () =>
 it.each<[code: string, remoteId: string | undefined, outcome: Partial<ProviderExecution> | RegExp]>([
   ['polling_incomplete', 'remote', { phase: 'submitted', remoteStatus: 'recovery_requested' }],
   ['polling_incomplete', undefined, /cannot be recovered/],
-  ['execution_identity_mismatch', 'remote', /cannot be recovered/],
   ['artifact_reconcile_failed', 'remote', /cannot be recovered/],
 ])('after %s with the id %s a result can be asked for, or not', (code, remoteId, outcome) => {
   const { journal, submit } = openJournal();
@@ -138,6 +137,22 @@ it.each<[code: string, remoteId: string | undefined, outcome: Partial<ProviderEx
   const resume = () => journal.resumeAttentionForQuery(id, 'me');
   if (outcome instanceof RegExp) expect(resume).toThrow(outcome);
   else expect(resume()).toMatchObject(outcome);
+});
+
+it('keeps an order whose record is damaged for the user, and goes on with the others', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { journal, database, submit } = openJournal();
+  const { id } = submit();
+  journal.recordSubmitted(id, 'me', 'remote-1');
+  const sound = submit({ agentToolCallId: 'second' });
+  database.prepare(`UPDATE provider_executions SET input_json = '{"pro', result_json = '{' WHERE id = ?`).run(id);
+  journal.recoverInterruptedExecutions({ everyLeaseLapsed: true });
+  expect(journal.listUnsettled()).toMatchObject([
+    { id, phase: 'needs_attention', errorCode: 'damaged_record', externalExecutionId: 'remote-1' },
+    { id: sound.id, phase: 'submission_unknown' },
+  ]);
+  expect(journal.get(id)).not.toHaveProperty('input');
+  expect(warn).toHaveBeenCalled();
 });
 
 it('frees a tool call whose order never left this machine', () => {

@@ -14,6 +14,7 @@ import {
   terminalPhases,
 } from './provider-execution.js';
 import { type ProviderExecutionRow, readProviderExecution } from './provider-execution-row.js';
+import { orderAccountKeyPrefix, signedInAccountKey } from './signed-in-account.js';
 
 export interface PreparedExecutionInput {
   sessionId: string;
@@ -27,6 +28,8 @@ export interface PreparedExecutionInput {
   id?: string;
   targetNodeId?: string;
   fallback?: unknown;
+  /** An order for the same that may still arrive at the provider. This one takes its key, so that only one of them counts. */
+  inPlaceOf?: string;
 }
 
 /** What a phase move writes besides the phase. A member that is there without a value clears its column. */
@@ -66,18 +69,32 @@ const neededColumns = [
 const explicitlyRecoverableAttentionCodes: ReadonlySet<string | undefined> = new Set([
   'artifact_delivery_failed',
   'artifact_staging_failed',
+  'damaged_record',
+  'execution_identity_mismatch',
+  'execution_not_found',
   'missing_media',
   'polling_incomplete',
   'provider_query_failed',
 ]);
-/** The status of an order that nobody could ask for or fetch. */
-const unreachable = 'unreachable';
+/** The code of an order of which the provider has said that it never came. */
+const neverArrived = 'submission_not_received';
+/** Stands in the key of an order whose own key another one has taken. */
+const passedOn = '.';
 /** By name, so that the index on the phase finds the few that are open among thousands that are settled. */
 const openPhases = Object.keys(allowedTransitions)
   .filter((phase) => !terminalPhases.has(phase as ProviderExecutionPhase))
   .map((phase) => `'${phase}'`)
   .join(', ');
 const noError = { errorCode: undefined, errorMessage: undefined };
+
+/** Every conversation of the canvas to which this one belongs, and the one itself. */
+const ofItsCanvas = `(session_id = @sessionId OR session_id IN (
+  SELECT id FROM sessions WHERE vevavi_id = (SELECT vevavi_id FROM sessions WHERE id = @sessionId)
+))`;
+const accountOfOrder = `(SELECT value FROM metadata WHERE key = '${orderAccountKeyPrefix}' || provider_executions.id)`;
+/** Ordered at a card, whose id says enough, or on the canvas. What another account has paid for is not to be had now. */
+const ofCardAndAccount = `target_node_id IS @targetNodeId AND (@targetNodeId IS NOT NULL OR ${ofItsCanvas})
+  AND coalesce(${accountOfOrder} = (SELECT value FROM metadata WHERE key = '${signedInAccountKey}'), TRUE)`;
 
 /**
  * Remembers each order of paid work from before it is sent until its result is delivered, so that a crash neither loses nor
@@ -100,7 +117,7 @@ export class ProviderExecutionJournal {
   }
 
   get(id: string): ProviderExecution | undefined {
-    return this.#read('id = ?', id)[0];
+    return this.#read('id = @id', { id })[0];
   }
 
   requireRecord(id: string): ProviderExecution {
@@ -110,12 +127,14 @@ export class ProviderExecutionJournal {
   }
 
   getByStepAttempt(agentToolCallId: string, attempt: number): ProviderExecution | undefined {
-    return this.#read('agent_tool_call_id = ? AND attempt = ?', agentToolCallId, attempt)[0];
+    return this.#read('agent_tool_call_id = @agentToolCallId AND attempt = @attempt', { agentToolCallId, attempt })[0];
   }
 
   /** Those of a tool call by attempt, or all of them, the oldest first. */
   list(agentToolCallId?: string): ProviderExecution[] {
-    if (agentToolCallId) return this.#read('agent_tool_call_id = ? ORDER BY attempt', agentToolCallId);
+    if (agentToolCallId) {
+      return this.#read('agent_tool_call_id = @agentToolCallId ORDER BY attempt', { agentToolCallId });
+    }
     return this.#read('1 ORDER BY created_at, rowid');
   }
 
@@ -129,43 +148,39 @@ export class ProviderExecutionJournal {
     );
   }
 
+  /** Also those that another conversation of the same canvas has ordered. */
   listByExternalExecution(sessionId: string, capability: string, externalExecutionId: string): ProviderExecution[] {
     requireText(sessionId, 'sessionId');
     requireText(capability, 'capability');
     requireText(externalExecutionId, 'external executionId');
     return this.#read(
-      'session_id = ? AND capability = ? AND external_execution_id = ? ORDER BY created_at, rowid',
-      sessionId,
-      capability,
-      externalExecutionId,
+      `${ofItsCanvas} AND capability = @capability AND external_execution_id = @externalExecutionId
+       ORDER BY created_at, rowid`,
+      { sessionId, capability, externalExecutionId },
     );
   }
 
   /**
-   * Orders for this card, or for none, that were paid for and whose results can still be had, the newest first. What the
-   * service has refused to give once more counts as lost; never what could not be asked for, or not be put in its place on
-   * this machine.
+   * Orders for this card, or for none on this canvas, that were paid for and whose results can still be had, the newest
+   * first. Only the provider can end that, with an answer about the order itself; nobody else's silence or refusal does.
    */
   listUndelivered(sessionId: string, targetNodeId?: string): ProviderExecution[] {
     return this.#read(
-      `phase IN (${openPhases}) AND session_id = ? AND target_node_id IS ? AND external_execution_id IS NOT NULL
-       ORDER BY rowid DESC`,
-      sessionId,
-      targetNodeId ?? null,
-    ).filter((order) => this.#canBeHad(order));
+      `phase IN (${openPhases}) AND ${ofCardAndAccount} AND external_execution_id IS NOT NULL ORDER BY rowid DESC`,
+      { sessionId, targetNodeId: targetNodeId ?? null },
+    ).filter(
+      // Nobody works on the others any more, as after too many interruptions: their card would be taken.
+      ({ phase, errorCode }) => phase !== 'needs_attention' || explicitlyRecoverableAttentionCodes.has(errorCode),
+    );
   }
 
-  #canBeHad({ phase, errorCode, remoteStatus, sessionId, externalExecutionId }: ProviderExecution): boolean {
-    // Nobody works on it any more, as after too many interruptions: its card would be taken.
-    if (phase !== 'needs_attention' || errorCode === 'artifact_delivery_failed') return true;
-    if (remoteStatus === unreachable) return true;
-    const calls = preparedStatement<unknown[], number>(
-      this.#database,
-      'SELECT count(*) FROM agent_tool_calls WHERE session_id = ? AND external_execution_id = ?',
-    )
-      .pluck()
-      .get(sessionId, externalExecutionId);
-    return explicitlyRecoverableAttentionCodes.has(errorCode) && calls === 1;
+  /** Orders for this card, or for none on this canvas, that may still arrive at the provider, the newest first. */
+  listUnanswered(sessionId: string, targetNodeId?: string): ProviderExecution[] {
+    return this.#read(
+      `(phase = 'submission_unknown' OR phase = 'failed' AND error_code = '${neverArrived}') AND lease_owner IS NULL
+       AND instr(idempotency_key, '${passedOn}') = 0 AND ${ofCardAndAccount} ORDER BY rowid DESC`,
+      { sessionId, targetNodeId: targetNodeId ?? null },
+    );
   }
 
   nextAction(id: string): ProviderExecutionAction {
@@ -187,22 +202,30 @@ export class ProviderExecutionJournal {
     requireText(id, 'execution id');
     const now = this.#now();
     try {
-      preparedStatement(
-        this.#database,
-        `INSERT INTO provider_executions (
-           id, session_id, run_id, agent_tool_call_id, attempt, provider, capability, input_json, input_hash,
-           idempotency_key, phase, target_node_id, fallback_json, created_at, updated_at
-         ) VALUES (
-           @id, @sessionId, @runId, @agentToolCallId, @attempt, @provider, @capability, @input, @inputHash,
-           @idempotencyKey, 'prepared', @targetNodeId, @fallback, @now, @now
-         )`,
-      ).run({
-        ...intent,
-        id,
-        input,
-        targetNodeId: order.targetNodeId || null,
-        fallback: order.fallback === undefined ? null : canonicalizeProviderInput(order.fallback),
-        now,
+      this.#atomically(() => {
+        preparedStatement(
+          this.#database,
+          `INSERT INTO provider_executions (
+             id, session_id, run_id, agent_tool_call_id, attempt, provider, capability, input_json, input_hash,
+             idempotency_key, phase, target_node_id, fallback_json, created_at, updated_at
+           ) VALUES (
+             @id, @sessionId, @runId, @agentToolCallId, @attempt, @provider, @capability, @input, @inputHash,
+             @idempotencyKey, 'prepared', @targetNodeId, @fallback, @now, @now
+           )`,
+        ).run({
+          ...intent,
+          idempotencyKey: this.#takeKey(order.inPlaceOf) ?? intent.idempotencyKey,
+          id,
+          input,
+          targetNodeId: order.targetNodeId || null,
+          fallback: order.fallback === undefined ? null : canonicalizeProviderInput(order.fallback),
+          now,
+        });
+        preparedStatement(
+          this.#database,
+          `INSERT INTO metadata (key, value)
+           SELECT '${orderAccountKeyPrefix}' || @id, value FROM metadata WHERE key = '${signedInAccountKey}'`,
+        ).run({ id });
       });
     } catch (error) {
       const winner = this.getByStepAttempt(order.agentToolCallId, order.attempt);
@@ -283,6 +306,16 @@ export class ProviderExecutionJournal {
     return this.#bind(id, owner, { externalExecutionId, remoteStatus: 'recovery_requested' });
   }
 
+  /** The provider has said that nothing was ordered with its key, so it may be sent, with the same key. */
+  prepareAgain(id: string, owner: string): ProviderExecution {
+    return this.transition(id, owner, 'prepared', noError);
+  }
+
+  /** As above, for an order that nobody waits for any more. */
+  markNeverArrived(id: string, owner: string, message: string): ProviderExecution {
+    return this.markFailed({ id, owner, code: neverArrived, message });
+  }
+
   reconcileUnknownSubmission(id: string, owner: string, externalExecutionId: string): ProviderExecution {
     if (this.requireRecord(id).phase !== 'submission_unknown') {
       throw new Error('Only submission_unknown executions can reconcile an external executionId');
@@ -347,16 +380,25 @@ export class ProviderExecutionJournal {
     code,
     message,
     errorFingerprint,
+    reasons,
   }: {
     id: string;
     owner: string;
     code: string;
     message: string;
     errorFingerprint?: string;
+    /** In the provider's own words. They become the result. */
+    reasons?: readonly string[];
   }): ProviderExecution {
     requireText(code, 'error code');
     requireText(message, 'error message');
-    const changes = { errorCode: code, errorMessage: message, errorFingerprint, clearLease: true };
+    const changes = {
+      errorCode: code,
+      errorMessage: message,
+      errorFingerprint,
+      clearLease: true,
+      ...(reasons && { result: { reasons } }),
+    };
     return this.transition(id, owner, 'failed', changes);
   }
 
@@ -371,22 +413,16 @@ export class ProviderExecutionJournal {
     owner,
     code,
     message,
-    isUnreachable = false,
   }: {
     id: string;
     owner: string;
     code: string;
     message: string;
-    /** The provider has not been reached, so it has refused nothing. */
-    isUnreachable?: boolean;
   }): ProviderExecution {
     requireText(code, 'attention code');
     requireText(message, 'attention message');
     const changes = { errorCode: code, errorMessage: message, clearLease: true };
-    return this.transition(id, owner, 'needs_attention', {
-      ...changes,
-      ...(isUnreachable && { remoteStatus: unreachable }),
-    });
+    return this.transition(id, owner, 'needs_attention', changes);
   }
 
   transition(
@@ -432,6 +468,10 @@ export class ProviderExecutionJournal {
       },
     );
     if (!isMoved) throw new Error('Provider execution lease expired or another executor changed the phase');
+    // One that may still arrive hands its key on, which is worth something to its account alone.
+    if (terminalPhases.has(nextPhase) && next.errorCode !== neverArrived) {
+      preparedStatement(this.#database, `DELETE FROM metadata WHERE key = '${orderAccountKeyPrefix}' || ?`).run(id);
+    }
     return this.requireRecord(id);
   }
 
@@ -450,6 +490,12 @@ export class ProviderExecutionJournal {
          WHERE phase = 'needs_attention' AND error_code = 'missing_media' AND external_execution_id IS NULL
            AND error_message LIKE '%fetch failed%'`,
         { now },
+      );
+      this.#change(
+        `phase = 'needs_attention', error_code = 'damaged_record', error_message = @message, lease_owner = NULL,
+         lease_expires_at = NULL, updated_at = @now
+         WHERE phase IN (${openPhases}) AND phase <> 'needs_attention' AND NOT json_valid(input_json)`,
+        { now, message: 'The record of this order is damaged; it is not ordered again' },
       );
       const submissionUnknownIds = preparedStatement<[object], { id: string }>(
         this.#database,
@@ -477,11 +523,20 @@ export class ProviderExecutionJournal {
     return this.transition(id, owner, 'submitted', { ...noError, ...binding, submittedAt: this.#now() });
   }
 
-  #read(condition: string, ...values: unknown[]): ProviderExecution[] {
-    const sql = `SELECT * FROM provider_executions WHERE ${condition}`;
-    return preparedStatement<unknown[], ProviderExecutionRow>(this.#database, sql)
-      .all(...values)
-      .map(readProviderExecution);
+  /** The key of that order, which gets another one in its place. */
+  #takeKey(id: string | undefined): string | undefined {
+    if (id === undefined) return undefined;
+    const { idempotencyKey, phase } = this.requireRecord(id);
+    this.#change(
+      `idempotency_key = idempotency_key || '${passedOn}' || id, phase = @phase, updated_at = @now WHERE id = @id`,
+      { id, phase: phase === 'submission_unknown' ? 'failed' : phase, now: this.#now() },
+    );
+    return idempotencyKey;
+  }
+
+  #read(condition: string, values: object = {}): ProviderExecution[] {
+    const sql = `SELECT *, ${accountOfOrder} AS account_id FROM provider_executions WHERE ${condition}`;
+    return preparedStatement<object, ProviderExecutionRow>(this.#database, sql).all(values).map(readProviderExecution);
   }
 
   /** Whether a row was changed. */
@@ -512,9 +567,9 @@ export class ProviderExecutionJournal {
 /** An attempt stands for one order for good: with another input it would be another one. */
 function sameIntent(
   record: ProviderExecution,
-  intent: PreparedExecutionInput & { inputHash: string; idempotencyKey: string },
+  intent: PreparedExecutionInput & { inputHash: string },
 ): ProviderExecution {
-  const compared = ['sessionId', 'runId', 'provider', 'capability', 'inputHash', 'idempotencyKey'] as const;
+  const compared = ['sessionId', 'runId', 'provider', 'capability', 'inputHash'] as const;
   const fallbackOf = ({ fallback = {} }: { fallback?: unknown }) => canonicalizeProviderInput(fallback);
   const isSame =
     compared.every((name) => record[name] === intent[name]) &&

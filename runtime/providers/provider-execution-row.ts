@@ -28,6 +28,7 @@ export interface ProviderExecutionRow {
   error_fingerprint: string | null;
   created_at: string;
   updated_at: string;
+  account_id: string | null;
 }
 
 export function readProviderExecution(row: ProviderExecutionRow): ProviderExecution {
@@ -39,13 +40,14 @@ export function readProviderExecution(row: ProviderExecutionRow): ProviderExecut
     attempt: row.attempt,
     provider: row.provider,
     capability: row.capability,
-    input: JSON.parse(row.input_json),
+    input: parsed(row, 'input_json'),
     inputHash: row.input_hash,
     idempotencyKey: row.idempotency_key,
+    accountId: row.account_id,
     phase: row.phase,
     externalExecutionId: row.external_execution_id,
     remoteStatus: row.remote_status,
-    result: row.result_json === null ? null : JSON.parse(row.result_json),
+    result: parsed(row, 'result_json'),
     errorCode: row.error_code,
     errorMessage: row.error_message,
     leaseOwner: row.lease_owner,
@@ -54,7 +56,7 @@ export function readProviderExecution(row: ProviderExecutionRow): ProviderExecut
     submittedAt: row.submitted_at,
     lastPolledAt: row.last_polled_at,
     targetNodeId: row.target_node_id,
-    fallback: row.fallback_json === null ? null : JSON.parse(row.fallback_json),
+    fallback: parsed(row, 'fallback_json'),
     errorFingerprint: row.error_fingerprint,
     createdAt: row.created_at,
     updatedAt: row.updated_at,
@@ -62,4 +64,14 @@ export function readProviderExecution(row: ProviderExecutionRow): ProviderExecut
   return Object.fromEntries(
     Object.entries(execution).filter(([, value]) => value !== null),
   ) as unknown as ProviderExecution;
+}
+
+/** Nothing when the text is damaged: one unreadable order must not keep the others from anybody. */
+function parsed(row: ProviderExecutionRow, column: 'input_json' | 'result_json' | 'fallback_json'): unknown {
+  try {
+    return JSON.parse(row[column] ?? 'null');
+  } catch (error) {
+    console.warn(`[Agent Runtime] ${column} of the paid order ${row.id} is damaged`, error);
+    return null;
+  }
 }

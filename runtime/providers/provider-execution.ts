@@ -1,11 +1,14 @@
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { canonicalizeProviderInput } from '../kernel/canonicalize-provider-input.js';
 
-/** Where each phase may lead. None leads back to `submitting`, so nothing is ordered, and paid, twice. */
+/**
+ * Where each phase may lead. What was sent is never sent again, and paid twice, unless the provider has said that nothing
+ * was ordered with its key: then it is `prepared` once more.
+ */
 export const allowedTransitions = {
   prepared: ['submitting', 'submitted', 'failed', 'cancelled', 'needs_attention'],
-  submitting: ['submission_unknown', 'submitted', 'failed', 'cancelled', 'needs_attention'],
-  submission_unknown: ['submitted', 'failed', 'cancelled', 'needs_attention'],
+  submitting: ['prepared', 'submission_unknown', 'submitted', 'failed', 'cancelled', 'needs_attention'],
+  submission_unknown: ['prepared', 'submitted', 'failed', 'cancelled', 'needs_attention'],
   submitted: ['polling', 'remote_succeeded', 'failed', 'cancelled', 'needs_attention'],
   polling: ['polling', 'remote_succeeded', 'failed', 'cancelled', 'needs_attention'],
   remote_succeeded: ['staging', 'failed', 'cancelled', 'needs_attention'],
@@ -32,9 +35,13 @@ export interface ProviderExecution {
   attempt: number;
   provider: string;
   capability: string;
-  input: unknown;
+  /** Absent when the row is damaged. */
+  input?: unknown;
   inputHash: string;
+  /** Orders that are placed with the same key are the same order to the provider. */
   idempotencyKey: string;
+  /** Whose points it costs. Nobody else can fetch it. */
+  accountId?: string;
   phase: ProviderExecutionPhase;
   /** The provider's own id, once it has named one. */
   externalExecutionId?: string;

@@ -1,11 +1,15 @@
+import type { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
+import { createUncertainOrderSearch, type OrderByKey } from '../modules/provider-recovery/find-uncertain-orders.js';
 import {
   createProviderReconciliation,
   type ProviderReconciliation,
 } from '../modules/provider-recovery/provider-execution-reconciliation.js';
+import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { StoreServices } from '../store/store-services.js';
+import { orderOfKey } from '../tool-adapters/ambrel-cli-execute-result.js';
 
 /** Looks after pictures that were paid for before the last process ended. */
 export function composeProviderRecovery(
@@ -14,13 +18,15 @@ export function composeProviderRecovery(
     credentials,
     models,
     publisher,
+    ambrelCli,
   }: {
     credentials: Pick<AgentModelCredentials, 'tovinVerifierModel'>;
     models: Pick<ModelCapabilityRegistry, 'modelOptions'>;
     publisher: Pick<RuntimeStatePublisher, 'publishAgentState' | 'notifyWorkspaceSnapshot'>;
+    ambrelCli?: Pick<AmbrelCliService, 'run'>;
   },
 ): ProviderReconciliation {
-  return createProviderReconciliation({
+  const reconciliation = createProviderReconciliation({
     journal: services.providerExecutions,
     toolCalls: services.agentToolCallLifecycle,
     toolCallReads: services.agentToolCallReads,
@@ -39,4 +45,28 @@ export function composeProviderRecovery(
     publishRuns: publisher.publishAgentState,
     publishCatalog: publisher.notifyWorkspaceSnapshot,
   });
+  if (!ambrelCli) return reconciliation;
+  const findUncertainOrders = createUncertainOrderSearch({
+    journal: services.providerExecutions,
+    toolCallReads: services.agentToolCallReads,
+    askByKey: (order) => askByKey(ambrelCli, order),
+  });
+  return {
+    ...reconciliation,
+    async reconcileProviderExecutions() {
+      await reconciliation.reconcileProviderExecutions();
+      await findUncertainOrders();
+    },
+  };
+}
+
+async function askByKey(
+  ambrelCli: Pick<AmbrelCliService, 'run'>,
+  { sessionId, idempotencyKey, accountId }: ProviderExecution,
+): Promise<OrderByKey> {
+  const args = ['status', '--key', idempotencyKey];
+  const result = await ambrelCli.run({ sessionId, mode: 'inspect', args, accountId });
+  const { executionId } = result;
+  if (executionId) return { executionId };
+  return orderOfKey(result) === 'never placed' ? 'never placed' : undefined;
 }

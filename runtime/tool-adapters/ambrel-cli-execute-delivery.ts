@@ -14,6 +14,7 @@ import { canonicalToolJson } from '../kernel/tool-json.js';
 import type { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import type { CompletedProjectDelivery } from '../modules/artifact-delivery/project-file-delivery.js';
+import { ArtifactRefusedError } from '../modules/artifact-store/artifact-writer-error.js';
 import { isDownloadOutage, persistGeneratedMedia } from '../modules/artifact-store/persist-generated-media.js';
 import type { ArtifactVersionReadRepository } from '../modules/assets/artifact-version-repositories.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
@@ -49,6 +50,8 @@ export interface LeasedExecution {
   recordId: string;
   owner: string;
   leaseMs: number;
+  /** The service has said before that there is nothing to be had for this order. Said again, it is believed. */
+  wasLost: boolean;
   /** Then the journal stays as it is, and the next attempt goes on from there. */
   isInterrupted(): boolean;
 }
@@ -153,9 +156,7 @@ async function downloadMedia(
       });
     return await outlastOutage(store, { isOutage: isDownloadOutage, signal, pause });
   } catch (error) {
-    // Only errors of this machine's files have a number of their own.
-    const isLocal = (error as NodeJS.ErrnoException).errno !== undefined;
-    throw needsRecovery(parts, leased, isLocal ? 'artifact_delivery_failed' : 'artifact_staging_failed', {
+    throw needsRecovery(parts, leased, codeOfDownload(error), {
       cause: error,
       otherwise: 'Ambrel media download or validation failed',
       describe: (message) =>
@@ -166,16 +167,26 @@ async function downloadMedia(
   }
 }
 
+function codeOfDownload(error: unknown): RecoverableCode {
+  // Only errors of this machine's files have a number of their own.
+  if ((error as NodeJS.ErrnoException).errno !== undefined) return 'artifact_delivery_failed';
+  const isGone = error instanceof ArtifactRefusedError && [404, 410].includes(error.httpStatus);
+  return isGone ? 'artifact_staging_failed' : 'provider_query_failed';
+}
+
+type RecoverableCode = 'artifact_staging_failed' | 'artifact_delivery_failed' | 'provider_query_failed';
+
 /** What was paid for stays at the service, and can be asked for by its id. */
 function needsRecovery(
   { executions }: AmbrelCliDeliveryParts,
-  { recordId: id, owner, isInterrupted }: LeasedExecution,
-  code: 'artifact_staging_failed' | 'artifact_delivery_failed',
+  { recordId: id, owner, wasLost, isInterrupted }: LeasedExecution,
+  code: RecoverableCode,
   { cause, otherwise, describe }: { cause: unknown; otherwise: string; describe: (message: string) => string },
 ): unknown {
   if (isInterrupted()) return cause;
   const message = normalizeAgentToolBatchError((cause instanceof Error && cause.message) || otherwise);
-  executions.markNeedsAttention({ id, owner, code, message, isUnreachable: isDownloadOutage(cause) });
+  if (code === 'artifact_staging_failed' && wasLost) executions.markFailed({ id, owner, code, message });
+  else executions.markNeedsAttention({ id, owner, code, message });
   return new DomainError(codeFor(cause), describe(message), undefined, { cause });
 }
 
@@ -193,9 +204,12 @@ export async function replayDeliveredExecution(
 ): Promise<ToolOutcome | undefined> {
   const { executions, versions, projectFiles } = parts;
   const { execution, recordId, owner } = leased;
-  const { externalExecutionId } = executions.requireRecord(recordId);
+  const { externalExecutionId, sessionId } = executions.requireRecord(recordId);
   if (!externalExecutionId) return undefined;
-  const delivered = versions.listByExternalExecution(execution.sessionId, externalExecutionId);
+  // Another conversation of the canvas may have ordered and delivered it.
+  const delivered = [...new Set([sessionId, execution.sessionId])].flatMap((id) =>
+    versions.listByExternalExecution(id, externalExecutionId),
+  );
   if (delivered.length === 0) return undefined;
   const items = delivered.map(({ item }) => {
     if (!item) throw new Error('Delivered Artifact projection is corrupted');

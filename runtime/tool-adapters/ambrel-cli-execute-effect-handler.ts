@@ -1,12 +1,11 @@
-import { ambrelCliModelRoute, ambrelTerminalErrorFingerprint } from '../ambrel-cli/ambrel-cli-routing.js';
-import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import { ambrelCliModelRoute } from '../ambrel-cli/ambrel-cli-routing.js';
 import {
   AmbrelCliProcessStartError,
   type AmbrelCliRunInput,
   type AmbrelCliRunResult,
   type AmbrelCliService,
 } from '../ambrel-cli/ambrel-cli-service.js';
-import { providerFailed } from '../ambrel-cli/parse-ambrel-cli-output.js';
 import { waitForAmbrelCliExecution } from '../ambrel-cli/wait-for-ambrel-cli-execution.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
@@ -42,13 +41,18 @@ import {
 } from './ambrel-cli-execute-delivery.js';
 import {
   type AmbrelCliFailure,
-  ambrelApiFailureDiagnostic,
+  hasRefusedOrder,
+  isKeyOutage,
   isQueryOutage,
   judgeAmbrelCliResult,
   judgeMissingMedia,
+  lossCodes,
+  OrderNotReceivedError,
+  orderOfKey,
   UnreachableServiceError,
   uncertainSubmission,
 } from './ambrel-cli-execute-result.js';
+import { findSameWish } from './fetch-undelivered.js';
 
 export interface AmbrelCliExecuteOptions extends AmbrelCliDeliveryParts {
   ambrelCli: Pick<AmbrelCliService, 'run'>;
@@ -60,6 +64,12 @@ export interface AmbrelCliExecuteOptions extends AmbrelCliDeliveryParts {
   observations: Pick<PiAmbrelExecutionObservationService, 'resolveRetryGate'>;
   materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
   onPowerBalanceObserved?(amount: number): void;
+}
+
+/** What is needed to place an order. The materials are looked up when it comes to that, unless they are given. */
+interface Order {
+  materials: AssetAccessDescriptor[] | undefined;
+  approval: AmbrelCliRunInput['approval'];
 }
 
 const statusProvider = 'ambrel.cli.status';
@@ -120,15 +130,11 @@ class PaidCall {
   }
 
   async execute(): Promise<ToolOutcome> {
-    const { executions, materialLibrary, artifactRoot } = this.#options;
-    const { sessionId } = this.#execution;
+    const { executions } = this.#options;
     const toolCallId = this.#requireApproved();
     this.#refuseBlockedRoute(toolCallId);
-    const isToBeOrdered = this.#isToBeOrdered();
-    if (isToBeOrdered) await assertRoomForMedia(artifactRoot);
     // What was ordered before needs them no more, and one of them may be gone since.
-    const wanted = isToBeOrdered ? this.#input.assetVersionIds : [];
-    const managedAssets = wanted.map((id) => materialLibrary.resolveAccess(sessionId, id));
+    const materials = this.#isNew() ? await this.#readyMaterials() : undefined;
     const earlier = this.#findOrdered();
     const found = earlier ?? this.#prepare();
     if (found.externalExecutionId) this.#bind(found.externalExecutionId);
@@ -143,12 +149,12 @@ class PaidCall {
       if (replayed) return replayed;
 
       const approval = { agentRunId: this.#agentRunId, toolCallId, input: this.#input };
-      const first = await this.#submitOrQuery(leased, { managedAssets, approval });
+      const first = await this.#orderOrAsk(leased, { materials, approval });
       const known = executions.requireRecord(found.id).externalExecutionId;
       this.#settle(leased, judgeAmbrelCliResult(first, known));
       const result = first.executionId && first.media.length === 0 ? await this.#wait(leased, first) : first;
-      this.#settle(leased, judgeMissingMedia(result));
-      const input = earlier ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
+      this.#settle(leased, judgeAmbrelCliResult(result, known) ?? judgeMissingMedia(result, known));
+      const input = earlier?.input ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
       return await stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
     } finally {
       // Or whoever asks for the same again would have to wait until the lease has run out.
@@ -156,10 +162,17 @@ class PaidCall {
     }
   }
 
-  #isToBeOrdered(): boolean {
+  #isNew(): boolean {
     if (this.#explicitStatusExecutionId) return false;
     const known = this.#options.executions.getByStepAttempt(this.#agentToolCallId, 1);
     return known === undefined || known.phase === 'prepared';
+  }
+
+  /** Fails while nothing is ordered: for what has no room, or cannot be made. */
+  async #readyMaterials(): Promise<AssetAccessDescriptor[]> {
+    const { materialLibrary, artifactRoot } = this.#options;
+    await assertRoomForMedia(artifactRoot);
+    return this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(this.#execution.sessionId, id));
   }
 
   #requireApproved(): string {
@@ -202,9 +215,12 @@ class PaidCall {
 
   /** One order for each call, however often it is taken up: another number would be another order. */
   #prepare(): ProviderExecution {
+    const { executions } = this.#options;
+    const { sessionId } = this.#execution;
     const { targetNodeId, fallback } = this.#input;
-    return this.#options.executions.createPreparedExecution({
-      sessionId: this.#execution.sessionId,
+    const unanswered = findSameWish(this.#input, executions.listUnanswered(sessionId, targetNodeId));
+    return executions.createPreparedExecution({
+      sessionId,
       runId: this.#agentRunId,
       agentToolCallId: this.#agentToolCallId,
       attempt: 1,
@@ -213,6 +229,7 @@ class PaidCall {
       input: this.#input,
       targetNodeId,
       fallback,
+      ...(unanswered && { inPlaceOf: unanswered.id }),
     });
   }
 
@@ -221,7 +238,7 @@ class PaidCall {
   }
 
   #refuseEnded({ id, phase, errorMessage }: ProviderExecution): void {
-    const isEnded = phase === 'submission_unknown' || phase === 'failed' || phase === 'cancelled';
+    const isEnded = phase === 'failed' || phase === 'cancelled';
     if (!isEnded && !(phase === 'needs_attention' && !this.#explicitStatusExecutionId)) return;
     throw new Error(errorMessage ?? `Provider execution ${id} entered phase ${phase}`);
   }
@@ -246,38 +263,121 @@ class PaidCall {
       recordId: id,
       owner: this.#owner,
       leaseMs: this.#leaseMs,
+      wasLost: lossCodes.has(found.errorCode),
       isInterrupted: () => this.#isInterrupted(),
     };
   }
 
-  async #submitOrQuery(
-    leased: LeasedExecution,
-    order: Pick<AmbrelCliRunInput, 'managedAssets' | 'approval'>,
-  ): Promise<AmbrelCliRunResult> {
+  /** What the service says first: to the order, or of it when it was placed before. */
+  async #orderOrAsk(leased: LeasedExecution, order: Order): Promise<AmbrelCliRunResult> {
     const { executions } = this.#options;
     const { recordId, owner } = leased;
     const { phase, externalExecutionId } = executions.requireRecord(recordId);
-    /** An earlier attempt may have got that far, as before a laptop slept. */
-    let isStarted = phase !== 'prepared';
-    const onStart = () => {
-      isStarted = true;
-    };
-    try {
-      if (phase !== 'prepared') {
-        if (!externalExecutionId) throw new Error('Provider execution is missing its remote executionId');
-        return await this.#query(leased, externalExecutionId, Math.min(this.#input.timeoutMs, queryTimeoutMs));
-      }
-      if (this.#explicitStatusExecutionId) this.#recordKnown(recordId, this.#explicitStatusExecutionId);
-      else executions.beginSubmission(recordId, owner);
-      const { args, cwdId, timeoutMs } = this.#input;
-      const onOrdered = (executionId: string) => this.#noteOrder(leased, executionId);
-      const result = await this.#run({ ...order, mode: 'execute', args, cwdId, timeoutMs, onStart, onOrdered });
-      if (result.executionId) onOrdered(result.executionId);
-      const orderedId = executions.requireRecord(recordId).externalExecutionId;
-      return orderedId && isQueryOutage(result) ? await this.#query(leased, orderedId, queryTimeoutMs) : result;
-    } catch (error) {
-      throw this.#settleException(recordId, error, isStarted);
+    if (phase === 'prepared' && this.#explicitStatusExecutionId) {
+      this.#recordKnown(recordId, this.#explicitStatusExecutionId);
+      return this.#asked(recordId, () => this.#run({ ...this.#call(), approval: order.approval }));
     }
+    if (phase === 'prepared') return this.#order(leased, order);
+    if (externalExecutionId) {
+      const timeoutMs = Math.min(this.#input.timeoutMs, queryTimeoutMs);
+      return this.#asked(recordId, () => this.#query(leased, externalExecutionId, timeoutMs));
+    }
+    // An earlier attempt was interrupted while it was ordering, as when the user closed the application.
+    const { known, result } = await this.#askByKey(leased);
+    if (known === 'placed') return result!;
+    if (known === 'never placed') {
+      executions.prepareAgain(recordId, owner);
+      return this.#order(leased, order);
+    }
+    if (!this.#isInterrupted()) this.#giveUpAsUncertain(leased, 'Nobody could say whether the order has arrived');
+    throw new Error(uncertainSubmission);
+  }
+
+  async #order(leased: LeasedExecution, { materials, approval }: Order): Promise<AmbrelCliRunResult> {
+    const { executions } = this.#options;
+    const { recordId: id, owner } = leased;
+    let isStarted = false;
+    let outcome: AmbrelCliRunResult | Error;
+    try {
+      const managedAssets = materials ?? (await this.#readyMaterials());
+      const { idempotencyKey, accountId } = executions.beginSubmission(id, owner);
+      outcome = await this.#run({
+        ...this.#call(),
+        managedAssets,
+        approval,
+        idempotencyKey,
+        accountId,
+        onStart: () => {
+          isStarted = true;
+        },
+        onOrdered: (executionId) => this.#noteOrder(leased, executionId),
+      });
+      if (outcome.executionId) this.#noteOrder(leased, outcome.executionId);
+    } catch (error) {
+      outcome = error as Error;
+    }
+    const { externalExecutionId, phase } = executions.requireRecord(id);
+    if (externalExecutionId) {
+      if (!(outcome instanceof Error) && !isQueryOutage(outcome)) return outcome;
+      return this.#asked(id, () => this.#query(leased, externalExecutionId, queryTimeoutMs));
+    }
+    if (outcome instanceof Error && (!isStarted || outcome instanceof AmbrelCliProcessStartError)) {
+      const message = messageOf(outcome, 'Ambrel CLI process could not start');
+      const isOver = this.#isInterrupted() || phase === 'submission_unknown';
+      if (!isOver) executions.markFailed({ id, owner, code: 'provider_process_start_failed', message });
+      throw outcome;
+    }
+    if (!(outcome instanceof Error) && hasRefusedOrder(outcome)) return outcome;
+    return this.#findLostOrder(leased, outcome);
+  }
+
+  /** The order was sent, and nobody knows whether it has arrived. */
+  async #findLostOrder(leased: LeasedExecution, outcome: AmbrelCliRunResult | Error): Promise<AmbrelCliRunResult> {
+    const { known, result } = await this.#askByKey(leased);
+    if (known === 'placed') return result!;
+    if (this.#isInterrupted()) throw outcome;
+    if (known === 'never placed') {
+      const { executions } = this.#options;
+      const { recordId, owner, leaseMs } = leased;
+      const error = new OrderNotReceivedError(outcome);
+      executions.claimLease(recordId, owner, leaseMs);
+      executions.markNeverArrived(recordId, owner, error.message);
+      throw error;
+    }
+    // A service without keys: what the program has said is all that there is.
+    if (!(outcome instanceof Error)) return outcome;
+    this.#giveUpAsUncertain(leased, messageOf(outcome, 'Ambrel CLI submission result is uncertain'));
+    throw new Error(uncertainSubmission, { cause: outcome });
+  }
+
+  /** Asks for minutes if need be. After that, and for who has been stopped meanwhile, nothing is known. */
+  async #askByKey(
+    leased: LeasedExecution,
+  ): Promise<{ known: ReturnType<typeof orderOfKey>; result?: AmbrelCliRunResult }> {
+    const { executions } = this.#options;
+    const { idempotencyKey } = executions.requireRecord(leased.recordId);
+    const isOutage = isKeyOutage;
+    const result = await this.#look(leased, ['--key', idempotencyKey], { timeoutMs: queryTimeoutMs, isOutage });
+    if (result instanceof Error) return { known: undefined };
+    if (!result.executionId) return { known: orderOfKey(result) };
+    const { executionId } = result;
+    this.#noteOrder(leased, executionId);
+    if (!isQueryOutage(result)) return { known: 'placed', result };
+    const asked = () => this.#query(leased, executionId, queryTimeoutMs);
+    return { known: 'placed', result: await this.#asked(leased.recordId, asked) };
+  }
+
+  #giveUpAsUncertain({ recordId, owner, leaseMs }: LeasedExecution, message: string): void {
+    const { executions } = this.#options;
+    // It was given up already if the machine has slept.
+    if (executions.requireRecord(recordId).phase === 'submission_unknown') return;
+    executions.claimLease(recordId, owner, leaseMs);
+    executions.markSubmissionUnknown(recordId, owner, message);
+  }
+
+  #call(): Pick<AmbrelCliRunInput, 'mode' | 'args' | 'cwdId' | 'timeoutMs'> {
+    const { args, cwdId, timeoutMs } = this.#input;
+    return { mode: 'execute', args, cwdId, timeoutMs };
   }
 
   /** From here on a crash costs nothing: the next start fetches what was ordered. */
@@ -301,28 +401,17 @@ class PaidCall {
     }
   }
 
-  /** Gives what the caller is to hear. */
-  #settleException(id: string, error: unknown, isStarted: boolean): unknown {
-    const { executions } = this.#options;
-    const owner = this.#owner;
-    const { phase, externalExecutionId } = executions.requireRecord(id);
-    if (this.#isInterrupted()) return error;
-    if (phase === 'submitting' && (!isStarted || error instanceof AmbrelCliProcessStartError)) {
-      const message = messageOf(error, 'Ambrel CLI process could not start');
-      executions.markFailed({ id, owner, code: 'provider_process_start_failed', message });
-      return error;
+  /** Whoever could not be asked about an order has refused nothing: it can be fetched later on. */
+  async #asked(id: string, ask: () => Promise<AmbrelCliRunResult>): Promise<AmbrelCliRunResult> {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!this.#isInterrupted()) {
+        const message = messageOf(error, 'Ambrel execution query failed');
+        this.#options.executions.markNeedsAttention({ id, owner: this.#owner, code: 'provider_query_failed', message });
+      }
+      throw error;
     }
-    // Given up while the machine slept.
-    if (phase === 'submission_unknown') return new Error(uncertainSubmission, { cause: error });
-    if (phase === 'submitting' && !externalExecutionId) {
-      executions.markSubmissionUnknown(id, owner, messageOf(error, 'Ambrel CLI submission result is uncertain'));
-      return new Error(uncertainSubmission, { cause: error });
-    }
-    const message = messageOf(error, 'Ambrel execution query failed');
-    // The service has not been asked, so it has refused nothing. But who stops an order twice wants another one.
-    const isUnreachable = !this.#isCancelledByUser();
-    executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable });
-    return error;
   }
 
   async #wait(leased: LeasedExecution, initialResult: AmbrelCliRunResult): Promise<AmbrelCliRunResult> {
@@ -341,32 +430,21 @@ class PaidCall {
           executions.recordPolling({ id, owner, remoteStatus: providerStatus });
           executions.renewLease(id, owner, leaseMs);
         },
-        poll: async () => {
-          const result = await this.#query(leased, externalExecutionId, queryTimeoutMs);
-          const detail = ambrelCliRuntimeErrorDetail(result);
-          if (detail) throw new DomainError(detail.code, ambrelApiFailureDiagnostic(result));
-          return result;
-        },
+        poll: () => this.#query(leased, externalExecutionId, queryTimeoutMs),
       });
     } catch (error) {
-      throw this.#settleWaiting(id, initialResult, error);
+      throw this.#settleWaiting(id, error);
     }
   }
 
-  #settleWaiting(id: string, initialResult: AmbrelCliRunResult, error: unknown): unknown {
+  /** What takes long, could not be asked for, or was stopped by the user is made and paid for all the same. */
+  #settleWaiting(id: string, error: unknown): unknown {
     const { executions } = this.#options;
-    const owner = this.#owner;
     if (this.#isInterrupted()) return error;
     const message = normalizeAgentToolBatchError(messageOf(error, 'Ambrel execution polling failed'));
-    const { remoteStatus, externalExecutionId = 'unknown' } = executions.requireRecord(id);
-    // What the user has stopped is made and paid for all the same, so it can still be fetched.
-    if (error instanceof DomainError) {
-      const isUnreachable = error instanceof UnreachableServiceError;
-      executions.markNeedsAttention({ id, owner, code: 'provider_query_failed', message, isUnreachable });
-    } else if (providerFailed(remoteStatus)) {
-      const errorFingerprint = ambrelTerminalErrorFingerprint(initialResult, message);
-      executions.markFailed({ id, owner, code: 'provider_terminal_failure', message, errorFingerprint });
-    } else executions.markNeedsAttention({ id, owner, code: 'polling_incomplete', message });
+    const { externalExecutionId = 'unknown' } = executions.requireRecord(id);
+    const code = error instanceof DomainError ? 'provider_query_failed' : 'polling_incomplete';
+    executions.markNeedsAttention({ id, owner: this.#owner, code, message });
     if (error instanceof DomainError) return error;
     return new DomainError(
       'ambrel_remote_recovery_required',
@@ -377,37 +455,45 @@ class PaidCall {
   }
 
   /** Notes the failure, if it is one, and ends the call with it. */
-  #settle({ recordId: id, owner, leaseMs }: LeasedExecution, failure: AmbrelCliFailure | undefined): void {
+  #settle({ recordId: id, owner, leaseMs, wasLost }: LeasedExecution, failure: AmbrelCliFailure | undefined): void {
     if (!failure) return;
     const { executions } = this.#options;
-    const { kind, code, message, errorFingerprint, error } = failure;
+    const { kind, code, message, errorFingerprint, reasons, error } = failure;
     if (this.#isInterrupted()) throw error;
     const { phase } = executions.claimLease(id, owner, leaseMs) ?? {};
     if (kind === 'unknown' && phase === 'submission_unknown') throw error;
-    if (kind === 'failed') executions.markFailed({ id, owner, code, message, errorFingerprint });
-    else if (kind === 'attention') executions.markNeedsAttention({ id, owner, code, message });
+    const isFinal = kind === 'failed' || (kind === 'lost' && wasLost);
+    if (isFinal) executions.markFailed({ id, owner, code, message, errorFingerprint, reasons });
+    else if (kind !== 'unknown') executions.markNeedsAttention({ id, owner, code, message });
     else executions.markSubmissionUnknown(id, owner, message);
     throw error;
   }
 
   /** The order goes on at the service, and what was paid for must not be lost because nobody could ask for it for a while. */
-  async #query(
-    { recordId, owner, leaseMs }: LeasedExecution,
-    executionId: string,
-    timeoutMs: number,
-  ): Promise<AmbrelCliRunResult> {
-    const { executions, pause } = this.#options;
-    const { signal } = this.#execution;
-    const look = () => {
-      executions.claimLease(recordId, owner, leaseMs);
-      return this.#run({ mode: 'inspect', args: ['status', executionId], cwdId: this.#input.cwdId, timeoutMs });
-    };
-    const outcome = await outlastOutage(look, { isOutage: isQueryOutage, signal, pause }).catch(
-      (error: Error) => error,
-    );
-    if (!signal.aborted && isQueryOutage(outcome)) throw new UnreachableServiceError(executionId, outcome);
+  async #query(leased: LeasedExecution, executionId: string, timeoutMs: number): Promise<AmbrelCliRunResult> {
+    const outcome = await this.#look(leased, [executionId], { timeoutMs, isOutage: isQueryOutage });
+    if (!this.#execution.signal.aborted && isQueryOutage(outcome)) {
+      throw new UnreachableServiceError(executionId, outcome);
+    }
     if (outcome instanceof Error) throw outcome;
     return outcome;
+  }
+
+  async #look(
+    { recordId, owner, leaseMs }: LeasedExecution,
+    subject: readonly string[],
+    { timeoutMs, isOutage }: { timeoutMs: number; isOutage: typeof isQueryOutage },
+  ): Promise<AmbrelCliRunResult | Error> {
+    const { executions, pause } = this.#options;
+    const { signal } = this.#execution;
+    if (signal.aborted) return signal.reason;
+    const { accountId } = executions.requireRecord(recordId);
+    const look = () => {
+      executions.claimLease(recordId, owner, leaseMs);
+      const args = ['status', ...subject];
+      return this.#run({ mode: 'inspect', args, cwdId: this.#input.cwdId, timeoutMs, accountId });
+    };
+    return outlastOutage(look, { isOutage, signal, pause }).catch((error: Error) => error);
   }
 
   async #run(call: Omit<AmbrelCliRunInput, 'sessionId' | 'signal'>): Promise<AmbrelCliRunResult> {

@@ -1,24 +1,38 @@
 import { ambrelTerminalErrorFingerprint } from '../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
-import { ambrelCliTerminalMediaFailure } from '../ambrel-cli/parse-ambrel-cli-output.js';
+import {
+  ambrelCliTerminalMediaFailure,
+  providerCompleted,
+  providerFailed,
+} from '../ambrel-cli/parse-ambrel-cli-output.js';
 import { CredentialError } from '../host-link/credential-error.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 
 /**
  * What a run of the CLI means for the order when it has brought no media. `failed` is final, so that another attempt is safe.
- * `attention`: the execution exists, and can be asked for by its id. `unknown`: nobody can say whether it exists.
+ * `attention`: the execution exists, and can be asked for by its id. `lost`: the service says that there is nothing to be had,
+ * which is final once it has said so twice. `unknown`: nobody can say whether the execution exists.
  */
 export interface AmbrelCliFailure {
-  kind: 'failed' | 'attention' | 'unknown';
+  kind: 'failed' | 'attention' | 'lost' | 'unknown';
   /** The code that the journal keeps. */
   code: string;
   message: string;
   errorFingerprint?: string;
+  /** In the words of the service, one for each thing that was not made. */
+  reasons?: string[];
   /** What the caller hears. */
   error: Error;
 }
+
+/** Failures about the order itself, after which it is asked for once more and then no more. */
+export const lossCodes: ReadonlySet<string | undefined> = new Set([
+  'artifact_staging_failed',
+  'execution_not_found',
+  'missing_media',
+]);
 
 export const uncertainSubmission = 'Ambrel submission result is uncertain; the system will not resubmit automatically';
 
@@ -42,10 +56,13 @@ export function judgeAmbrelCliResult(
     const { code } = ambrelCliRuntimeErrorDetail(result)!;
     const message = ambrelApiFailureDiagnostic(result);
     const error = new DomainError(code, message);
+    if (isKnown && code === 'ambrel_resource_not_found') {
+      return { kind: 'lost', code: 'execution_not_found', message, error };
+    }
     if (isKnown) return { kind: 'attention', code: 'provider_query_failed', message, error };
     return isAnsweredTooLate(result) ? unknown(message) : { kind: 'failed', code, message, error };
   }
-  if (isKnown) return terminalMediaFailure(result);
+  if (isKnown) return terminalFailure(result);
   if (!hasSaidWhyItFailed(result)) return result.media.length > 0 ? undefined : unknown(tail(output, 4_000));
   if (windowsAppContainerUnavailable(output)) {
     const code = 'windows_appcontainer_unavailable';
@@ -57,22 +74,45 @@ export function judgeAmbrelCliResult(
     const error = new Error(`Ambrel CLI did not accept the original argv submitted by the Agent: ${message}`);
     return { kind: 'failed', code: 'invalid_arguments', message, error };
   }
-  return terminalMediaFailure(result) ?? (silence.test(output) ? unknown(tail(output, 4_000)) : undefined);
+  return terminalFailure(result) ?? (silence.test(output) ? unknown(tail(output, 4_000)) : undefined);
 }
 
 /** Judges a run that has ended, and for which there is nothing left to wait. */
-export function judgeMissingMedia({
-  status,
-  executionId,
-  media,
-  output,
-}: AmbrelCliRunResult): AmbrelCliFailure | undefined {
-  if (status === 'completed' && executionId && media.length > 0) return undefined;
+export function judgeMissingMedia(
+  { status, executionId, media, output, providerStatus }: AmbrelCliRunResult,
+  knownExecutionId: string | undefined,
+): AmbrelCliFailure | undefined {
+  const isKnown = (knownExecutionId ?? executionId) !== undefined;
+  if (status === 'completed' && isKnown && media.length > 0) return undefined;
   const message = `Ambrel CLI returned no deliverable media: ${tail(output, 2_000)}`;
   const error = new Error(message);
-  return status === 'failed' && !executionId
+  if (isKnown && status === 'completed' && providerCompleted(providerStatus)) {
+    return { kind: 'lost', code: 'missing_media', message, error };
+  }
+  return status === 'failed' && !isKnown
     ? { kind: 'failed', code: 'provider_submission_failed', message, error }
-    : { kind: 'attention', code: 'missing_media', message, error };
+    : { kind: 'attention', code: 'provider_query_failed', message, error };
+}
+
+/** The service has refused the order, or the program its arguments. Everything else may have been ordered. */
+export function hasRefusedOrder(result: AmbrelCliRunResult): boolean {
+  return result.apiError ? !isAnsweredTooLate(result) : result.exitCode === usageExitCode;
+}
+
+const usageExitCode = 2;
+
+/** What the service knows of the key of an order. Nothing when it could not be asked, or has never heard of keys. */
+export function orderOfKey({ executionId, apiError }: AmbrelCliRunResult): 'placed' | 'never placed' | undefined {
+  if (executionId) return 'placed';
+  return apiError?.code === 'IDEMPOTENCY_KEY_UNUSED' ? 'never placed' : undefined;
+}
+
+/** As below, for the question by key: who may not ask now may do so later. */
+export function isKeyOutage(outcome: unknown): boolean {
+  if (outcome instanceof Error) return isQueryOutage(outcome);
+  const result = outcome as AmbrelCliRunResult;
+  const { status } = result.apiError ?? {};
+  return orderOfKey(result) === undefined && (status === 401 || status === 403 || isQueryOutage(result));
 }
 
 /** Whether the state of an order could only not be learned now, going by the result of the question or by its failure. */
@@ -90,6 +130,17 @@ export class UnreachableServiceError extends DomainError {
     const reason = outcome instanceof Error ? outcome.message : reasonOf(outcome);
     const message = `Ambrel could not be asked for remote execution ${executionId} (${reason}); recover this execution instead of generating again`;
     super('ambrel_remote_recovery_required', normalizeAgentToolBatchError(message), undefined, { cause: outcome });
+  }
+}
+
+/** The service knows nothing of the order, so it has cost nothing. Whoever orders again uses the same key. */
+export class OrderNotReceivedError extends DomainError {
+  constructor(outcome: AmbrelCliRunResult | Error) {
+    const { code = 'network_request_failed' } =
+      outcome instanceof Error ? {} : (ambrelCliRuntimeErrorDetail(outcome) ?? {});
+    const reason = outcome instanceof Error ? outcome.message : reasonOf(outcome);
+    const message = `Ambrel has not received this order, and it has cost nothing; it can be placed again (${reason})`;
+    super(code, normalizeAgentToolBatchError(message), undefined, { cause: outcome });
   }
 }
 
@@ -113,17 +164,23 @@ const unknown = (message: string): AmbrelCliFailure => ({
   error: new Error(uncertainSubmission),
 });
 
-function terminalMediaFailure(result: AmbrelCliRunResult): AmbrelCliFailure | undefined {
-  const message = ambrelCliTerminalMediaFailure(result);
-  return message === undefined
-    ? undefined
-    : {
-        kind: 'failed',
-        code: 'provider_terminal_failure',
-        message,
-        errorFingerprint: ambrelTerminalErrorFingerprint(result, message),
-        error: new Error(message),
-      };
+/** Something may still come of an order that is under way, though a part of it has failed. */
+function terminalFailure(result: AmbrelCliRunResult): AmbrelCliFailure | undefined {
+  const { providerStatus, media, mediaFailures = [], executionId = '(no ID returned)' } = result;
+  const hasFailed = providerFailed(providerStatus);
+  if (media.length > 0 || (providerStatus && !hasFailed && !providerCompleted(providerStatus))) return undefined;
+  const message =
+    ambrelCliTerminalMediaFailure(result) ??
+    (hasFailed ? `Ambrel execution ${executionId} failed: ${providerStatus}` : undefined);
+  if (message === undefined) return undefined;
+  return {
+    kind: 'failed',
+    code: 'provider_terminal_failure',
+    message,
+    errorFingerprint: ambrelTerminalErrorFingerprint(result, message),
+    reasons: mediaFailures.flatMap(({ error }) => error ?? []),
+    error: new Error(message),
+  };
 }
 
 /** One that was stopped or killed may have sent the order before. The sandbox reports a signal as a code above 128. */

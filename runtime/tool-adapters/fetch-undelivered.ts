@@ -9,13 +9,22 @@ export function fetchUndelivered(
   input: AmbrelCliExecuteInput,
   undelivered: readonly Pick<ProviderExecution, 'externalExecutionId' | 'input'>[],
 ): AmbrelCliExecuteInput | undefined {
-  const wishOf = ({ args, assetVersionIds }: AmbrelCliExecuteInput) => JSON.stringify([args, assetVersionIds]);
-  const wish = wishOf(input);
-  const known = undelivered.find((order) => wishOf(order.input as AmbrelCliExecuteInput) === wish);
+  const known = findSameWish(input, undelivered);
   if (!known?.externalExecutionId) return undefined;
   return normalizeAmbrelCliExecuteInput({
     ...input,
     args: ['status', known.externalExecutionId],
     assetVersionIds: [],
   });
+}
+
+/** The first order for the same thing. Titles and the like do not change what is made. */
+export function findSameWish<Order extends Pick<ProviderExecution, 'input'>>(
+  input: AmbrelCliExecuteInput,
+  orders: readonly Order[],
+): Order | undefined {
+  const wishOf = ({ args, assetVersionIds }: Partial<AmbrelCliExecuteInput> = {}) =>
+    JSON.stringify([args, assetVersionIds]);
+  const wish = wishOf(input);
+  return orders.find((order) => wishOf(order.input as AmbrelCliExecuteInput | undefined) === wish);
 }

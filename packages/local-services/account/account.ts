@@ -49,6 +49,10 @@ export class Account {
     return charged;
   }
 
+  giveBack(points: number): void {
+    if (this.balance !== null) this.change({ powerBalanceAmount: this.balance + points });
+  }
+
   /** Charges for an answer of the model gateway; `undefined` when there is nothing to report. */
   bill(points: number, changes: Partial<LocalBilling> | false = {}): LocalBilling | undefined {
     if (changes === false || this.balance === null) return undefined;

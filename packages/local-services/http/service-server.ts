@@ -84,10 +84,13 @@ export class ServiceServer {
     this.#traffic.record({ service, method, url: url.href, headers, body, receivedAt: Date.now() }, bytes);
 
     const scripted = this.#traffic.take(service);
-    if (scripted?.delayMs) await pause(scripted.delayMs, undefined, { signal: gone });
     const request = { method, url, names, headers, body, gone };
+    const isDone = scripted && route?.actsFirst && !isRefusal(scripted);
+    const done = isDone ? await route.answer(request) : undefined;
+    if (scripted?.delayMs) await pause(scripted.delayMs, undefined, { signal: gone });
     const answer =
       (scripted && ((await route?.play?.(request, scripted)) ?? (await playAnswer(scripted, gone)))) ??
+      done ??
       (await route?.answer(request)) ??
       notFound;
     return { ...answer, headers: { ...answer.headers, ...scripted?.headers } };
@@ -107,6 +110,9 @@ export class ServiceServer {
     return { names: {} };
   }
 }
+
+/** Then the service has done nothing. */
+const isRefusal = ({ status = 200 }: ScriptedAnswer) => status >= 400 && status < 500;
 
 const notFound: ServiceAnswer = { status: 404, body: { error: 'not_found' } };
 

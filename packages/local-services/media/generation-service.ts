@@ -19,13 +19,16 @@ interface Run {
   media: Promise<GeneratedMedia[]>;
   /** How often its state was asked for. */
   queries: number;
-  charged?: number;
+  /** From the moment of the order. What was not made is given back at its end. */
+  charged: number;
 }
 
 /** Runs that make real media. The first look at a run finds it at work, a later one waits for its end: no clock decides. */
 export function generationRoutes(account: Account, signIns: SignIns, studio: MediaStudio): ServiceRoute[] {
   const { store } = studio;
   const runs = new Map<string, Run>();
+  /** The ids of runs by the keys with which they were ordered. */
+  const ordered = new Map<string, string>();
 
   const signedIn =
     (answer: (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) => (request: ServiceRequest) =>
@@ -33,7 +36,10 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
         ? answer(request)
         : refusal(401, 'UNAUTHORIZED', 'The access token is invalid or has expired');
 
-  function createRun({ body }: ServiceRequest): ServiceAnswer {
+  function createRun({ body, headers }: ServiceRequest): ServiceAnswer {
+    const key = headers['idempotency-key'];
+    const known = key && ordered.get(key);
+    if (known) return success({ meta: { executionId: known } });
     const order = readOrder(body);
     if (!order) return refusal(400, 'INVALID_ARGUMENT', 'A run needs `agent.name` and `params`');
     if (order.count > mostResults)
@@ -42,8 +48,17 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
       return refusal(402, 'INSUFFICIENT_QUOTA', 'The account has too few power points');
     }
     const executionId = crypto.randomUUID();
-    runs.set(executionId, { order, media: generateMedia(order, studio), queries: 0 });
+    const charged = account.charge(priceOf(order));
+    runs.set(executionId, { order, media: generateMedia(order, studio), queries: 0, charged });
+    if (key) ordered.set(key, executionId);
     return success({ meta: { executionId } });
+  }
+
+  function findRun({ names }: ServiceRequest): ServiceAnswer {
+    const executionId = ordered.get(names.key ?? '');
+    return executionId
+      ? success({ meta: { executionId } })
+      : refusal(404, 'IDEMPOTENCY_KEY_UNUSED', 'Nothing was ordered with this key');
   }
 
   async function queryRun({ names }: ServiceRequest): Promise<ServiceAnswer> {
@@ -53,7 +68,9 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
     if (run.queries === 1) return success({ data: { executions: [{ status: 'running', result: [] }] } });
     const result = await run.media;
     const made = result.filter(({ status }) => status === 'success').length;
-    run.charged ??= account.charge((priceOf(run.order) / run.order.count) * made);
+    const owed = Math.min(run.charged, (priceOf(run.order) / run.order.count) * made);
+    account.giveBack(run.charged - owed);
+    run.charged = owed;
     const executions = [{ status: made > 0 ? 'success' : 'failed', result }];
     const balance = account.balance === null ? {} : { powerBalanceAmount: account.balance };
     return success({ data: { executions, powerConsumption: run.charged, ...balance } });
@@ -66,7 +83,8 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
 
   const info = () => success({ data: { id: account.id, powerBalanceAmount: account.balance } });
   return [
-    { service: 'run-create', method: 'POST', path: '/agent/runs', answer: signedIn(createRun) },
+    { service: 'run-create', method: 'POST', path: '/agent/runs', answer: signedIn(createRun), actsFirst: true },
+    { service: 'run-find', method: 'GET', path: '/agent/runs/by-key/:key', answer: signedIn(findRun) },
     { service: 'run-query', method: 'GET', path: '/agent/runs/:id', answer: signedIn(queryRun) },
     { service: 'upload', method: 'POST', path: '/agent/files', answer: signedIn(upload) },
     { service: 'account', method: 'GET', path: '/agent/info', answer: signedIn(info) },

@@ -7,6 +7,7 @@ import { AmbrelCliProcessStartError } from '../../ambrel-cli/ambrel-cli-service.
 import { parseAmbrelCliOutput } from '../../ambrel-cli/parse-ambrel-cli-output.js';
 import { CredentialError } from '../../host-link/credential-error.js';
 import { runtimeStopped } from '../../modules/durable-task/runtime-stopped.js';
+import { noteSignedInAccount } from '../../providers/signed-in-account.js';
 import { normalizeAmbrelCliExecuteInput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
 import { paidGenerationApproval } from '../approvals/paid-generation-approval.js';
@@ -32,13 +33,13 @@ type Answer = string | Error | (Pick<AmbrelCliRunResult, 'status' | 'exitCode' |
 
 /** An agent whose calls of the CLI get these answers, one after the other. */
 function openGeneration(...answers: Answer[]) {
-  const calls: Pick<AmbrelCliRunInput, 'mode' | 'args'>[] = [];
+  const calls: Pick<AmbrelCliRunInput, 'mode' | 'args' | 'idempotencyKey'>[] = [];
   const balances: number[] = [];
   const media = vi.fn(async () => new Response(new Uint8Array(picture), { headers: { 'content-type': 'image/png' } }));
   const generation = {
     ambrelCli: {
-      async run({ mode, args, onStart }: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
-        calls.push({ mode, args });
+      async run({ mode, args, idempotencyKey, onStart }: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
+        calls.push({ mode, args, ...(idempotencyKey && { idempotencyKey }) });
         const answer = answers.shift();
         if (answer === undefined) throw new Error('The CLI was called once too often');
         if (!(answer instanceof NotStarted)) onStart?.();
@@ -191,7 +192,58 @@ it.each<[name: string, answer: Answer, phase: string, code: string, message: Reg
   const { generate, journal, cards, calls } = openGeneration(answer);
   await expect(generate()).rejects.toThrow(message);
   expect(journal()).toMatchObject([{ phase, errorCode }]);
-  expect([cards(), calls.length]).toEqual([[], 1]);
+  expect(cards()).toEqual([]);
+  expect(calls.filter(({ args }) => args[0] !== 'status')).toHaveLength(1);
+});
+
+const silence = { status: 'failed' as const, output: 'No answer: fetch failed' };
+const neverPlaced = { status: 'failed' as const, output: '[error]\ncode: IDEMPOTENCY_KEY_UNUSED\nhttpStatus: 404' };
+
+it('finds an order whose answer was lost by its key, and delivers it', async () => {
+  const { generate, calls, cards } = openGeneration(
+    silence,
+    silence,
+    'executionId: remote-1\nstatus: running',
+    delivered,
+  );
+  expect(await generate()).toMatchObject({ status: 'delivered', executionId: 'remote-1' });
+  const [ordered, ...questions] = calls;
+  const byKey = ['status', '--key', ordered?.idempotencyKey];
+  expect(questions.map(({ args }) => args)).toEqual([byKey, byKey, ['status', 'remote-1']]);
+  expect(cards()).toHaveLength(1);
+});
+
+it('says that an order has not arrived, and places it again with the same key, once', async () => {
+  const { generate, calls, journal } = openGeneration(silence, neverPlaced, delivered, delivered.replace('-1', '-2'));
+  await expect(generate()).rejects.toThrow('has not received this order, and it has cost nothing');
+  expect(journal()).toMatchObject([{ phase: 'failed', errorCode: 'submission_not_received' }]);
+  await generate();
+  await generate();
+  const [first, second, third] = calls.flatMap(({ idempotencyKey }) => idempotencyKey ?? []);
+  expect(second).toBe(first);
+  expect(third).not.toBe(first);
+});
+
+it.each([
+  ['never arrived, and is placed now', [neverPlaced, delivered], ['z-image', 'status', 'z-image']],
+  ['has arrived', [delivered], ['z-image', 'status']],
+])('goes on after a restart with an order that %s', async (_, later, commands) => {
+  const { generate, scope, calls, cards, journal, startAgain } = openGeneration(
+    {
+      ...silence,
+      during() {
+        scope.cancel(new Error(runtimeStopped));
+      },
+    },
+    ...later,
+  );
+  await expect(generate()).rejects.toThrow();
+  expect(journal()).toMatchObject([{ phase: 'submitting' }]);
+  await startAgain();
+  expect(journal()).toMatchObject([{ phase: 'committed' }]);
+  expect(calls.map(({ args }) => args[0])).toEqual(commands);
+  expect(new Set(calls.flatMap(({ idempotencyKey }) => idempotencyKey ?? [])).size).toBe(1);
+  expect(cards()).toHaveLength(1);
 });
 
 it('brings home what was paid for when its download has failed, without paying again', async () => {
@@ -264,11 +316,12 @@ it('knows what was paid for a card and did not arrive, until the service has ref
 });
 
 it('never takes for lost what could only not be asked for or fetched, however often', async () => {
-  const silence = { status: 'failed' as const, output: 'No answer: fetch failed' };
   const { generate, media, services, sessionId, vevaviId, calls, cards } = openGeneration(
     'executionId: remote-1\nstatus: running',
     ...Array(28).fill(silence),
     new CredentialError('Ambrel sign-in has expired'),
+    { status: 'failed', output: '[error]\ncode: ACCESS_DENIED\nhttpStatus: 403' },
+    { status: 'failed', output: '[error]\ncode: UNAUTHORIZED\nhttpStatus: 401' },
     delivered,
     delivered,
     delivered,
@@ -280,7 +333,7 @@ it('never takes for lost what could only not be asked for or fetched, however of
   await expect(generate({ ...order, targetNodeId })).rejects.toThrow(
     'could not be asked for remote execution remote-1',
   );
-  for (const failure of ['could not be asked', 'sign-in has expired']) {
+  for (const failure of ['could not be asked', 'sign-in has expired', 'code=ACCESS_DENIED', 'code=UNAUTHORIZED']) {
     await expect(generate(fetchAgain)).rejects.toThrow(failure);
     expect(undelivered()).toBe('remote-1');
   }
@@ -295,6 +348,21 @@ it('never takes for lost what could only not be asked for or fetched, however of
   expect(await generate(fetchAgain)).toMatchObject({ status: 'delivered', nodeId: targetNodeId });
   expect(calls.filter(({ args }) => args[0] !== 'status')).toHaveLength(1);
   expect(cards()).toHaveLength(1);
+});
+
+it('offers what was paid for to every conversation of the canvas, and to nobody but the account that has paid', async () => {
+  const { generate, media, services, database, sessionId, vevaviId } = openGeneration(delivered);
+  noteSignedInAccount(database, 'ada');
+  media.mockRejectedValue(new TypeError('fetch failed'));
+  await expect(generate()).rejects.toThrow('fetch failed');
+  const other = services.sessionCreation.create({ vevaviId });
+  const found = () =>
+    [sessionId, other].map((id) => services.providerExecutions.listUndelivered(id)[0]?.externalExecutionId);
+  expect(found()).toEqual(['remote-1', 'remote-1']);
+  noteSignedInAccount(database, 'ben');
+  expect(found()).toEqual([undefined, undefined]);
+  noteSignedInAccount(database, 'ada');
+  expect(found()).toEqual(['remote-1', 'remote-1']);
 });
 
 it('keeps what the user has stopped for when they want it after all', async () => {
@@ -375,15 +443,18 @@ it.each([
   expect(cards()).toHaveLength(1);
 });
 
-it('stops a model after three equal failures, until the user agrees to another one', async () => {
-  const refused = (id: number) => `executionId: remote-${id}\nstatus: success\nimage[0]:\nstatus: failed\nerror: nsfw`;
-  const { generate, call, calls } = openGeneration(
+it('stops a model after three equal failures, however late they show, until the user agrees to another one', async () => {
+  const refused = (id: number) => `executionId: remote-${id}\nstatus: failed\nimage[0]:\nstatus: failed\nerror: nsfw`;
+  const { generate, call, calls, journal } = openGeneration(
     refused(1),
+    'executionId: remote-2\nstatus: running',
     refused(2),
+    'executionId: remote-3\nstatus: running',
     refused(3),
     delivered.replace('remote-1', 'remote-4'),
   );
   for (const _ of [1, 2, 3]) await expect(generate()).rejects.toThrow('nsfw');
+  expect(journal()).toMatchObject(Array(3).fill({ phase: 'failed', result: { reasons: ['nsfw'] } }));
   await expect(call('ambrel_cli', order)).rejects.toThrow('z-image reached the retry limit after 3 identical');
   const other = { args: ['seedream', '--prompt', 'A boat'] };
   await expect(call('ambrel_cli', other)).rejects.toThrow('Before switching to seedream');
@@ -399,7 +470,7 @@ it('stops a model after three equal failures, until the user agrees to another o
     userConfirmed: true,
   };
   expect(await generate({ ...other, fallback })).toMatchObject({ status: 'delivered' });
-  expect(calls).toHaveLength(4);
+  expect(calls).toHaveLength(6);
 });
 
 it('goes on at a card after equal failures, because the user has just decided so', async () => {

@@ -3,6 +3,16 @@ export class ArtifactWriterError extends Error {
   override name = 'ArtifactWriterError';
 }
 
+/** The server has answered, and does not give the file. */
+export class ArtifactRefusedError extends ArtifactWriterError {
+  readonly httpStatus: number;
+
+  constructor(httpStatus: number) {
+    super(`Artifact download failed (HTTP ${httpStatus})`);
+    this.httpStatus = httpStatus;
+  }
+}
+
 /** Another content has the place. Trying again does not help. */
 export class ArtifactCollisionError extends ArtifactWriterError {
   override name = 'ArtifactCollisionError';

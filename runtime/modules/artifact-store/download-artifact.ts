@@ -1,6 +1,6 @@
 import { extname } from 'node:path/posix';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
-import { ArtifactLimitError, ArtifactWriterError } from './artifact-writer-error.js';
+import { ArtifactLimitError, ArtifactRefusedError, ArtifactWriterError } from './artifact-writer-error.js';
 
 /** The extensions of the media that we store. */
 export const extensionOfMediaType: Readonly<Record<string, string>> = {
@@ -47,7 +47,7 @@ export async function openDownload({
   const { body } = response;
   if (!response.ok) {
     await body?.cancel().catch(() => {});
-    throw new ArtifactWriterError(`Artifact download failed (HTTP ${response.status})`);
+    throw new ArtifactRefusedError(response.status);
   }
   if (!body) throw new ArtifactWriterError('Artifact download response has no content');
   if (Number(response.headers.get('content-length')) > maxBytes) {

@@ -39,7 +39,7 @@ const recoveries: Partial<Record<ProviderExecutionPhase, Recovery>> = {
   finalizing: delivery,
 };
 
-const settledStatuses: ReadonlySet<string> = new Set(['completed', 'failed', 'cancelled']);
+export const settledStatuses: ReadonlySet<string> = new Set(['completed', 'failed', 'cancelled']);
 
 /**
  * Tells tool calls and runs after a restart what has become of the paid work that they wait for. A call that has ended keeps
@@ -61,6 +61,8 @@ export function projectProviderExecutionRecoveryStates(
     if (!call || !recovery || settledStatuses.has(call.status)) continue;
     const detail = copy(recovery.notice);
     const ownsRun = call.executionOwner !== 'durable_task';
+    // The task asks the service what has become of it.
+    if (phase === 'submission_unknown' && !ownsRun) continue;
     if (recovery.status === 'running') {
       if (!ownsRun) continue;
       toolCalls.markAgentToolCallProviderRecovery(call.id, recovery.progress, detail);

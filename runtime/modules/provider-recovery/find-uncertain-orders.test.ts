@@ -1,0 +1,69 @@
+import { expect, it, vi } from 'vitest';
+import { ProviderExecutionJournal } from '../../providers/provider-execution-journal.js';
+import { openAgentRunEndings } from '../../testing/agent-run-endings-fixture.js';
+import { createUncertainOrderSearch, type OrderByKey } from './find-uncertain-orders.js';
+
+/** An order that was sent and never answered, and what the service says when it is asked by key. */
+function lostOrder(...answers: (OrderByKey | Error)[]) {
+  const { startRun, toolCalls, toolCallReads, database, sessionId } = openAgentRunEndings();
+  const runId = startRun({});
+  const call = { toolCallId: 'call', toolName: 'ambrel_cli', kind: 'creative', input: {} } as const;
+  const { step } = toolCalls.beginAgentToolCall(runId, call);
+  const journal = new ProviderExecutionJournal({ database });
+  const order = { sessionId, runId, agentToolCallId: step.id, attempt: 1, input: { args: ['z-image'] } };
+  const { id } = journal.createPreparedExecution({
+    ...order,
+    provider: 'ambrel.cli.z-image',
+    capability: 'ambrel.cli',
+  });
+  journal.claimLease(id, 'me', 60_000);
+  journal.beginSubmission(id, 'me');
+  journal.markSubmissionUnknown(id, 'me');
+  let time = 0;
+  let questions = 0;
+  const search = createUncertainOrderSearch({
+    journal,
+    toolCallReads,
+    now: () => time,
+    async askByKey() {
+      questions += 1;
+      const answer = answers.shift();
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+  });
+  return {
+    journal,
+    sessionId,
+    id,
+    endCall: () => toolCalls.failAgentToolCall(step.id, 'Uncertain'),
+    async passAt(seconds: number) {
+      time = seconds * 1_000;
+      await search();
+      return questions;
+    },
+  };
+}
+
+it('leaves an order to whoever still waits for it, then asks less and less often, and makes it fetchable', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { journal, sessionId, endCall, passAt } = lostOrder(undefined, new Error('Offline'), {
+    executionId: 'remote-1',
+  });
+  expect(await passAt(1)).toBe(0);
+  endCall();
+  expect(await passAt(2)).toBe(1);
+  expect(await passAt(20)).toBe(1);
+  expect(await passAt(33)).toBe(2);
+  expect(await passAt(90)).toBe(2);
+  expect(journal.listUndelivered(sessionId)).toEqual([]);
+  expect(await passAt(94)).toBe(3);
+  expect(journal.listUndelivered(sessionId)).toMatchObject([{ externalExecutionId: 'remote-1' }]);
+});
+
+it('frees an order that never arrived', async () => {
+  const { journal, id, endCall, passAt } = lostOrder('never placed');
+  endCall();
+  await passAt(1);
+  expect(journal.get(id)).toMatchObject({ phase: 'failed', errorCode: 'submission_not_received' });
+});

@@ -1,0 +1,69 @@
+import type { ProviderExecution } from '../../providers/provider-execution.js';
+import type { ProviderExecutionJournal } from '../../providers/provider-execution-journal.js';
+import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
+import { settledStatuses } from './project-provider-executions.js';
+
+/** What the service knows of the key of an order; nothing when it could not say. */
+export type OrderByKey = { executionId: string } | 'never placed' | undefined;
+
+export interface UncertainOrderParts {
+  journal: Pick<
+    ProviderExecutionJournal,
+    | 'listUnsettled'
+    | 'claimLease'
+    | 'releaseLease'
+    | 'reconcileUnknownSubmission'
+    | 'markNeedsAttention'
+    | 'markNeverArrived'
+  >;
+  toolCallReads: Pick<AgentToolCallReadRepository, 'get'>;
+  askByKey(order: ProviderExecution): Promise<OrderByKey>;
+  now?(): number;
+}
+
+const leaseMs = 5 * 60_000;
+const firstPauseMs = 30_000;
+const longestPauseMs = 60 * 60_000;
+
+/**
+ * Asks what has become of orders that were sent when the network broke or the user stopped them, and that nobody waits for
+ * any more: what has arrived can be fetched from then on. Between questions without an answer it waits longer and longer.
+ */
+export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Promise<void> {
+  const { journal, toolCallReads, askByKey, now = Date.now } = parts;
+  const owner = `uncertain-orders-${process.pid}`;
+  const pauses = new Map<string, { until: number; ms: number }>();
+  const isWaitedFor = ({ agentToolCallId }: ProviderExecution) =>
+    !settledStatuses.has(toolCallReads.get(agentToolCallId)?.status ?? 'failed');
+
+  return async () => {
+    for (const order of journal.listUnsettled()) {
+      const { id, phase } = order;
+      const { until = 0, ms = firstPauseMs } = pauses.get(id) ?? {};
+      if (phase !== 'submission_unknown' || now() < until || isWaitedFor(order)) continue;
+      pauses.set(id, { until: now() + ms, ms: Math.min(longestPauseMs, 2 * ms) });
+      try {
+        const answer = await askByKey(order);
+        if (!answer || !journal.claimLease(id, owner, leaseMs)) continue;
+        note(journal, { id, owner, answer });
+      } catch (error) {
+        console.warn(`[Agent Runtime] Nobody could say yet what has become of the order ${id}`, error);
+      } finally {
+        journal.releaseLease(id, owner);
+      }
+    }
+  };
+}
+
+function note(
+  journal: UncertainOrderParts['journal'],
+  { id, owner, answer }: { id: string; owner: string; answer: Exclude<OrderByKey, undefined> },
+): void {
+  if (answer === 'never placed') {
+    journal.markNeverArrived(id, owner, 'The order has not arrived, and has cost nothing');
+    return;
+  }
+  journal.reconcileUnknownSubmission(id, owner, answer.executionId);
+  const message = 'The order had arrived; its result can be fetched';
+  journal.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+}
