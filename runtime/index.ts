@@ -13,6 +13,7 @@ import { detectHostRuntimes, toolNamesWithoutPrograms } from './infrastructure/p
 import { TaskScope } from './kernel/task-scope.js';
 import { TovinImageVerifier } from './modules/artifact-verification/tovin-image-verifier.js';
 import { startProviderRecoveryWorker } from './modules/provider-recovery/provider-recovery-worker.js';
+import { noteSignedInAccount } from './providers/signed-in-account.js';
 import { createModelCatalogPublication } from './publication/model-catalog-publication.js';
 import { configureSkillDiscovery } from './skills/skill-discovery.js';
 import { composeAgentEngine, type RuntimeParts } from './start-up/compose-agent-engine.js';
@@ -53,7 +54,12 @@ const installed = composeInstalledParts(launch, {
   updateCli: (signal) => updateCli(signal),
 });
 const { skills, componentUpdates } = installed;
-const authTokenClient = new RuntimeAuthTokenClient({ port });
+const authTokenClient = new RuntimeAuthTokenClient({
+  port,
+  onAccount(accountId) {
+    if (noteSignedInAccount(database, accountId)) publisher.notifySnapshot();
+  },
+});
 const htmlRenderer = new RuntimeHtmlArtifactRenderer({ port });
 const multimodalVerifier = new TovinImageVerifier({
   credentials: authTokenClient,
@@ -76,7 +82,12 @@ const { services } = workspace.store;
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
 const structuredSkillScripts = composeSkillScripts(launch, commands);
-const providerRecovery = composeProviderRecovery(services, { credentials, models, publisher });
+const providerRecovery = composeProviderRecovery(services, {
+  credentials,
+  models,
+  publisher,
+  ambrelCli: generation.ambrelCli,
+});
 const updateCli = createCliUpdate(launch, commands, generation.ambrelCli);
 const tools = createRuntimeToolComposition({
   database,

@@ -13,6 +13,8 @@ export interface AccessCredential {
   accessToken: string;
   /** Epoch milliseconds. */
   expiresAt: number;
+  /** Paid orders, and the leave to place them without a question, belong to it. */
+  accountId: string;
 }
 
 export interface AccountSessionDependencies {
@@ -66,7 +68,8 @@ export class AccountSession {
 
   acceptTokens({ access_token, expires_in, refresh_token }: OAuthTokenResponse): AccessCredential {
     this.#refreshToken = refresh_token;
-    this.#access = { accessToken: access_token, expiresAt: this.#dependencies.now() + expires_in * 1_000 };
+    const expiresAt = this.#dependencies.now() + expires_in * 1_000;
+    this.#access = { accessToken: access_token, expiresAt, accountId: this.#account.id };
     return this.#access;
   }
 

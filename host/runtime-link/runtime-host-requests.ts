@@ -49,8 +49,8 @@ export class RuntimeHostRequests {
     try {
       const broker = getAuthBroker();
       if (!broker) throw new Error(credentialRefusals.notStarted);
-      const { accessToken, expiresAt } = await broker.getAccessCredential({ forceRefresh: forceRefresh === true });
-      answer({ kind, requestId, ok: true, accessToken, expiresAt, apiBaseUrl, openApiBaseUrl });
+      const credential = await broker.getAccessCredential({ forceRefresh: forceRefresh === true });
+      answer({ kind, requestId, ok: true, ...credential, apiBaseUrl, openApiBaseUrl });
     } catch (error) {
       const reason = messageOf(error) || credentialRefusals.signInRequired;
       answer({ kind, requestId, ok: false, error: reason.slice(0, maxErrorLength) });

@@ -42,6 +42,8 @@ export interface PiApprovalDependencies {
   /** Shows the runs of a conversation anew. */
   publishState(sessionId: string): void;
   onPhase?(report: ApprovalPhaseReport): void;
+  /** Ends the leave that another account has given, if that has happened unheard. Never fails. */
+  learnAccount?(): Promise<void>;
 }
 
 type ApprovalResponse = Omit<RuntimeCommandOf<'approval.respond'>, 'type'>;
@@ -80,6 +82,8 @@ export class PiApprovalService implements ApprovalRuntime {
     try {
       if (!turn.isOver) this.#reportPhase(request, sessionId, 'queued_approval');
       await turn.ended;
+      const costsPoints = request.externalDataUse?.some(({ purpose }) => purpose === 'generate');
+      if (costsPoints) await this.#dependencies.learnAccount?.();
       signal?.throwIfAborted();
       this.#reportPhase(request, sessionId, 'waiting_approval');
       const { agentToolCallId, answer } = this.#ask(request, input);
