@@ -58,6 +58,7 @@ export function createDesktopBridge(page: PageBridge): AmbrelDesktop {
       ask('deleteProject', projectId, deleteWorkspaceDirectory),
     selectAssets: (sessionId, sourceNodeIds, destination, position) =>
       ask('selectAssets', sessionId, sourceNodeIds, destination, position),
+    subscribeAssetImport: (listener) => listen('subscribeAssetImport', listener),
     importDroppedAssets: async (sessionId, files, position) =>
       ask('importDroppedAssets', sessionId, await pathsOf(page, files), position),
     importGeneratedImage: (sessionId, name, dataUrl, sourceNodeIds) =>

@@ -42,6 +42,7 @@ export const desktopChannels: Readonly<Record<keyof AmbrelDesktop, string>> = Ob
   revealProjectFolder: 'desktop:revealProjectFolder',
   deleteProject: 'desktop:deleteProject',
   selectAssets: 'desktop:selectAssets',
+  subscribeAssetImport: 'desktop:assetImport.chosen',
   importDroppedAssets: 'desktop:importDroppedAssets',
   importGeneratedImage: 'desktop:importGeneratedImage',
   exportVevavi: 'desktop:exportVevavi',

@@ -50,6 +50,7 @@ export class FakeAmbrelDesktop {
   private readonly appUpdates = new Listeners<AppUpdateSnapshot>();
   private readonly upgrades = new Listeners<DesktopUpgradeSnapshot>();
   private readonly settingsTargets = new Listeners<SettingsTarget>();
+  private readonly assetImports = new Listeners<number>();
   private readonly answers: AmbrelDesktop;
   private snapshot: AppSnapshot;
   private authSnapshot: AuthSnapshot;
@@ -109,6 +110,10 @@ export class FakeAmbrelDesktop {
     this.settingsTargets.tell(target);
   }
 
+  pushAssetImport(fileCount: number): void {
+    this.assetImports.tell(fileCount);
+  }
+
   private async runCommand(command: RuntimeCommand): Promise<DesktopInvokeResult> {
     this.commands.push(command);
     const answer = this.commandAnswers.get(command.type);
@@ -163,6 +168,7 @@ export class FakeAmbrelDesktop {
       openCommunityPage: done,
       openMembershipPage: done,
       openSettings: done,
+      subscribeAssetImport: this.assetImports.subscribe,
       subscribeSettingsTarget: this.settingsTargets.subscribe,
       getMusicPackageCatalog: async () => ({ installed: false, categories: [], tracks: [] }),
       invoke: (command) => this.runCommand(command),

@@ -158,6 +158,8 @@ export interface AmbrelDesktop {
     destination: 'vevavi' | 'library',
     position?: Point,
   ): Promise<RuntimeCommandCompleted | null>;
+  /** Tells how many files were chosen with `selectAssets`, before they are copied. */
+  subscribeAssetImport(listener: (fileCount: number) => void): () => void;
   importDroppedAssets(
     sessionId: string,
     files: readonly DroppedFile[],

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { boxesBetween, captionHeight, contactSheet, type SheetBox } from './contact-sheet.js';
+import { boxAfterKey, boxesBetween, captionHeight, contactSheet, type SheetBox } from './contact-sheet.js';
 
 const ratios = fc.array(fc.double({ min: 0.5, max: 2.6, noNaN: true }), { maxLength: 60 });
 const width = fc.integer({ min: 240, max: 3_000 });
@@ -21,6 +21,25 @@ test('every picture keeps its shape, lies on the sheet, and covers no other', ()
       }
     }),
   );
+});
+
+test('keys lead along the rows, and to the nearest picture above and below', () => {
+  // Three rows of four, but for the last one.
+  const boxes = Array.from({ length: 10 }, (_, index): SheetBox => {
+    const wide = index < 4 ? 100 : 120;
+    return { left: (index % 4) * wide, top: Math.floor(index / 4) * 200, width: wide - 10, height: 140 };
+  });
+  const after = (from: number, key: string) => boxAfterKey(boxes, from, { key, viewHeight: 420 });
+  expect(['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'].map((key) => after(5, key))).toEqual([
+    4, 6, 1, 9, 0, 9,
+  ]);
+  expect([after(0, 'ArrowLeft'), after(9, 'ArrowRight'), after(2, 'ArrowUp'), after(8, 'ArrowDown')]).toEqual([
+    0, 9, 2, 8,
+  ]);
+  expect([after(3, 'ArrowDown'), after(7, 'ArrowDown'), after(0, 'PageDown'), after(9, 'PageUp')]).toEqual([
+    6, 9, 8, 1,
+  ]);
+  expect([after(5, 'a'), after(5, 'Enter')]).toEqual([undefined, undefined]);
 });
 
 test('finds what can be seen', () => {

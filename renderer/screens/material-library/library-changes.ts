@@ -25,7 +25,7 @@ export function libraryChanges({
   pages,
   reload,
 }: Pick<WorkspaceReplica, 'invoke' | 'activeSessionId'> & {
-  pages: Pick<LibraryPages, 'page'>;
+  pages: Pick<LibraryPages, 'page' | 'change'>;
   reload(): Promise<unknown>;
 }): Changes {
   const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
@@ -39,20 +39,38 @@ export function libraryChanges({
     const { current: sessionId } = activeSessionId;
     return sessionId && pages.page ? act(sessionId) : Promise.resolve(otherwise);
   };
+  /** Gives those that were changed. `shown` is what has become of one, which the user sees at once. */
   const changeEach = (
-    type: 'material.library.delete' | 'material.library.restore',
     items: readonly MaterialLibraryItem[],
+    command: (target: { sessionId: string; scopeId: string; assetId: string }) => RuntimeCommand,
+    shown?: (item: MaterialLibraryItem) => MaterialLibraryItem | undefined,
   ): Promise<MaterialLibraryItem[]> =>
     inLibrary<MaterialLibraryItem[]>(async (sessionId) => {
       const changed: MaterialLibraryItem[] = [];
       for (const item of items) {
         const { scopeId, assetId } = item;
-        if (!(await invoke({ type, sessionId, scopeId, assetId }))) break;
+        if (!(await invoke(command({ sessionId, scopeId, assetId })))) break;
         changed.push(item);
+        if (shown) pages.change([item], shown);
       }
       if (changed.length > 0) await reload();
       return changed;
     }, []);
+  const changeMembers = (
+    type: `material.library.collection.members.${'add' | 'remove'}`,
+    collectionId: string,
+    items: readonly MaterialLibraryItem[],
+  ): Promise<boolean> =>
+    inLibrary(async (sessionId) => {
+      const assetIds = items.map(({ assetId }) => assetId);
+      if (!(await invoke({ type, sessionId, collectionId, assetIds }))) return false;
+      pages.change(items, (item) => {
+        const others = item.collectionIds.filter((id) => id !== collectionId);
+        return { ...item, collectionIds: type.endsWith('add') ? [...others, collectionId] : others };
+      });
+      await reload();
+      return true;
+    }, false);
   return {
     projectMany: (items, position) =>
       inLibrary(
@@ -70,22 +88,21 @@ export function libraryChanges({
           ),
         false,
       ),
-    deleteItems: (items) => changeEach('material.library.delete', items),
-    restoreItems: (items) => changeEach('material.library.restore', items),
-    setFavorite: (items, favorite) =>
-      inLibrary(
-        (sessionId) =>
-          change(
-            ...items.map(({ scopeId, assetId }) => ({
-              type: 'material.library.favorite.set' as const,
-              sessionId,
-              scopeId,
-              assetId,
-              favorite,
-            })),
-          ),
-        false,
+    deleteItems: (items) =>
+      changeEach(
+        items,
+        (target) => ({ type: 'material.library.delete', ...target }),
+        () => undefined,
       ),
+    restoreItems: (items) => changeEach(items, (target) => ({ type: 'material.library.restore', ...target })),
+    setFavorite: async (items, favorite) => {
+      const changed = await changeEach(
+        items,
+        (target) => ({ type: 'material.library.favorite.set', ...target, favorite }),
+        (item) => ({ ...item, favorite }),
+      );
+      return changed.length === items.length;
+    },
 
     createCollection: (scopeId, name) =>
       inLibrary(async (sessionId) => {
@@ -96,14 +113,8 @@ export function libraryChanges({
         return (await change(command)) ? find() : undefined;
       }, undefined),
     addToCollection: (collectionId, items) =>
-      inLibrary((sessionId) => {
-        const assetIds = items.map(({ assetId }) => assetId);
-        return change({ type: 'material.library.collection.members.add', sessionId, collectionId, assetIds });
-      }, false),
+      changeMembers('material.library.collection.members.add', collectionId, items),
     removeFromCollection: (collectionId, items) =>
-      inLibrary((sessionId) => {
-        const assetIds = items.map(({ assetId }) => assetId);
-        return change({ type: 'material.library.collection.members.remove', sessionId, collectionId, assetIds });
-      }, false),
+      changeMembers('material.library.collection.members.remove', collectionId, items),
   };
 }

@@ -22,9 +22,12 @@ function openPages() {
   const list = desktop.bridge.listMaterialLibrary;
   const waiting: (() => void)[] = [];
   const held = { now: false };
+  /** From which places on the library was read. */
+  const asked: (number | undefined)[] = [];
   window.ambrelDesktop = {
     ...desktop.bridge,
     listMaterialLibrary: async (query: MaterialLibraryQuery): Promise<MaterialLibraryPage> => {
+      asked.push(query.cursor);
       if (held.now) await new Promise<void>((resolve) => waiting.push(resolve));
       return list(query);
     },
@@ -36,7 +39,7 @@ function openPages() {
     wording: { errorMessage: (error) => (error as Error).message },
     onChange: () => {},
   });
-  return { living, pages, held, waiting, errors, activeSessionId };
+  return { living, pages, asked, held, waiting, errors, activeSessionId };
 }
 
 test('what the user asks for next goes on from what is still on its way', async () => {
@@ -60,6 +63,28 @@ test('reads on, and sees changes as far as it has read', async () => {
   expect([pages.page?.items.length, pages.page?.items[70]?.name]).toEqual([80, '71']);
   await pages.loadMore();
   expect([pages.page?.items.length, pages.page?.nextCursor]).toEqual([99, undefined]);
+});
+
+test('reads of a long list only what is in view again, also when others have come', async () => {
+  const { living, pages, asked } = openPages();
+  await pages.load('session-1');
+  await pages.loadMore();
+  await pages.loadMore();
+  pages.lookAt(45, 75);
+  const favorite = pages.page!.items[50]!;
+  pages.change([favorite], (item) => ({ ...item, favorite: true }));
+  expect(pages.page?.items[50]?.favorite).toBe(true);
+  living.items = living.items.toSpliced(50, 1, { ...favorite, favorite: true }).toSpliced(0, 0, material('New'));
+  asked.length = 0;
+  await pages.reload();
+  expect(asked).toEqual([0, 40]);
+  expect(pages.page?.items.map(({ name }) => name)).toEqual(living.items.map(({ name }) => name));
+
+  // What leaves the view does so at once.
+  await pages.changeView({ favoriteOnly: true });
+  const [first, second] = pages.page!.items;
+  pages.change([first!], (item) => ({ ...item, favorite: false }));
+  expect(pages.page?.items[0]).toEqual(second);
 });
 
 test('shows what was asked for last, in whatever order the answers come', async () => {

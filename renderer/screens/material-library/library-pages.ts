@@ -1,8 +1,18 @@
-import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
+import type {
+  MaterialLibraryItem,
+  MaterialLibraryOptions,
+  MaterialLibraryPage,
+} from '../../../shared/contracts/assets.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import type { Wording } from '../../app/errors/use-wording.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
-import { isSameView, materialLibraryQuery, mergeMaterialLibraryPage } from './material-library-page.js';
+import {
+  isSameView,
+  materialItemKey,
+  materialLibraryQuery,
+  mergeMaterialLibraryPage,
+  refreshMaterialLibraryPage,
+} from './material-library-page.js';
 
 export interface LibraryPagesInput {
   replica: Pick<WorkspaceReplica, 'activeSessionId' | 'setError'>;
@@ -18,6 +28,8 @@ export class LibraryPages {
   #wanted: MaterialLibraryOptions = {};
   #failed = false;
   #request = 0;
+  /** The places of the page that the user sees. */
+  #inView = { start: 0, end: Number.POSITIVE_INFINITY };
   /** Whether the newest request brings a view from its beginning. */
   #viewIsComing = false;
 
@@ -77,7 +89,35 @@ export class LibraryPages {
     return this.load(sessionId, { ...materialLibraryQuery(page, page.nextCursor), append: true });
   }
 
-  /** The same view as it is now, as far as it had been read: who has scrolled stays where they are. */
+  lookAt(start: number, end: number): void {
+    this.#inView = { start, end };
+  }
+
+  /** Shows at once what has become of some materials; nothing for one that has gone. Read the library again after it. */
+  change(
+    materials: readonly MaterialLibraryItem[],
+    change: (item: MaterialLibraryItem) => MaterialLibraryItem | undefined,
+  ): void {
+    const page = this.#page;
+    if (!page) return;
+    const changed = new Set(materials.map(materialItemKey));
+    const items = page.items.flatMap((item) => {
+      const now = changed.has(materialItemKey(item)) ? change(item) : item;
+      return now && belongsTo(page, now) ? now : [];
+    });
+    const goneCount = page.items.length - items.length;
+    this.#page = {
+      ...page,
+      items,
+      nextCursor: page.nextCursor === undefined ? undefined : page.nextCursor - goneCount,
+    };
+    this.#input.onChange();
+  }
+
+  /**
+   * The same view as it is now: who has scrolled stays where they are. Of what was scrolled past, only what is in view is
+   * read again, unless the order has changed.
+   */
   async reload(): Promise<MaterialLibraryPage | undefined> {
     const { current: sessionId } = this.#input.replica.activeSessionId;
     const shown = this.#page;
@@ -86,12 +126,31 @@ export class LibraryPages {
     this.#viewIsComing = true;
     return this.#read(sessionId, async (ask) => {
       let page = await ask(wanted);
-      const end = isSameView(page, shown) ? (shown.nextCursor ?? Number.POSITIVE_INFINITY) : 0;
+      if (!isSameView(page, shown)) return page;
+      const end = Math.min(this.#inView.end, shown.nextCursor ?? shown.items.length);
+      // What was read for another conversation has lost its pictures.
+      const refreshed = page.sessionId === shown.sessionId ? await this.#refresh(shown, page, end, ask) : undefined;
+      if (refreshed) return refreshed;
       while (page.nextCursor !== undefined && page.nextCursor < end) {
         page = mergeMaterialLibraryPage(page, await ask(materialLibraryQuery(page, page.nextCursor)));
       }
       return page;
     });
+  }
+
+  async #refresh(
+    shown: MaterialLibraryPage,
+    first: MaterialLibraryPage,
+    end: number,
+    ask: (options: MaterialLibraryOptions) => Promise<MaterialLibraryPage>,
+  ): Promise<MaterialLibraryPage | undefined> {
+    const { limit } = first;
+    let page = refreshMaterialLibraryPage(shown, first);
+    const start = Math.max(limit, Math.floor(this.#inView.start / limit) * limit);
+    for (let cursor = start; page && cursor < Math.min(end, page.items.length); cursor += limit) {
+      page = refreshMaterialLibraryPage(page, await ask(materialLibraryQuery(page, cursor)));
+    }
+    return page;
   }
 
   async #read(
@@ -127,6 +186,10 @@ export class LibraryPages {
       return undefined;
     }
   }
+}
+
+function belongsTo({ favoriteOnly, collectionId }: MaterialLibraryPage, item: MaterialLibraryItem): boolean {
+  return (!favoriteOnly || item.favorite) && (!collectionId || item.collectionIds.includes(collectionId));
 }
 
 class OvertakenError extends Error {}

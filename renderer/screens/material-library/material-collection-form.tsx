@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { useScopeName } from './use-scope-name.js';
 
 const longestName = 80;
@@ -25,6 +26,7 @@ export function MaterialCollectionForm({
   onCancel(): void;
 }): ReactNode {
   const { t } = useLocale();
+  useReturnedFocus(true);
   const scopeName = useScopeName();
   const libraries = page.scopes.filter(({ manageable }) => manageable);
   // What the user looks at is what they want to collect.

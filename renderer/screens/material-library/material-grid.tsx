@@ -1,8 +1,18 @@
-import { type ReactNode, startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  startTransition,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { useNewest } from '../../app/ui/use-newest.js';
-import { boxesBetween, contactSheet } from './contact-sheet.js';
+import { boxAfterKey, boxesBetween, contactSheet } from './contact-sheet.js';
 import { type MaterialAction, MaterialLibraryItemCard } from './material-library-item-card.js';
 import { materialItemKey, materialLibraryQuery } from './material-library-page.js';
 import { useLoadingOnScroll } from './use-loading-on-scroll.js';
@@ -24,6 +34,7 @@ export function MaterialGrid({
   isSelected,
   onAct,
   onLoadMore,
+  onLook,
 }: {
   page: MaterialLibraryPage;
   /** The key of the material that is being put on the canvas. */
@@ -34,6 +45,8 @@ export function MaterialGrid({
   isSelected(item: MaterialLibraryItem): boolean;
   onAct(index: number, action: MaterialAction): void;
   onLoadMore(): Promise<unknown>;
+  /** Hears which places of the page are drawn. */
+  onLook(start: number, end: number): void;
 }): ReactNode {
   const { t } = useLocale();
   const { items } = page;
@@ -44,6 +57,8 @@ export function MaterialGrid({
   const [reached, setReached] = useState(-1);
   const near = boxesBetween(boxes, top - margin, top + size.height + margin);
   const loading = useLoadingOnScroll({ page, scroller, onLoadMore, height });
+  useEffect(() => onLook(near.start, near.end), [onLook, near.start, near.end]);
+  const keys = useKeysOnSheet({ items, scroller });
 
   const newest = useNewest(onAct);
   const [act] = useState(() => (index: number, action: MaterialAction) => {
@@ -67,12 +82,38 @@ export function MaterialGrid({
   const shown = Array.from({ length: near.end - near.start }, (_, offset) => near.start + offset);
   // Where the keys are must stay, however far away.
   if (reached >= 0 && reached < items.length && !shown.includes(reached)) shown.push(reached);
+  const inView = boxesBetween(boxes, top, top + size.height);
+  // Who comes back finds the picture where they were, if it is still in view.
+  const isAtKeys = keys.isThere || (keys.place >= inView.start && keys.place < inView.end);
+  const tabPlace = Math.min(isAtKeys ? keys.place : inView.start, items.length - 1);
+  if (!shown.includes(tabPlace)) shown.push(tabPlace);
+  const press = (event: KeyboardEvent) => {
+    const card = (event.target as Element).closest<HTMLElement>('.material');
+    if (!card || !(event.target as Element).matches('.material__open')) return;
+    const index = Number(card.dataset.index);
+    if (event.key === ' ') act(index, { type: 'select', extend: event.shiftKey });
+    else if (event.ctrlKey || event.altKey || event.metaKey) return;
+    else {
+      const next = boxAfterKey(boxes, index, { key: event.key, viewHeight: size.height });
+      if (next === undefined) return;
+      keys.goTo(next);
+    }
+    event.preventDefault();
+  };
   const leave = () => {
     if (!scroller.current?.querySelector(':focus-visible')) setReached(-1);
   };
   return (
     <div ref={scroller} className="materials" onScroll={scroll} onPointerLeave={leave}>
-      <ul aria-label={t('material.list')} aria-busy={loading.isLoading} style={{ height }}>
+      <ul
+        aria-label={t('material.list')}
+        aria-busy={loading.isLoading}
+        style={{ height }}
+        onKeyDown={press}
+        onKeyUp={(event) => event.key === ' ' && event.preventDefault()}
+        onFocus={keys.arrive}
+        onBlur={keys.leave}
+      >
         {shown.map((index) => {
           const item = items[index]!;
           const key = materialItemKey(item);
@@ -83,6 +124,7 @@ export function MaterialGrid({
               index={index}
               box={boxes[index]!}
               selected={isSelected(item)}
+              inTabOrder={index === tabPlace}
               reached={index === reached || menuKey === key}
               adding={adding === key}
               busy={busy}
@@ -99,6 +141,51 @@ export function MaterialGrid({
       )}
     </div>
   );
+}
+
+/** Where the keys are on the sheet: one place, from which the arrow keys go on. */
+function useKeysOnSheet({
+  items,
+  scroller,
+}: {
+  items: readonly MaterialLibraryItem[];
+  scroller: React.RefObject<HTMLElement | null>;
+}) {
+  const [place, setPlace] = useState(0);
+  const [isThere, setThere] = useState(false);
+  const cardAt = (index: number) =>
+    scroller.current?.querySelector<HTMLElement>(`[data-index="${index}"] .material__open`);
+
+  const wanted = useRef<number>(undefined);
+  useEffect(() => {
+    if (wanted.current !== place) return;
+    wanted.current = undefined;
+    cardAt(place)?.focus();
+  });
+  // A material that was removed takes the focus with it.
+  const count = useRef(items.length);
+  useEffect(() => {
+    const isShorter = items.length < count.current;
+    count.current = items.length;
+    if (isThere && isShorter) claimFocus(() => cardAt(Math.min(place, items.length - 1)));
+  });
+  return {
+    place,
+    isThere,
+    goTo(index: number) {
+      wanted.current = index;
+      setPlace(index);
+      setThere(true);
+    },
+    arrive({ target }: React.FocusEvent) {
+      setPlace(Number(target.closest<HTMLElement>('.material')?.dataset.index ?? 0));
+      setThere(true);
+    },
+    leave({ relatedTarget }: React.FocusEvent) {
+      // Without a next one the focus is lost, as that of a material which is removed.
+      if (relatedTarget && !scroller.current?.contains(relatedTarget)) setThere(false);
+    },
+  };
 }
 
 /** Files without a picture stand as squares. */

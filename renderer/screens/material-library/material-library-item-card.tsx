@@ -26,6 +26,8 @@ export interface MaterialLibraryItemCardProps {
   index: number;
   box: SheetBox;
   selected: boolean;
+  /** The one to which the Tab key leads. The arrow keys go on from there, so that the sheet is one stop among others. */
+  inTabOrder: boolean;
   /** The card shows what can be done with it. With all cards doing that, scrolling would be slow. */
   reached: boolean;
   adding: boolean;
@@ -38,7 +40,8 @@ export interface MaterialLibraryItemCardProps {
 export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   props: MaterialLibraryItemCardProps,
 ): ReactNode {
-  const { item, index, box, selected, onAct } = props;
+  const { item, index, box, selected, inTabOrder, onAct } = props;
+  const tabIndex = inTabOrder ? 0 : -1;
   const { name, fileName, totalBytes } = item;
   const { t } = useLocale();
   const isLost = item.integrityStatus === 'offline';
@@ -68,6 +71,7 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
         data-family-id={item.assetId}
         aria-label={t('material.viewDetail', { name })}
         title={`${name}\n${file}`}
+        tabIndex={tabIndex}
         onClick={open}
       >
         <MaterialLibraryPreview item={item} />
@@ -82,6 +86,7 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
           className="material__select"
           aria-pressed={selected}
           aria-label={t(selected ? 'material.deselect' : 'material.select', { name })}
+          tabIndex={tabIndex}
           onClick={({ shiftKey }) => onAct(index, { type: 'select', extend: shiftKey })}
         >
           <Icon name="check" className="icon--small" />
@@ -107,7 +112,9 @@ const menuWidth = 188;
 /** A picture of less width leaves no room for words below it. */
 const narrowWidth = 168;
 
-function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLibraryItemCardProps): ReactNode {
+function Actions(props: MaterialLibraryItemCardProps): ReactNode {
+  const { item, index, box, adding, busy, menuOpen, onAct } = props;
+  const tabIndex = props.inTabOrder ? 0 : -1;
   const { name, favorite, deletable } = item;
   const { t } = useLocale();
   const put = t(adding ? 'material.adding' : 'material.putOnVevavi');
@@ -123,6 +130,7 @@ function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLi
         className="btn btn--small"
         aria-label={put}
         title={put}
+        tabIndex={tabIndex}
         disabled={!canBePlaced(item) || adding}
         onClick={() => onAct(index, { type: 'put' })}
       >
@@ -134,6 +142,7 @@ function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLi
         title={favoriteAction}
         className="icon-btn--small"
         aria-pressed={favorite}
+        tabIndex={tabIndex}
         disabled={!deletable || busy}
         onClick={() => onAct(index, { type: 'favorite' })}
       />
@@ -142,6 +151,7 @@ function Actions({ item, index, box, adding, busy, menuOpen, onAct }: MaterialLi
         label={t('material.moreActions', { name })}
         className="icon-btn--small"
         aria-haspopup="menu"
+        tabIndex={tabIndex}
         aria-expanded={menuOpen}
         onClick={openMenu}
       />

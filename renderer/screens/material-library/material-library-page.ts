@@ -48,6 +48,39 @@ export function mergeMaterialLibraryPage(
   return { ...next, cursor: previous.cursor, items: [...items.values()] };
 }
 
+/**
+ * All that was read, with a part of it as it is now. At the beginning others may have come or moved up; elsewhere each
+ * must have kept its place. Nothing when more has changed than can be told from the part.
+ */
+export function refreshMaterialLibraryPage(
+  long: MaterialLibraryPage,
+  part: MaterialLibraryPage,
+): MaterialLibraryPage | undefined {
+  const start = part.cursor;
+  const end = start + part.items.length;
+  if (start === 0 && long.items.length <= part.limit) return part;
+  const now = new Set(part.items.map(materialItemKey));
+  const before = new Set(long.items.slice(start, end).map(materialItemKey));
+  const arrived = part.items.filter((item) => !before.has(materialItemKey(item)));
+  const lastOnes = long.items.slice(end - arrived.length, end);
+  const hasOnlyMovedDown = lastOnes.every((item) => !now.has(materialItemKey(item)));
+  const isShort = part.items.length < part.limit && end < long.items.length;
+  if (isShort || !hasOnlyMovedDown || (arrived.length > 0 && (start > 0 || arrived.length === now.size)))
+    return undefined;
+  const items = [
+    ...long.items.slice(0, start),
+    ...part.items,
+    ...long.items.slice(start).filter((item) => !now.has(materialItemKey(item))),
+  ];
+  const newCount = items.length - long.items.length;
+  return {
+    ...part,
+    cursor: long.cursor,
+    nextCursor: long.nextCursor === undefined ? undefined : long.nextCursor + newCount,
+    items,
+  };
+}
+
 /** The collection that the runtime would take for the same: it keeps one for each library and name. */
 export function findMaterialCollectionByName(
   collections: MaterialLibraryCollection[],

@@ -6,12 +6,12 @@ import type {
   MaterialLibraryPage,
 } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { isModalLayerOpen, PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
 import { materialVersionsData, materialVersionsType } from '../../vevavi/context/material-drag.js';
-import { useWindowParts } from '../../vevavi/context/window-parts.js';
+import { useMaterialLibraryState, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { EmptyLibrary } from './empty-library.js';
 import { MaterialCollectionForm } from './material-collection-form.js';
 import { conditionCount } from './material-filter-options.js';
@@ -29,6 +29,7 @@ import { useMaterialSelection } from './use-material-selection.js';
 export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): ReactNode {
   const { t } = useLocale();
   const { library } = useWindowParts();
+  const importingCount = useMaterialLibraryState((state) => state.importingCount);
   const selection = useMaterialSelection(page.items);
   const work = useLibraryWork(library, selection);
   const [form, setForm] = useState<'search' | 'collection'>();
@@ -84,6 +85,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           <button
             type="button"
             className="btn btn--line"
+            disabled={importingCount > 0}
             onClick={() => {
               setForm(undefined);
               void library.importAssets();
@@ -123,6 +125,12 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
             onCancel={() => setForm(undefined)}
           />
         )}
+        {importingCount > 0 && (
+          <p className="library__importing" role="status">
+            <WorkingMark />
+            {t('material.importing', { count: importingCount })}
+          </p>
+        )}
         {page.items.length === 0 ? (
           <EmptyLibrary page={page} />
         ) : (
@@ -134,6 +142,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
             isSelected={selection.has}
             onAct={act}
             onLoadMore={library.loadMore}
+            onLook={library.lookAt}
           />
         )}
       </section>
@@ -145,7 +154,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           adding={work.adding === addingSelection}
           busy={work.busy}
           onPut={() => void work.putOnVevavi(selection.items)}
-          onFavorite={() => void work.run(() => library.setFavorite(selection.items, true))}
+          onFavorite={(items) => void work.run(() => library.setFavorite(items, true))}
           onAddTo={({ id, scopeId }) => {
             const members = selection.items.filter((item) => item.scopeId === scopeId);
             void work.run(async () => (await library.addToCollection(id, members)) && selection.clear());

@@ -106,6 +106,51 @@ test('a range begins where the user began it, also when a material has come befo
   expect(selected()).toEqual(['Bo', 'Cy', 'Di']);
 });
 
+test('the sheet is one stop for the Tab key, and everything on it can be done by keys', async () => {
+  const { cards, selected, living } = await openLibrary([
+    ...cats.map((name) => material(name)),
+    ...['Fay', 'Gus'].map((name) => material(name, { deletable: false })),
+  ]);
+  const stops = () =>
+    [...document.querySelectorAll<HTMLElement>('.material button')].filter((key) => key.tabIndex === 0);
+  expect(stops()).toHaveLength(1);
+  await act(async () => stops()[0]!.focus());
+  const press = async (key: string, more: KeyboardEventInit = {}) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more });
+    await act(async () => void document.activeElement!.dispatchEvent(event));
+  };
+  const here = () => document.activeElement?.querySelector('b')?.textContent;
+  await press('ArrowRight');
+  expect([here(), stops().length]).toEqual(['Bo', 5]);
+  await press(' ');
+  await press('End');
+  await press('ArrowLeft');
+  await press(' ', { shiftKey: true });
+  expect([here(), selected()]).toEqual(['Fay', ['Bo', 'Cy', 'Di', 'Ed', 'Fay']]);
+
+  // Of a selection, what can be changed is changed.
+  await act(async () => document.querySelectorAll<HTMLElement>('.selection-bar .btn')[1]!.click());
+  await settle();
+  expect(living.items.filter(({ favorite }) => favorite).map(({ name }) => name)).toEqual(['Bo', 'Cy', 'Di', 'Ed']);
+  expect(cards()).toHaveLength(7);
+});
+
+test('importing says how many files come, and can begin once at a time', async () => {
+  const { user, desktop, text } = await openLibrary([material('Ada')]);
+  let finish = () => {};
+  desktop.answer('selectAssets', () => new Promise((resolve) => (finish = () => resolve(null))));
+  await user.press('Import');
+  expect(text()).not.toContain('Importing');
+  await act(async () => desktop.pushAssetImport(2_400));
+  expect([text(), (user.button('Import') as HTMLButtonElement).disabled]).toEqual([
+    expect.stringContaining('Importing 2400 files…'),
+    true,
+  ]);
+  finish();
+  await settle();
+  expect(text()).not.toContain('Importing');
+});
+
 test('a removed material can be brought back for a while', async () => {
   const { user, pressAt, names } = await openLibrary(cats.map((name) => material(name)));
   await pressAt('Cy', 'More actions');

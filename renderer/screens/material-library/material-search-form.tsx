@@ -3,6 +3,7 @@ import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../share
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon } from '../../app/ui/icon.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { conditionCount, type FilterOption, materialFilterOptions } from './material-filter-options.js';
 
 const longestQuery = 120;
@@ -15,6 +16,7 @@ export function MaterialSearchForm({
   onQuery(change: MaterialLibraryOptions): void;
 }): ReactNode {
   const { t } = useLocale();
+  useReturnedFocus(true);
   const { query = '' } = page;
   const [written, setWritten] = useState({ text: query, from: query });
   if (written.from !== query) setWritten({ text: query, from: query });

@@ -20,9 +20,9 @@ export function MaterialSelectionBar({
   adding: boolean;
   busy: boolean;
   onPut(): void;
-  onFavorite(): void;
+  /** Without those of a library that is read only, as below. */
+  onFavorite(items: MaterialLibraryItem[]): void;
   onAddTo(collection: MaterialLibraryCollection): void;
-  /** Without those of a library that is read only. */
   onRemove(items: MaterialLibraryItem[]): void;
   onClear(): void;
 }): ReactNode {
@@ -33,20 +33,30 @@ export function MaterialSelectionBar({
     (collection) => collection.manageable && items.some(({ scopeId }) => scopeId === collection.scopeId),
   );
   const chosen = fitting.find(({ id }) => id === chosenId);
-  const removable = items.filter(({ deletable }) => deletable);
+  const changeable = items.filter(({ deletable }) => deletable);
+  const isReadOnly = changeable.length === 0;
+  const reason = isReadOnly ? t('material.readOnlyLibrary') : undefined;
   return (
     <div className="selection-bar bar" role="toolbar" aria-label={t('material.batchActions')}>
       <span>{t('material.selectedCount', { count: items.length })}</span>
       <button type="button" className="btn btn--small btn--solid" disabled={adding} onClick={onPut}>
         {t(adding ? 'material.adding' : 'material.putOnVevavi')}
       </button>
-      <button type="button" className="btn btn--small" disabled={busy} onClick={onFavorite}>
+      <button
+        type="button"
+        className="btn btn--small"
+        title={reason}
+        disabled={busy || isReadOnly}
+        onClick={() => onFavorite(changeable)}
+      >
         {t('material.favorites')}
       </button>
       <span className="bar__rule" />
       <select
         className="select btn btn--small"
         aria-label={t('material.chooseCollection')}
+        title={reason ?? (fitting.length === 0 ? t('material.collectionEmpty') : undefined)}
+        disabled={fitting.length === 0}
         value={chosen?.id ?? ''}
         onChange={(event) => setChosenId(event.currentTarget.value)}
       >
@@ -68,9 +78,9 @@ export function MaterialSelectionBar({
       <span className="bar__rule" />
       <IconButton
         icon="trash"
-        label={t(removable.length > 0 ? 'material.removeFromLibrary' : 'material.readOnlyLibrary')}
-        disabled={busy || removable.length === 0}
-        onClick={() => onRemove(removable)}
+        label={reason ?? t('material.removeFromLibrary')}
+        disabled={busy || isReadOnly}
+        onClick={() => onRemove(changeable)}
       />
       <IconButton icon="close" label={t('material.clearSelection')} onClick={onClear} />
     </div>

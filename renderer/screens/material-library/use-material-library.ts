@@ -38,8 +38,14 @@ export function materialLibrary(
   const pages = new LibraryPages({ replica, wording, onChange: () => publish() });
   const listeners = new Set<() => void>();
   let isOpen = false;
+  let importingCount = 0;
   let pageReadAt = 0;
-  let state: MaterialLibraryState = { libraryOpen: false, readFailed: false, agentSessionIds: new Set() };
+  let state: MaterialLibraryState = {
+    libraryOpen: false,
+    readFailed: false,
+    importingCount,
+    agentSessionIds: new Set(),
+  };
 
   const contextOf = (page: MaterialLibraryPage) =>
     (page === state.materialLibrary && state.workspaceContext) || materialLibraryWorkspaceContext(page);
@@ -54,6 +60,7 @@ export function materialLibrary(
       libraryOpen: isOpen,
       materialLibrary: page,
       readFailed: pages.failed,
+      importingCount,
       workspaceContext: isAboutConversation ? contextOf(page) : undefined,
       agentSessionIds: isSame ? state.agentSessionIds : agentSessionIds,
     };
@@ -87,6 +94,7 @@ export function materialLibrary(
     loadMaterialLibrary: (sessionId, options) => pages.load(sessionId, options),
     changeView: (change) => pages.changeView(change),
     loadMore: () => pages.loadMore(),
+    lookAt: (start, end) => pages.lookAt(start, end),
 
     async openMaterialLibraryWorkspace() {
       const { snapshot } = replica.getState();
@@ -112,12 +120,21 @@ export function materialLibrary(
       const { current: sessionId } = activeSessionId;
       if (!sessionId) return;
       setError(null);
+      const setCount = (count: number) => {
+        importingCount = count;
+        publish();
+      };
+      // While the user still chooses, nothing is on its way.
+      const stopHearing = ambrelDesktop()?.subscribeAssetImport(setCount);
       try {
         const imported = await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
         // With no filter that could hide what has just come.
         if (imported) await pages.load(sessionId);
       } catch (error) {
         setError(wording.errorMessage(error, 'app.error.assetImport'));
+      } finally {
+        stopHearing?.();
+        setCount(0);
       }
     },
 

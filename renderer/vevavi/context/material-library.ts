@@ -14,6 +14,8 @@ export interface MaterialLibraryState {
   materialLibrary?: MaterialLibraryPage;
   /** The newest attempt to read it did not succeed, and the user was told. */
   readFailed: boolean;
+  /** How many files are being brought in. */
+  importingCount: number;
   /** What the library's agent is told; nothing can be sent to it before this is there. */
   workspaceContext?: MaterialLibraryWorkspaceContext;
   agentSessionIds: ReadonlySet<string>;
@@ -34,6 +36,8 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
   hideMaterialLibrary(): void;
   importAssets(): Promise<void>;
   loadMore(): Promise<MaterialLibraryPage | undefined>;
+  /** Says which places of the page the user sees. */
+  lookAt(start: number, end: number): void;
   openItem(item: MaterialLibraryItem): void;
   projectMany(items: MaterialLibraryItem[], position?: Point): Promise<boolean>;
   saveItem(item: MaterialLibraryItem): void;
