@@ -18,7 +18,7 @@ export interface WrittenLine {
 const fence = /^\s*(?:`{3,}|~{3,})/;
 const rule = /^\s{0,3}(?:[-*_]\s*){3,}$/;
 const tableRule = /^\s*\|?(?:\s*:?-{3,}:?\s*\|)+\s*:?-*:?\s*$/;
-const heading = /^\s{0,3}#{1,6}\s+(.+?)\s*#*$/;
+const heading = /^\s{0,3}(#{1,6})\s+(.+?)\s*#*$/;
 const quote = /^\s{0,3}>\s?(.*)$/;
 const item = /^(\s*)(?:([-*+])|(\d{1,9}[.)]))\s+(?:\[([ xX])\]\s+)?(.*)$/;
 
@@ -34,7 +34,7 @@ export function writtenLines(text: string, title: string, mostLines: number): Wr
       apart = true;
     } else if (!inCode && tableRule.test(line)) {
       const head = lines.at(-1);
-      if (head) head.kind = 'heading';
+      if (head) head.words = strong(head.words);
     } else if (!line.trim() || (!inCode && rule.test(line))) apart = true;
     else {
       const read = inCode ? { kind: 'code' as const, words: [line] } : readLine(line);
@@ -64,8 +64,12 @@ function* linesOf(text: string): Iterable<string> {
 }
 
 function readLine(line: string): Pick<WrittenLine, 'kind' | 'words' | 'marker' | 'depth'> {
-  const [, headed] = heading.exec(line) ?? [];
-  if (headed) return { kind: 'heading', words: readWords(headed) };
+  const [, level = '', headed] = heading.exec(line) ?? [];
+  // On a card, those of lower levels are as large as its text.
+  if (headed) {
+    const words = readWords(headed);
+    return level.length > 2 ? textOf(strong(words)) : { kind: 'heading', words };
+  }
   const [, quoted] = quote.exec(line) ?? [];
   if (quoted !== undefined) return { kind: 'quote', words: readWords(quoted) };
   const [, indent = '', bullet, number = '', box, listed = ''] = item.exec(line) ?? [];
@@ -73,8 +77,11 @@ function readLine(line: string): Pick<WrittenLine, 'kind' | 'words' | 'marker' |
     const marker = box === undefined ? number || '•' : box === ' ' ? '☐' : '☑';
     return { kind: 'item', words: readWords(listed), marker, depth: Math.min(3, Math.floor(indent.length / 2)) };
   }
-  return { kind: 'text', words: readWords(/^\s*\|.*\|$/.test(line) ? tableCells(line) : line.trim()) };
+  return textOf(readWords(/^\s*\|.*\|$/.test(line) ? tableCells(line) : line.trim()));
 }
+
+const textOf = (words: WrittenWords) => ({ kind: 'text' as const, words });
+const strong = (words: WrittenWords): WrittenWords => [{ mark: 'strong', words }];
 
 const tableCells = (row: string) =>
   row

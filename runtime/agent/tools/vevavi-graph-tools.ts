@@ -5,8 +5,8 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove, VevaviRelation } from '../../../shared/contracts/vevavi.js';
 import type { PlacedElsewhere } from '../../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
+import { unseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
-import { unseenText } from './card-frame.js';
 import { closedObject, listOf, oneOf } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
-import { estimateVevaviNodeSize, heightForWholeText, resolveVevaviNodeSize } from './vevavi-node-size.js';
+import { estimateVevaviNodeSize, resolveVevaviNodeSize, unseenText } from './vevavi-node-size.js';
 
 const node = (kind: VevaviNodeKind, data: object = {}) => ({ id: 'n', kind, data: { title: '', ...data } });
 
@@ -11,8 +11,8 @@ describe('the estimated size of a card', () => {
     ['operation', {}, 320, 128],
     ['source', { title: 'Cat', previewUrl: 'x' }, 280, 213],
     ['source', { title: 'x'.repeat(60) }, 280, 62],
-    ['instruction', { description: 'x'.repeat(200) }, 220, 184],
-    ['instruction', { description: 'x'.repeat(200), width: 300 }, 300, 144],
+    ['instruction', { description: 'x'.repeat(200) }, 220, 164],
+    ['instruction', { description: 'x'.repeat(200), width: 300 }, 300, 124],
     ['instruction', { description: 'x'.repeat(1_000) }, 220, 204],
     ['instruction', { description: '文'.repeat(45) }, 220, 84],
     ['instruction', { description: '文'.repeat(46) }, 220, 104],
@@ -32,15 +32,33 @@ describe('the estimated size of a card', () => {
     expect(estimateVevaviNodeSize(node(kind, data))).toEqual({ width, height });
   });
 
-  it.each<[object, number | undefined]>([
-    [{ description: 'Waves roll in slowly.\n\nA gull.' }, undefined],
-    [{ description: 'x'.repeat(500) }, 404],
-    [{ description: 'x'.repeat(500), width: 400, height: 160 }, 224],
-    [{ description: 'x'.repeat(500), width: 400, height: 224 }, undefined],
-    [{ description: 'x'.repeat(12_000) }, 1_200],
-    [{ draft: {}, description: 'x'.repeat(500) }, undefined],
-  ])('of %j would have to be as high as %s to show all of it', (data, height) => {
-    expect(heightForWholeText(node('instruction', data))).toBe(height);
+  // As Chromium draws these cards.
+  it.each([
+    ['Open at seven on market days.', 44],
+    ['The little bakery on the corner opens before dawn, and the smell of bread wakes the street.', 84],
+    ['# A very long heading that wants two lines\nText below.', 92],
+    ['- Croissant 2.40\n- Rye bread with cheese and a boiled egg 6.80\n- Porridge', 104],
+    ['> A quote that goes on for a while and needs two lines at least, perhaps.\n\nSaid by Anna.', 112],
+    ['黄昏时分，海边的小屋亮起了灯。风从南面吹来，带着盐和雨的味道，屋里有人在唱歌。', 84],
+    ['Überraschung: Straßenbahnhaltestelle und Donaudampfschifffahrtsgesellschaft fahren zusammen nach Köln.', 124],
+    ['https://www.example.org/a/very/long/address/without/any/blank/that/has/to/be/broken?query=1', 104],
+    ['Wake-up call at half-past-five; well-known long-distance runners and so-called early-risers only.', 104],
+    ['**Everything in this line is bold, so it is a little wider than usual text**\n\nnormal', 112],
+    ['```\nconst bread = flour + water + salt + time;\n```\nAfter.', 92],
+  ])('breaks lines as pages do: %s', (description, height) => {
+    expect(estimateVevaviNodeSize(node('instruction', { description })).height).toBe(height);
+  });
+
+  it.each<[object, object]>([
+    [{ description: 'Waves roll in slowly.\n\nA gull.' }, {}],
+    [{ description: 'x'.repeat(500) }, { heightForWholeText: 364 }],
+    [{ description: 'x'.repeat(500), width: 400, height: 160 }, { heightForWholeText: 204 }],
+    [{ description: 'x'.repeat(500), width: 400, height: 204 }, {}],
+    [{ description: 'x'.repeat(12_000) }, { textIsCut: true }],
+    [{ description: 'x'.repeat(12_000), width: 400, height: 1_200 }, { textIsCut: true }],
+    [{ draft: {}, description: 'x'.repeat(500) }, {}],
+  ])('of %j tells %j to whoever cannot see it', (data, told) => {
+    expect(unseenText(node('instruction', data))).toEqual(told);
   });
 
   it.each([

@@ -5,8 +5,8 @@ import {
   vevaviAssetGridGeometry,
   vevaviNodeResizeBounds,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
-import { plainWords, writtenLines } from '../../../../shared/vevavi/written-lines.js';
-import { estimatedTextLines } from './estimated-text-lines.js';
+import { plainWords, type WrittenLine, writtenLines } from '../../../../shared/vevavi/written-lines.js';
+import { textLines } from './text-lines.js';
 
 /** The sizes that pages have measured, by node id. */
 export type VevaviNodeSizes = ReadonlyMap<string, Size>;
@@ -30,6 +30,10 @@ const operationStateHeight = 70;
 
 /** The measures of a written card, as the style sheet of the pages has them. */
 const writtenCard = { width: 220, minHeight: 44, fontSize: 13, lineHeight: 20, paragraphGap: 8, mostLines: 9 };
+const writtenHeading = { fontSize: 18, lineHeight: 24 };
+const writtenCode = { fontSize: 12 };
+const itemIndent = 16;
+const quoteIndent = 10;
 const contentKindHeight = 24;
 
 const defaultWidths: Partial<Record<VevaviNodeKind, number>> = { instruction: writtenCard.width, operation: 320 };
@@ -87,8 +91,8 @@ export function chosenLength(value: unknown): number | undefined {
 
 function textCardHeight(kind: VevaviNodeKind, data: VevaviNodeData, width: number): number {
   if (kind === 'instruction') return writtenCardHeight(data, width);
-  const titleUnits = (width - cardPadding - titleInset) / NODE_TITLE_FONT_SIZE;
-  const titleLines = estimatedTextLines(data.title, titleUnits, titleMaxLines);
+  const titleWidth = width - cardPadding - titleInset;
+  const titleLines = textLines(data.title ?? '', titleWidth, { fontSize: NODE_TITLE_FONT_SIZE }, titleMaxLines);
   let height = Math.max(COMPACT_HEADING_MIN_HEIGHT, headingPadding + titleLines * NODE_TITLE_LINE_HEIGHT) + cardBorder;
   if (data.previewUrl) height += previewHeight;
   if (kind === 'operation') height += operationStateHeight;
@@ -98,22 +102,53 @@ function textCardHeight(kind: VevaviNodeKind, data: VevaviNodeData, width: numbe
 /** The height of a written card without its title, which stands above it. */
 function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writtenCard.mostLines): number {
   const { title, description = '', contentKind } = data;
-  const lineUnits = (width - cardPadding) / writtenCard.fontSize;
-  let [lines, gaps] = [0, 0];
-  for (const { words, apart } of writtenLines(description, title, mostLines)) {
-    if (lines >= mostLines) break;
-    if (apart) gaps += 1;
-    lines += estimatedTextLines(plainWords(words), lineUnits, mostLines - lines);
+  let lineCount = 0;
+  let height = cardPadding + (contentKind ? contentKindHeight : 0);
+  for (const line of writtenLines(description, title, mostLines)) {
+    if (lineCount >= mostLines) break;
+    const lines = linesOnCard(line, width - cardPadding, mostLines - lineCount);
+    const { lineHeight } = line.kind === 'heading' ? writtenHeading : writtenCard;
+    height += lines * lineHeight + (line.apart ? writtenCard.paragraphGap : 0);
+    lineCount += lines;
   }
-  const textHeight = lines * writtenCard.lineHeight + gaps * writtenCard.paragraphGap;
-  return Math.max(writtenCard.minHeight, cardPadding + textHeight + (contentKind ? contentKindHeight : 0));
+  return Math.max(writtenCard.minHeight, height);
 }
 
-/** How high a card of its width has to be to show all that is written on it, if it does not. */
-export function heightForWholeText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'data'>): number | undefined {
-  if (kind !== 'instruction' || data.draft) return undefined;
+/** As the style sheet of the pages draws it. */
+function linesOnCard({ kind, words, depth = 0 }: WrittenLine, width: number, mostLines: number): number {
+  const text = plainWords(words);
+  const { fontSize } = writtenCard;
+  switch (kind) {
+    case 'heading':
+      return textLines(text, width, { ...writtenHeading, isBold: true }, mostLines);
+    case 'item':
+      return Math.max(1, textLines(text, width - itemIndent * (1 + depth), { fontSize }, mostLines));
+    case 'quote':
+      return Math.max(1, textLines(text, width - quoteIndent, { fontSize }, mostLines));
+    case 'code':
+      return textLines(text, width, { ...writtenCode, isCode: true }, mostLines);
+    case 'text': {
+      const [first, ...others] = words;
+      const isBold = typeof first === 'object' && first.mark === 'strong' && others.length === 0;
+      return textLines(text, width, { fontSize, isBold }, mostLines);
+    }
+  }
+}
+
+/**
+ * What a model has to know of a card that does not show all that is written on it: the height at which it would, if a card
+ * can be so high.
+ */
+export function unseenText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'data'>): UnseenText {
+  if (kind !== 'instruction' || data.draft) return {};
   const { width, height } = estimateVevaviNodeSize({ kind, data });
   const { maxHeight } = vevaviNodeResizeBounds({ kind, data });
-  const needed = writtenCardHeight(data, width, Math.floor(maxHeight / writtenCard.lineHeight));
-  return needed > height ? Math.min(maxHeight, needed) : undefined;
+  const needed = writtenCardHeight(data, width, Math.ceil(maxHeight / writtenCard.lineHeight));
+  if (needed <= height) return {};
+  return needed <= maxHeight ? { heightForWholeText: needed } : { textIsCut: true };
+}
+
+export interface UnseenText {
+  heightForWholeText?: number;
+  textIsCut?: true;
 }
