@@ -107,7 +107,7 @@ it('gives everything cards of their own when the one that asked is gone', async 
   const cards = canvas().nodes.filter(({ id }) => nodeIds.includes(id));
   expect(cards.map(({ data }) => data.title)).toEqual(['one.png', 'two.png']);
   const [one, two] = cards.map((card) => ({ ...card.position, ...estimateVevaviNodeSize(card) }));
-  expect(two).toMatchObject({ x: one!.x + one!.width + 48, y: one!.y });
+  expect(two).toMatchObject({ x: one!.x + one!.width + 64, y: one!.y });
   expect(canvas().edges.map(({ source, target }) => [source, target])).toEqual(nodeIds.map((id) => [note, id]));
 });
 

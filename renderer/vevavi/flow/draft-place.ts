@@ -1,9 +1,8 @@
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import { newCardGaps } from '../../../shared/vevavi/new-card-gaps.js';
 import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { writtenCardSize } from './expected-card.js';
 
-/** The gap that the agent leaves, too: a connection between the two cards can be seen beside their handles. */
-const gap = 96;
 /** A card that was put down on purpose may stand nearer, but not so near that handles and titles touch. */
 const leastGap = 40;
 
@@ -23,7 +22,7 @@ export function freeDraftPlace({ x: wished, y }: Point, cards: readonly (Point &
   for (const card of row.sort((one, other) => one.x - other.x)) {
     // A draft grows when somebody writes in it.
     const end = card.x + Math.max(card.width, writtenWidth);
-    if (card.x < x + writtenWidth + leastGap && x < end + leastGap) x = Math.ceil(end) + gap;
+    if (card.x < x + writtenWidth + leastGap && x < end + leastGap) x = Math.ceil(end) + newCardGaps.beside;
   }
   return { x, y };
 }

@@ -43,7 +43,7 @@ test('a new card hides none: it moves to the right of those that lie in its plac
   const place = { x: 100, y: 100 };
   expect(freeDraftPlace(place, [])).toEqual(place);
   expect(freeDraftPlace(place, [card(100, -50), card(100, 300), card(-170, 100), card(370, 100)])).toEqual(place);
-  expect(freeDraftPlace(place, [card(330, 150), card(100, 100), card(950, 100)])).toEqual({ x: 646, y: 100 });
+  expect(freeDraftPlace(place, [card(330, 150), card(100, 100), card(950, 100)])).toEqual({ x: 614, y: 100 });
 });
 
 test('a user who moves the view while the canvas opens is not taken back', async () => {

@@ -18,7 +18,7 @@ it('creates, edits, connects, arranges, trashes and restores cards, with their f
   const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
   const { nodeId: plan } = await call('vevavi_create_node', { text: '## Plan\n\nBuy milk' });
   const { nodeId: tea, ...created } = await call('vevavi_create_node', { title: ' Tea ', text: 'Green' });
-  expect(created).toEqual({ status: 'created', frame: { x: 486, y: 140, width: 220, height: 44 } });
+  expect(created).toEqual({ status: 'created', frame: { x: 454, y: 140, width: 220, height: 44 } });
   const fileOf = (nodeId: string) => join(vevaviRoot, card(nodeId).file!.vevaviRelativePath);
   expect(card(plan).data).toMatchObject({ title: 'Plan', description: '## Plan\n\nBuy milk' });
   expect(readFileSync(fileOf(plan), 'utf8')).toContain('Buy milk');

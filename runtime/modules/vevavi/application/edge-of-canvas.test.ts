@@ -69,8 +69,8 @@ it('puts 600 new files into rows', () => {
   const { width, height } = cards[0]!;
   const inRow = 25;
   const positionOf = (at: number) => ({
-    x: 170 + (at % inRow) * (width + 96),
-    y: 140 + Math.floor(at / inRow) * (height + 96),
+    x: 170 + (at % inRow) * (width + 64),
+    y: 140 + Math.floor(at / inRow) * (height + 48),
   });
   expect(cards.map(({ x, y }) => ({ x, y }))).toEqual(cards.map((_, at) => positionOf(at)));
 });
@@ -81,7 +81,7 @@ describe('on a canvas that is full to the right', () => {
   it('a new card goes below everything, and so do new files', () => {
     const canvas = openWithCards(...fullRow());
     const { addText, node, pathOf, read } = canvas;
-    expect(node(addText('Plan', 'One')).position).toEqual({ x: 98_800, y: 196 });
+    expect(node(addText('Plan', 'One')).position).toEqual({ x: 98_800, y: 148 });
     for (const name of ['a.png', 'b.png', 'c.png', 'd.png', 'e.png', 'f.png', 'g.png'])
       writeFileSync(pathOf(name), name);
     read();

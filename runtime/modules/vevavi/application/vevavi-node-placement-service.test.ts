@@ -14,18 +14,18 @@ const frame: FixtureNode = { id: 'group', kind: 'group', x: 350, y: 0, data: { w
 
 it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
   ['on an empty canvas', [], [], ['gone'], [170, 140]],
-  ['right of everything', [card('a', 0, 0), card('b', -500, 700)], [], undefined, [396, 0]],
-  ['below a full row', [card('a', 0, 0), card('b', 396, 0), card('c', 792, 0, 150)], [], undefined, [0, 246]],
-  ['in the last row', [card('a', 0, 0), card('b', 900, 0), card('c', 0, 200)], [], undefined, [396, 200]],
-  ['right of its source', [a, card('far', 900, 0)], [], 'a', [396, 100]],
-  ['level with the middle of its sources', [a, b], [], ['a', 'b', 'a'], [396, 151]],
-  ['below what has the same source', [a, card('c', 500, 40, 200)], ['a→c'], ['a'], [500, 312]],
-  ['beside what has a further source', [a, b, card('c', 500, 0)], ['a→c', 'b→c'], ['a'], [396, 100]],
-  ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [396, 151]],
-  ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [396, 100]],
-  ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [396, 7]],
-  ['clear of a card beside its source', [a, card('c', 450, 100)], [], 'a', [396, 248]],
-  ['clear of a group beside its source', [a, frame], [], 'a', [396, 348]],
+  ['right of everything', [card('a', 0, 0), card('b', -500, 700)], [], undefined, [364, 0]],
+  ['below a full row', [card('a', 0, 0), card('b', 396, 0), card('c', 792, 0, 150)], [], undefined, [0, 198]],
+  ['in the last row', [card('a', 0, 0), card('b', 900, 0), card('c', 0, 200)], [], undefined, [364, 200]],
+  ['right of its source', [a, card('far', 900, 0)], [], 'a', [364, 100]],
+  ['level with the middle of its sources', [a, b], [], ['a', 'b', 'a'], [364, 151]],
+  ['below what has the same source', [a, card('c', 500, 40, 200)], ['a→c'], ['a'], [500, 288]],
+  ['beside what has a further source', [a, b, card('c', 500, 0)], ['a→c', 'b→c'], ['a'], [364, 100]],
+  ['beside what has fewer sources', [a, b, card('c', 500, 0)], ['a→c'], ['a', 'b'], [364, 151]],
+  ['right of everything when its source is a group', [a, { id: 'group', kind: 'group' }], [], 'group', [364, 100]],
+  ['right of a group that is alone', [{ id: 'group', kind: 'group', y: 7 }], [], [], [364, 7]],
+  ['clear of a card beside its source', [a, card('c', 450, 100)], [], 'a', [364, 248]],
+  ['clear of a group beside its source', [a, frame], [], 'a', [364, 348]],
 ])('places a new node %s', (_case, nodes, edges, sourceNodeIds, [x, y]) => {
   const { addNodes, documents, vevaviId, sessionId, ...canvas } = openVevaviGeometry();
   if (nodes.length > 0) addNodes(...nodes);
@@ -41,7 +41,7 @@ it('goes by the measured size of cards', () => {
   const { addNodes, measurements, measured, vevaviId, ...canvas } = openVevaviGeometry();
   addNodes(a);
   measurements.report(vevaviId, [measured('a', 800, 50)]);
-  expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 896, y: 100 });
+  expect(new VevaviNodePlacementService({ ...canvas, measurements }).next(vevaviId)).toEqual({ x: 864, y: 100 });
 });
 
 const collapsed = { ...frame, data: { ...frame.data, collapsed: true } };

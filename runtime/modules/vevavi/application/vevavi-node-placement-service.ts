@@ -1,10 +1,11 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
+import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { type ArrivalInParts, arrivalRowLength } from '../layout/arrival-rows.js';
-import { cardsInLines } from '../layout/cards-in-lines.js';
+import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';
 import { boundsOf, grownBy, overlapOf } from '../layout/rectangles.js';
@@ -17,11 +18,8 @@ import type { VevaviDocumentIdentityService } from './vevavi-document-identity-s
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
 
 const firstPosition: Point = { x: 170, y: 140 };
-const gapBelowSiblings = 72;
-const gapBesideOthers = 96;
 /** Leaves room for a card below as well, whose title stands above it. */
 const gapBesideGroups = 48;
-const gapBetweenResults = 48;
 const resultsInRow = 4;
 
 export interface VevaviNodePlacementServiceDependencies {
@@ -78,14 +76,11 @@ export class VevaviNodePlacementService {
     const earlier = cards.filter(({ id }) => earlierNodeIds.includes(id));
     const start =
       earlier.length > 0
-        ? behind(boundsOf(earlier), layoutAxes.vertical, gapBesideOthers)
+        ? behind(boundsOf(earlier), layoutAxes.vertical)
         : cards.length > 0
-          ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal, gapBesideOthers)
+          ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal)
           : firstPosition;
-    return positionsWithinVevavi(
-      inRows(sizes, start, { rowLength: arrivalRowLength(count), gap: gapBesideOthers }),
-      () => cards,
-    ).map(({ x, y }) => ({
+    return positionsWithinVevavi(inRows(sizes, start, arrivalRowLength(count)), () => cards).map(({ x, y }) => ({
       x: wholeCoordinate(x),
       y: wholeCoordinate(y),
     }));
@@ -104,12 +99,11 @@ export class VevaviNodePlacementService {
     const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
     const cards = this.#cards(vevaviId, nodes);
     const first = cards.find(({ id }) => id === firstNodeId);
-    const lines = { rowLength: resultsInRow, gap: gapBetweenResults };
     // A draft takes the size of its result, which is mostly that of the others.
     const isDraft = nodes.find(({ id }) => id === firstNodeId)?.data.draft !== undefined;
     const results = first
-      ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, lines).slice(1)
-      : inRows(sizes, this.next(vevaviId, sourceNodeIds), lines);
+      ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, resultsInRow).slice(1)
+      : inRows(sizes, this.next(vevaviId, sourceNodeIds), resultsInRow);
     const taken = new RectangleGrid([...cards, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other)));
     if (results.every((result) => taken.isFree(result))) return results.map(({ x, y }) => ({ x, y }));
     return asBlockBeside(taken, results).map(positionWithinVevavi);
@@ -196,18 +190,18 @@ function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
   return nodes.filter(({ kind }) => kind === 'group').map(groupBounds);
 }
 
-function inRows(
-  sizes: readonly Size[],
-  start: Point,
-  { rowLength, gap }: { rowLength: number; gap: number },
-): Rectangle[] {
-  const gaps = { inLine: gap, betweenLines: gap };
+function inRows(sizes: readonly Size[], start: Point, rowLength: number): Rectangle[] {
   const rows: Rectangle[][] = [];
   for (let first = 0; first < sizes.length; first += rowLength) {
     const row = sizes.slice(first, first + rowLength).map((size) => [{ ...start, ...size }]);
-    rows.push(cardsInLines(row, start, layoutAxes.horizontal, gaps));
+    rows.push(cardsInLines(row, start, layoutAxes.horizontal, gapsAlong(layoutAxes.horizontal)));
   }
-  return cardsInLines(rows, start, layoutAxes.vertical, gaps);
+  return cardsInLines(rows, start, layoutAxes.vertical, gapsAlong(layoutAxes.vertical));
+}
+
+function gapsAlong({ along }: LayoutAxes): LineGaps {
+  const { beside, below } = newCardGaps;
+  return along === 'x' ? { inLine: beside, betweenLines: below } : { inLine: below, betweenLines: beside };
 }
 
 /** Four written cards. More could not be read without coming closer. */
@@ -216,13 +210,13 @@ const rowWidth = 1_200;
 /** The place to the right of everything or, once that makes a row too long to be read, where the next row goes on. */
 function inReadingOrder(cards: readonly Card[]): Point {
   const bounds = boundsOf(cards);
-  const beside = behind(bounds, layoutAxes.horizontal, gapBesideOthers);
+  const beside = behind(bounds, layoutAxes.horizontal);
   if (beside.x + newCardSize.width <= bounds.x + rowWidth) return beside;
   const top = cards.reduce((lowest, { y }) => Math.max(lowest, y), -Infinity);
   const lastRow = boundsOf(cards.filter(({ y, height }) => y + height > top));
-  const next = { x: lastRow.x + lastRow.width + gapBesideOthers, y: top };
+  const next = { x: lastRow.x + lastRow.width + newCardGaps.beside, y: top };
   const hasRoom = next.x + newCardSize.width <= bounds.x + Math.max(rowWidth, bounds.width);
-  return top > bounds.y && hasRoom ? next : behind(bounds, layoutAxes.vertical, gapBesideOthers);
+  return top > bounds.y && hasRoom ? next : behind(bounds, layoutAxes.vertical);
 }
 
 /**
@@ -240,17 +234,17 @@ function besideSources(
     feeding.set(target, (feeding.get(target) ?? new Set()).add(source));
   }
   const siblings = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
-  if (siblings.length > 0) return behind(boundsOf(siblings), layoutAxes.vertical, gapBelowSiblings);
+  if (siblings.length > 0) return behind(boundsOf(siblings), layoutAxes.vertical);
   const bounds = boundsOf(sources);
-  const place = behind(bounds, layoutAxes.horizontal, gapBesideOthers);
+  const place = behind(bounds, layoutAxes.horizontal);
   const isBeside = place.y === bounds.y;
   return isBeside ? { x: place.x, y: sources.reduce((sum, source) => sum + source.y, 0) / sources.length } : place;
 }
 
 /** The next place in the line that these cards form, or the first one of the next line where the canvas ends. */
-function behind(cards: Rectangle, axes: LayoutAxes, gap: number): Point {
+function behind(cards: Rectangle, axes: LayoutAxes): Point {
   const next = { x: 0, y: 0, width: 0, height: 0 };
-  return cardsInLines([[cards], [next]], cards, axes, { inLine: gap, betweenLines: gap })[1]!;
+  return cardsInLines([[cards], [next]], cards, axes, gapsAlong(axes))[1]!;
 }
 
 function haveSameMembers(one: ReadonlySet<string> | undefined, other: ReadonlySet<string>): boolean {
