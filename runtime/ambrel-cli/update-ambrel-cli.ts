@@ -28,6 +28,7 @@ const packageName = 'ambrel-cli';
 /** Safe as the name of a folder, too. */
 const versionPattern = /^\d+\.\d+\.\d+(?:-[\da-z.-]+)?(?:\+[\da-z.-]+)?$/i;
 const installTimeoutMs = 120_000;
+const startTimeoutMs = 30_000;
 const invalidMetadata = 'Ambrel CLI npm version metadata is invalid';
 
 /** Installs what the registry calls the latest version beside the others, and uses it. A failure changes nothing. */
@@ -46,19 +47,17 @@ async function updateAmbrelCliPackage(update: AmbrelCliUpdate): Promise<AmbrelCl
   if (version === shippedVersion) return { version, updated: false };
   const folder = join(packages, version);
   const cliPath = entryOf(folder);
-  if (isInstalled(folder, version)) return { version, cliPath, updated: false };
+  if (isInstalled(folder, version) && (await starts(update, folder))) return { version, cliPath, updated: false };
   const staging = await mkdtemp(join(packages, '.staging-'));
   try {
     await install(update, { packages, staging, version });
     // On all systems but one the package manager puts global packages one folder deeper.
     const installed = ['lib', '.'].map((name) => join(staging, name)).find((root) => isInstalled(root, version));
     if (!installed) throw new Error('Ambrel CLI downloaded content verification failed');
-    // Another update may have been faster.
-    if (!isInstalled(folder, version)) {
-      // What is left of a damaged installation would be in the way for ever.
-      await rm(folder, { recursive: true, force: true });
-      await rename(installed, folder);
-    }
+    if (!(await starts(update, installed))) throw new Error(`Ambrel CLI ${version} does not start on this machine`);
+    // What is left of a damaged installation would be in the way for ever.
+    await rm(folder, { recursive: true, force: true });
+    await rename(installed, folder);
   } finally {
     await rm(staging, { recursive: true, force: true });
   }
@@ -86,6 +85,27 @@ function install(
     timeoutMs: installTimeoutMs,
     ...(signal && { signal }),
   });
+}
+
+/** Every generation would fail with a program that does not. It gets no network and no key for this. */
+async function starts({ runner, signal }: AmbrelCliUpdate, folder: string): Promise<boolean> {
+  try {
+    await runner.runRequired({
+      entry: entryOf(folder),
+      arguments: ['--version'],
+      readRoots: [folder],
+      writeRoots: [],
+      network: 'none',
+      admittedOrigins: [],
+      timeoutMs: startTimeoutMs,
+      ...(signal && { signal }),
+    });
+    return true;
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.warn('[Agent Runtime] An Ambrel CLI that was installed does not start', error);
+    return false;
+  }
 }
 
 function askLatestVersion(): Promise<string> {

@@ -170,15 +170,21 @@ describe('music', () => {
 
 describe('the program that generates', () => {
   /** Stands in for the package manager, which leaves this version where it was told to. */
-  const update = (latest: string, installs: { version?: string; folder?: string } = {}) => {
-    const { version = latest, folder = 'lib' } = installs;
-    const runRequired = vi.fn(async ({ cwd = '' }: { cwd?: string }) => {
+  const update = (latest: string, installs: { version?: string; folder?: string; program?: string } = {}) => {
+    const { version = latest, folder = 'lib', program = '' } = installs;
+    const install = vi.fn();
+    const runRequired = async ({ entry, cwd = '' }: { entry: string; cwd?: string }) => {
+      if (entry !== '/npm-cli.js') {
+        if (readFileSync(entry, 'utf8') === 'broken') throw new Error('SyntaxError');
+        return version;
+      }
+      install();
       const root = join(cwd, folder, 'node_modules', 'ambrel-cli');
       mkdirSync(join(root, 'dist'), { recursive: true });
       writeFileSync(join(root, 'package.json'), JSON.stringify({ version }));
-      writeFileSync(join(root, 'dist', 'index.js'), '');
+      writeFileSync(join(root, 'dist', 'index.js'), program);
       return '';
-    });
+    };
     const setCliPath = vi.fn();
     const start = (artifactRoot: string) =>
       updateAmbrelCliComponent({
@@ -189,17 +195,17 @@ describe('the program that generates', () => {
         fetchLatestVersion: async () => latest,
         setCliPath,
       });
-    return { runRequired, setCliPath, start };
+    return { install, setCliPath, start };
   };
 
   beforeEach(() => vi.stubEnv('AMBREL_NPM_REGISTRY', 'https://packages.example'));
 
   it.each(['lib', '.'])('is used once the registry has a newer one (%s)', async (folder) => {
     const artifactRoot = temporaryFolder();
-    const { start, setCliPath, runRequired } = update('0.3.0', { folder });
+    const { start, setCliPath, install } = update('0.3.0', { folder });
     expect((await start(artifactRoot)).update).toMatchObject({ version: '0.3.0', updated: true });
     expect((await start(artifactRoot)).update).toMatchObject({ version: '0.3.0', updated: false });
-    expect(runRequired).toHaveBeenCalledOnce();
+    expect(install).toHaveBeenCalledOnce();
     const cliPath = join(
       artifactRoot,
       'ambrel-cli-packages',
@@ -221,6 +227,13 @@ describe('the program that generates', () => {
     rmSync(cliPath);
     expect((await start(artifactRoot)).update).toMatchObject({ version: '0.3.0', updated: true });
     expect(existsSync(cliPath)).toBe(true);
+  });
+
+  it('stays as it is when the newer one does not start', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { start, setCliPath } = update('0.3.0', { program: 'broken' });
+    await expect(start(temporaryFolder())).rejects.toThrow('0.3.0 does not start on this machine');
+    expect(setCliPath).not.toHaveBeenCalled();
   });
 
   it('stays as it is when there is none, or not that one', async () => {
