@@ -1,3 +1,4 @@
+import { DomainError } from '../kernel/domain-error.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliMode } from './ambrel-cli-routing.js';
 
@@ -10,12 +11,12 @@ export function checkAmbrelCliArguments(args: readonly string[], mode: AmbrelCli
   if (args.length < 1 || args.length > maxArgs) {
     throw new Error(`Ambrel CLI requires between 1 and ${maxArgs} arguments`);
   }
-  for (const arg of args) {
+  for (const [index, arg] of args.entries()) {
     if (typeof arg !== 'string' || arg.includes('\0') || Buffer.byteLength(arg) > maxArgBytes) {
       throw new Error('Ambrel CLI argument is invalid or too long');
     }
     // Other programs of the user see the arguments of every process.
-    if (credentialFlag.test(arg)) {
+    if (credentialFlag.test(arg) && !isPrompt(args, index)) {
       throw new Error('Ambrel API key must be injected securely by the Runtime and cannot be passed as a CLI argument');
     }
   }
@@ -27,6 +28,9 @@ export function checkAmbrelCliArguments(args: readonly string[], mode: AmbrelCli
     );
   }
 }
+
+/** What the user wants to see may look like anything. */
+const isPrompt = (args: readonly string[], index: number): boolean => args[index - 1] === '--prompt';
 
 /** Answered by the program alone, without the service. */
 export function isLocalInspection(args: readonly string[]): boolean {
@@ -40,6 +44,12 @@ export function withDefaultSafeGenerate(args: readonly string[], mode: AmbrelCli
   return mode === 'execute' && !isSet ? [...args, '--safe-generate', 'off'] : [...args];
 }
 
+/** Nobody knows where in a text the picture is meant to stand, so it is said before the user is asked to pay for it. */
+export function refuseAssetsInPrompt(args: readonly string[]): void {
+  if (!args.some((arg, index) => isPrompt(args, index) && arg.includes('{{asset:'))) return;
+  throw new DomainError('ambrel_invalid_input', 'A prompt cannot hold {{asset:N}}; give the file with an option');
+}
+
 const placeholder = /^\{\{asset:(\d+)\}\}$/;
 
 /** Puts the files of the assets in the places of `{{asset:0}}` and so on. Each must be used. */
@@ -49,6 +59,7 @@ export function materializeManagedAssetArgs(
   pathOf: (index: number) => string,
 ): string[] {
   const used = new Set<number>();
+  refuseAssetsInPrompt(args);
   const placed = args.map((arg) => {
     if (!arg.includes('{{asset:')) return arg;
     const [, digits] = placeholder.exec(arg) ?? [];

@@ -144,6 +144,7 @@ it.each([
   [['z-image', '--api_key=x'], 'cannot be passed as a CLI argument'],
   [['z-image', '-TOKEN'], 'cannot be passed as a CLI argument'],
   [['z-image', '--access-token'], undefined],
+  [['z-image', '--prompt', '--token'], undefined],
   [['../evil'], 'command is invalid'],
   [['z-image', 'a'.repeat(4_097)], 'invalid or too long'],
   [Array(129).fill('a'), 'between 1 and 128 arguments'],
@@ -157,6 +158,7 @@ it('puts each approved file in its place', () => {
   const place = (args: string[], count: number) => materializeManagedAssetArgs(args, count, (index) => `/${index}.png`);
   expect(place(['a', '{{asset:1}}', '{{asset:0}}', '{{asset:1}}'], 2)).toEqual(['a', '/1.png', '/0.png', '/1.png']);
   expect(() => place(['--image={{asset:0}}'], 1)).toThrow('must be a complete argv value');
+  expect(() => place(['--image', '{{asset:0}}', '--prompt', '{{asset:0}}'], 1)).toThrow('A prompt cannot hold');
   expect(() => place(['{{asset:1}}'], 1)).toThrow('out of range: {{asset:1}}');
   expect(() => place(['{{asset:0}}'], 2)).toThrow('not referenced by argv');
   expect(withDefaultSafeGenerate(['z-image'], 'execute')).toEqual(['z-image', '--safe-generate', 'off']);

@@ -71,6 +71,7 @@ it('takes long prompts, of which the description keeps the beginning', () => {
 it.each<[code: string, command: Generation]>([
   ['direct_generation_model_unavailable', { modelId: 'gone' }],
   ['direct_generation_prompt_required', { prompt: ' ' }],
+  ['ambrel_invalid_input', { prompt: '{{asset:0}}' }],
   ['direct_generation_invalid_target_count', { sourceNodeIds: ['empty', 'photo'] }],
   ['direct_generation_source_unavailable', { sourceNodeIds: ['group'] }],
   ['direct_generation_reference_unavailable', { referenceNodeIds: ['gone'] }],

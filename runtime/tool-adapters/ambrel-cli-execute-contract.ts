@@ -1,3 +1,4 @@
+import { refuseAssetsInPrompt } from '../ambrel-cli/ambrel-cli-arguments.js';
 import { ambrelCliLimits } from '../ambrel-cli/ambrel-cli-limits.js';
 import { canonicalToolJson } from '../kernel/tool-json.js';
 import type { ToolDefinition } from '../tool-runtime/tool-adapter.js';
@@ -107,6 +108,7 @@ export function normalizeAmbrelCliExecuteInput(value: unknown): AmbrelCliExecute
   if (Buffer.byteLength(args.join('\0')) > maxArgBytes) {
     throw new Error('ambrel_cli args exceed the total length limit');
   }
+  refuseAssetsInPrompt(args);
   return {
     mode: 'execute',
     args,
