@@ -101,7 +101,7 @@ const everyKind: Card[] = [
     {
       title: 'Generation setup',
       description: 'Paper lantern light, no moon.',
-      generation: { aspectRatio: '3:2', branchCount: 2 },
+      generation: { kind: 'image', aspectRatio: '3:2', branchCount: 2 },
     },
   ],
   ['running', 'operation', { title: 'Upscale to 4K', status: 'running', progress: 64 }],

@@ -1,8 +1,9 @@
 import type { InteractionResponse, MaterialLibraryWorkspaceContext, VevaviNodeWork } from './agent-execution.js';
+import { generationFields } from './card-data.js';
 import { thinkingLevel } from './catalog-commands.js';
 import { commandLimits } from './command-limits.js';
 import { fromPage, pass, refuse, shownSession } from './describe-command.js';
-import { aspectRatio } from './image-generation-brief.js';
+import { isRequestedKind } from './requested-kinds.js';
 import { id, ids, list, matching, oneOf, optional, record, shaped, text, wholeNumber, words } from './value-tests.js';
 
 const anyText = text();
@@ -14,18 +15,10 @@ const nodeWork = shaped<VevaviNodeWork>(
   record({
     targetNodeId: id(),
     action: oneOf('fill', 'revise', 'replace'),
-    requestedKind: optional(oneOf('text', 'image', 'audio', 'video', 'html')),
+    requestedKind: optional(isRequestedKind),
     // "[引用1]" is how earlier versions cited a card.
     references: list(record({ token: matching(/^\[(?:\^|引用)\d+\]$/), nodeId: id() }), 0, commandLimits.selectedNodes),
-    generation: optional(
-      record({
-        kind: oneOf('text', 'image', 'video'),
-        model: optional(words(200)),
-        aspectRatio: optional(aspectRatio),
-        resolution: optional(oneOf('1K', '2K', '4K', '720p', '1080p')),
-        durationSeconds: optional(wholeNumber(1, 120)),
-      }),
-    ),
+    generation: optional(record(generationFields)),
   }),
 );
 const requestOptions = {

@@ -1,11 +1,12 @@
+import { draftApiTool, draftImageTransform, generationFields } from './card-data.js';
 import { commandLimits } from './command-limits.js';
 import { fromHost, fromPage, pass, refuse, shownSession } from './describe-command.js';
 import { isImageGenerationBrief } from './image-generation-brief.js';
+import { isRequestedKind } from './requested-kinds.js';
 import {
   absent,
   anyOf,
   anything,
-  exactRecord,
   flag,
   id,
   ids,
@@ -50,7 +51,7 @@ const resizing = ({ minWidth, maxWidth, minHeight, maxHeight }: VevaviResizeBoun
 
 const moving = 'Invalid Vevavi node batch-move parameters';
 const moved = between(-commandLimits.coordinate, commandLimits.coordinate);
-const moves = (fewest: number) => list(record({ nodeId: id(), x: moved, y: moved }), fewest, commandLimits.nodes);
+const moves = list(record({ nodeId: id(), x: moved, y: moved }), 1, commandLimits.nodes);
 const edges = fromPage(
   refuse('Invalid Vevavi edge parameters', {
     ...session,
@@ -69,6 +70,7 @@ const placement = anyOf(
   }),
 );
 const group = optional(anyOf(oneOf(null), anyText));
+const dragged = list(record({ nodeId: id(), x: moved, y: moved, groupId: group }), 0, commandLimits.nodes);
 
 /** Edits of the canvas that the page shows; naming its session is checked for all of them. */
 export const canvasCommands = {
@@ -83,20 +85,16 @@ export const canvasCommands = {
         draft: optional(flag),
         sourceNodeIds: optional(sourceNodeIds),
         generation: optional(isImageGenerationBrief),
-        draftApiTool: optional(
-          exactRecord({ kind: oneOf('remove-background', 'expand-image'), sourceVersionId: id() }),
-        ),
+        draftApiTool: optional(draftApiTool),
       },
       ({ title, draft }) => draft === true || words(120)(title),
     ),
     position,
     // Stored as they come.
     pass({
-      requestedKind: optional(oneOf('text', 'image', 'audio', 'video', 'html')),
-      draftGeneration: optional(shaped<VevaviNodeGenerationSpec>(record({ kind: oneOf('text', 'image', 'video') }))),
-      draftImageTransform: optional(
-        record({ mode: oneOf('resize', 'crop', 'split', 'upscale', 'orient'), sourceVersionId: anyText }),
-      ),
+      requestedKind: optional(isRequestedKind),
+      draftGeneration: optional(shaped<VevaviNodeGenerationSpec>(record({ kind: generationFields.kind }))),
+      draftImageTransform: optional(draftImageTransform),
     }),
   ),
   'vevavi.node.update': fromPage(
@@ -115,6 +113,8 @@ export const canvasCommands = {
       nodeId: id(),
       text: words(commandLimits.cardText),
       sourceNodeIds,
+      // The version that the writer has seen. Once another one has taken its place, nothing is written.
+      overRevisionId: optional(id()),
     }),
   ),
   'vevavi.node.remove': removal,
@@ -133,7 +133,7 @@ export const canvasCommands = {
   'vevavi.node.resizeMode.set': fromPage(
     refuse('Invalid Vevavi node resize mode', { ...session, nodeId: id(), mode: oneOf('preserve', 'free') }),
   ),
-  'vevavi.nodes.move': fromPage(refuse(moving, { ...session, positions: moves(1), expectedRevision })),
+  'vevavi.nodes.move': fromPage(refuse(moving, { ...session, positions: moves, expectedRevision })),
   'vevavi.moveNode': fromPage(
     refuse('Invalid Vevavi node move revision', { ...session, expectedRevision }),
     pass({ nodeId: anyText, position: point }),
@@ -164,9 +164,9 @@ export const canvasCommands = {
   'vevavi.group.updateMembers': fromPage(
     pass({ ...session, assignments: list(record({ nodeId: anyText, groupId: group })) }),
   ),
-  // The others were dragged along, and keep their groups.
+  // The others were dragged along. They keep their groups, unless another one is named, or none (null).
   'vevavi.group.dropNode': fromPage(
-    refuse(moving, { ...session, others: optional(moves(0)) }),
+    refuse(moving, { ...session, others: optional(dragged) }),
     pass({ nodeId: anyText, position: point, groupId: group }),
   ),
   'vevavi.group.remove': fromPage(pass({ ...session, groupIds: list(anyText) })),

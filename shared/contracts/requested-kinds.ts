@@ -1,10 +1,5 @@
-import type { RequestedKind } from './foundation.js';
+import { oneOf } from './value-tests.js';
 
 /** What a draft can be asked to become. */
-export const vevaviRequestedKinds: ReadonlySet<unknown> = new Set<RequestedKind>([
-  'text',
-  'image',
-  'audio',
-  'video',
-  'html',
-]);
+export const requestedKinds = ['text', 'image', 'audio', 'video', 'html'] as const;
+export const isRequestedKind = oneOf(...requestedKinds);

@@ -11,19 +11,23 @@ export interface Test<T> {
   readonly kind: ValueTest;
 }
 
-type Tested<T extends ValueTest> = T extends (value: unknown) => value is infer Value ? Value : unknown;
+/** What passes the test. */
+export type ValueOf<T extends ValueTest> = T extends (value: unknown) => value is infer Value ? Value : unknown;
 type OptionalName<Fields extends FieldTests> = {
-  [Name in keyof Fields]: unknown extends Tested<Fields[Name]>
+  [Name in keyof Fields]: unknown extends ValueOf<Fields[Name]>
     ? never
-    : undefined extends Tested<Fields[Name]>
+    : undefined extends ValueOf<Fields[Name]>
       ? Name
       : never;
 }[keyof Fields];
 
 /** The record whose fields pass these tests. */
-export type ValuesOf<Fields extends FieldTests> = {
-  -readonly [Name in Exclude<keyof Fields, OptionalName<Fields>>]: Tested<Fields[Name]>;
-} & { -readonly [Name in OptionalName<Fields>]?: Exclude<Tested<Fields[Name]>, undefined> };
+export type ValuesOf<Fields extends FieldTests> = Flat<
+  { -readonly [Name in Exclude<keyof Fields, OptionalName<Fields>>]: ValueOf<Fields[Name]> } & {
+    -readonly [Name in OptionalName<Fields>]?: Exclude<ValueOf<Fields[Name]>, undefined>;
+  }
+>;
+type Flat<T> = { [Name in keyof T]: T[Name] };
 
 export const kindOf = (test: ValueTest): ValueTest => (test as Partial<Test<unknown>>).kind ?? test;
 
@@ -38,7 +42,7 @@ export const absent = test<undefined>((value) => value === undefined);
 /** Null is a value and has to pass the test. */
 export const optional = <T extends ValueTest>(present: T) => {
   const unless = (inner: ValueTest) => (value: unknown) => value === undefined || inner(value);
-  return test<Tested<T> | undefined>(unless(present), unless(kindOf(present)));
+  return test<ValueOf<T> | undefined>(unless(present), unless(kindOf(present)));
 };
 export const oneOf = <const Values extends readonly unknown[]>(...values: Values) =>
   test<Values[number]>((value) => values.includes(value));
@@ -60,12 +64,14 @@ export const number = (least = -Number.MAX_VALUE, most = Number.MAX_VALUE) =>
 export const wholeNumber = (least: number, most = Number.MAX_SAFE_INTEGER) =>
   test<number>((value) => Number.isSafeInteger(value) && number(least, most)(value), isNumber);
 
-export const list = <T extends ValueTest>(entry: T, least = 0, most = Number.POSITIVE_INFINITY) =>
-  test<Tested<T>[]>(
+export const list = <T extends ValueTest>(entry: T, least = 0, most = Number.POSITIVE_INFINITY) => {
+  const entryKind = kindOf(entry);
+  return test<ValueOf<T>[]>(
     (value) =>
       Array.isArray(value) && value.length >= least && value.length <= most && value.every((each) => entry(each)),
-    (value) => Array.isArray(value) && value.every((each) => kindOf(entry)(each)),
+    (value) => Array.isArray(value) && value.every((each) => entryKind(each)),
   );
+};
 export const ids = (least: number, most: number) => list(id(), least, most);
 export const distinctIds = (most: number) => {
   const between = list(id(240), 1, most);
@@ -74,12 +80,10 @@ export const distinctIds = (most: number) => {
 
 /** A record whose named fields pass their tests. It may have further ones. */
 export const record = <Fields extends FieldTests>(fields: Fields) => {
-  const passes = (each: (field: ValueTest) => ValueTest) => (value: unknown) =>
-    isRecord(value) && Object.entries(fields).every(([name, field]) => each(field)(value[name]));
-  return test<ValuesOf<Fields>>(
-    passes((field) => field),
-    passes(kindOf),
-  );
+  const passes = (tests: readonly [string, ValueTest][]) => (value: unknown) =>
+    isRecord(value) && tests.every(([name, field]) => field(value[name]));
+  const limits = Object.entries(fields);
+  return test<ValuesOf<Fields>>(passes(limits), passes(limits.map(([name, field]) => [name, kindOf(field)])));
 };
 export const exactRecord = <Fields extends FieldTests>(fields: Fields) => {
   const named = record(fields);
@@ -89,7 +93,7 @@ export const exactRecord = <Fields extends FieldTests>(fields: Fields) => {
   );
 };
 export const anyOf = <Tests extends readonly ValueTest[]>(...tests: Tests) =>
-  test<Tested<Tests[number]>>(
+  test<ValueOf<Tests[number]>>(
     (value) => tests.some((each) => each(value)),
     (value) => tests.some((each) => kindOf(each)(value)),
   );

@@ -1,28 +1,17 @@
-import type { ArtifactItem, AssetAccessDescriptor } from './assets.js';
-import type { AspectRatio, Point, Rectangle, RequestedKind, Size } from './foundation.js';
+import type { AssetAccessDescriptor } from './assets.js';
+import type { draftApiTool, draftImageTransform, generationSpec, VevaviNodeData } from './card-data.js';
+import type { Point, Rectangle, Size } from './foundation.js';
+import type { isImageGenerationBrief } from './image-generation-brief.js';
+import type { RuntimeCommandOf } from './runtime-commands.js';
+import type { ValueOf } from './value-tests.js';
 
-export interface NodeCreate {
-  kind: 'instruction';
-  title: string;
-  description?: string;
-  draft?: boolean;
-  sourceNodeIds?: string[];
-  position?: Point;
-  generation?: ImageGenerationBrief;
-  requestedKind?: RequestedKind;
-  draftGeneration?: VevaviNodeGenerationSpec;
-  draftImageTransform?: DraftImageTransform;
-  draftApiTool?: DraftApiTool;
-}
-
-export interface ImageGenerationBrief {
-  kind: 'image';
-  aspectRatio: AspectRatio;
-  branchCount: 1 | 2 | 3 | 4;
-  quality?: 'low' | 'medium' | 'high';
-  imageSize?: '1K' | '2K' | '4K';
-  background?: 'auto' | 'opaque' | 'transparent';
-}
+export type { VevaviNodeData, VevaviNodeDraft } from './card-data.js';
+export type ImageGenerationBrief = ValueOf<typeof isImageGenerationBrief>;
+export type VevaviNodeGenerationSpec = ValueOf<typeof generationSpec>;
+export type DraftImageTransform = ValueOf<typeof draftImageTransform>;
+export type DraftApiTool = ValueOf<typeof draftApiTool>;
+/** What a page says of a new card. */
+export type NodeCreate = Omit<RuntimeCommandOf<'vevavi.node.create'>, 'type' | 'sessionId'>;
 
 export type VevaviPastePlacement = { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle };
 
@@ -120,31 +109,6 @@ export interface NodeRevision {
   createdAt: string;
 }
 
-export interface VevaviNodeData {
-  [member: string]: unknown;
-  title: string;
-  description?: string;
-  eyebrow?: string;
-  badge?: string;
-  contentKind?: RequestedKind | 'file';
-  prompt?: string;
-  items?: ArtifactItem[];
-  width?: number;
-  height?: number;
-  resizeMode?: 'preserve' | 'free';
-  previewUrl?: string;
-  localPath?: string;
-}
-
-export interface VevaviNodeGenerationSpec {
-  kind: 'text' | 'image' | 'video';
-  model?: string;
-  aspectRatio?: AspectRatio;
-  resolution?: string;
-  durationSeconds?: number;
-  parameters?: Record<string, string>;
-}
-
 export type VevaviNodeKind = VevaviNode['kind'];
 export type VevaviRelation = Pick<VevaviEdge, 'source' | 'target'>;
 
@@ -157,24 +121,6 @@ export interface VevaviViewport {
 export interface VevaviView {
   background: 'dots' | 'lines' | 'plain';
   viewport?: VevaviViewport;
-}
-
-export interface DraftImageTransform {
-  mode: 'resize' | 'crop' | 'split' | 'upscale' | 'orient';
-  sourceVersionId: string;
-}
-
-export interface DraftApiTool {
-  kind: 'remove-background' | 'expand-image';
-  sourceVersionId: string;
-}
-
-export interface VevaviNodeDraft {
-  prompt?: string;
-  requestedKind?: RequestedKind;
-  generation?: VevaviNodeGenerationSpec;
-  imageTransform?: DraftImageTransform;
-  apiTool?: DraftApiTool;
 }
 
 export interface VevaviNodeMove {

@@ -55,7 +55,7 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   expect(origins.map(promptFor)).toEqual(['', '', '', '']);
   expect(promptFor('A boat at dawn')).toBe('A boat at dawn');
 
-  const generation = { kind: 'video', model: 'Kling 3.0', parameters: { duration: '7' } };
+  const generation = { kind: 'video', model: 'Kling 3.0', parameters: { duration: '7' } } as const;
   const film = card('film', { draft: { requestedKind: 'video', generation } });
   const filmModel = initialModel(film, candidateModels(film, []));
   expect([filmModel.label, modelParameters(film, filmModel).duration]).toEqual(['Kling 3.0', '7s']);

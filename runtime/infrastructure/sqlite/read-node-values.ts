@@ -1,40 +1,16 @@
-import { vevaviRequestedKinds } from '../../../shared/contracts/requested-kinds.js';
-import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { cardMembers, draftMembers, type VevaviNodeData } from '../../../shared/contracts/card-data.js';
+import { kindOf, type ValueTest } from '../../../shared/contracts/value-tests.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
 const reported = new Set<string>();
 
-type MemberTests = Readonly<Record<string, (value: unknown) => boolean>>;
+type MemberTests = readonly (readonly [name: string, isReadable: ValueTest])[];
 
-const isText = (value: unknown) => typeof value === 'string';
-
-/** What everybody relies on who draws or reads a card. Lists of items hold records with these members, too. */
-const dataTests: MemberTests = {
-  title: isText,
-  description: isText,
-  eyebrow: isText,
-  badge: isText,
-  prompt: isText,
-  contentKind: isText,
-  width: Number.isFinite,
-  height: Number.isFinite,
-  groupMemberCount: Number.isFinite,
-  draft: isRecord,
-  items: (value) =>
-    Array.isArray(value) &&
-    value.every((item) => isRecord(item) && isText(item.id) && isText(item.name) && isText(item.kind)),
-};
-
-const draftTests: MemberTests = {
-  prompt: isText,
-  requestedKind: (value) => vevaviRequestedKinds.has(value),
-  generation: (value) =>
-    isRecord(value) &&
-    (value.model === undefined || isText(value.model)) &&
-    [value.resolution, ...Object.values(value.parameters ?? {})].every((setting) => typeof setting !== 'object'),
-  imageTransform: isRecord,
-  apiTool: isRecord,
-};
+/** What everybody relies on who draws or reads a card. */
+const testsOf = (members: Readonly<Record<string, { test: ValueTest }>>): MemberTests =>
+  Object.entries(members).map(([name, { test }]) => [name, kindOf(test)]);
+const dataTests = testsOf(cardMembers);
+const draftTests = testsOf(draftMembers);
 
 /**
  * What a card holds. Damaged data must not hide a canvas of thousands of cards: the card stands there without them, and can
@@ -53,9 +29,9 @@ export function readNodeData(nodeId: unknown, json: unknown): VevaviNodeData {
 }
 
 function removeDamaged(nodeId: unknown, members: Record<string, unknown>, tests: MemberTests): void {
-  for (const name in tests) {
+  for (const [name, isReadable] of tests) {
     const value = members[name];
-    if (value === undefined || tests[name]!(value)) continue;
+    if (value === undefined || isReadable(value)) continue;
     if (value !== null) report(nodeId);
     delete members[name];
   }

@@ -1,5 +1,5 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
-import { vevaviRequestedKinds } from '../../../shared/contracts/requested-kinds.js';
+import { isRequestedKind } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { untitledNodeTitle, vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
@@ -74,7 +74,7 @@ export class VevaviAgentContextService {
     if (requestedKind && generation && requestedKind !== generation.kind) {
       throw new Error('Node generation type does not match the quick-generation configuration');
     }
-    if (requestedKind && !vevaviRequestedKinds.has(requestedKind)) {
+    if (requestedKind && !isRequestedKind(requestedKind)) {
       throw new Error('Expected Node content type is invalid');
     }
     if (generation && !validVevaviNodeGenerationSpec(generation)) {

@@ -1,6 +1,6 @@
 import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviEdge, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import type { VevaviEdge, VevaviNodeData, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
@@ -260,7 +260,12 @@ function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin):
 }
 
 /** On another canvas, a draft that is to change a picture which was not copied starts without it. */
-function draftFor(draft: unknown, versionIds: ReadonlyMap<unknown, string | undefined>, isElsewhere: boolean): unknown {
+function draftFor(
+  draft: VevaviNodeDraft,
+  versionIds: ReadonlyMap<unknown, string | undefined>,
+  isElsewhere: boolean,
+): VevaviNodeDraft {
+  // The fragment may come from anybody.
   if (typeof draft !== 'object' || draft === null) return draft;
   const members = Object.entries(draft).flatMap(([name, value]: [string, unknown]) => {
     if (typeof value !== 'object' || value === null || !('sourceVersionId' in value)) return [[name, value]];

@@ -1,3 +1,4 @@
+import { membersLeftOut } from '../../../shared/contracts/card-data.js';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { oneOf } from '../../../shared/contracts/value-tests.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
@@ -37,7 +38,7 @@ const fragmentSchema = 'ambrel.vevavi-fragment.v1';
 export const vevaviTransferKinds = ['group', 'source', 'instruction', 'collection', 'artifact'] as const;
 
 /** What holds only for the original: where its files lie, and the work from which it came. */
-const originalOnly = new Set(['localPath', 'previewUrl', 'projectFile', 'agentRunId', 'agentToolCallId']);
+const originalOnly = membersLeftOut('for this machine');
 
 export function takeVevaviFragment(input: {
   title: string;

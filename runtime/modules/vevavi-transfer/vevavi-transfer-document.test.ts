@@ -66,7 +66,7 @@ describe('what is written', () => {
       exportToken: 't',
     };
     const draft = { imageTransform: { mode: 'crop', sourceVersionId: 'v' } };
-    const data = { title: 'A', items: [item], draft, agentRunId: 'run', localPath: '/home/me' };
+    const data = { title: 'A', items: [item], draft, agentRunId: 'run', localPath: '/home/me' } as VevaviNodeData;
     expect(write([node('a', { data })]).nodes[0]!.data).toEqual({
       title: 'A',
       items: [{ id: 'i', name: 'a.png', kind: 'image' }],

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { openVevavi } from '../../../testing/vevavi-fixture.js';
 import {
@@ -95,7 +96,7 @@ it('keeps the places of files on this machine to the runtime', () => {
         localPath: '/home/a',
         items: [{ ...item, localPath: '/home/a' }],
         extra: { list: [null, { count: 0, localPath: '/home/a' }] },
-      },
+      } as VevaviNodeData,
     }),
   ).toStrictEqual({ ...node, data: { ...data, items: [item] } });
 });

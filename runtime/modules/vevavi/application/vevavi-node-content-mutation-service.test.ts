@@ -68,7 +68,7 @@ describe('update', () => {
 describe('updateDraftIntent', () => {
   it('changes the draft once', () => {
     const { addNodes, content, vevaviId, node, undoReasons, shown, stored } = openVevaviContent();
-    const apiTool = { kind: 'expand-image', sourceVersionId: 'version' };
+    const apiTool = { kind: 'expand-image', sourceVersionId: 'version' } as const;
     addNodes({ id: 'draft', kind: 'instruction', data: { draft: { apiTool } } }, { id: 'a' });
     const intent = { nodeId: 'draft', prompt: ' A cloud ', requestedKind: 'image' as const };
     expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: true });

@@ -77,7 +77,7 @@ function metadataMembers(
 }
 
 function dataChange({ id, data }: VevaviDocumentNode, members: Partial<VevaviNodeData>): VevaviNodeDataChange[] {
-  const changed = Object.entries(members).filter(([name, value]) => value !== data[name]);
+  const changed = Object.entries(members).filter(([name, value]) => value !== data[name as keyof VevaviNodeData]);
   if (changed.length === 0) return [];
   const patch: Partial<VevaviNodeData> = Object.fromEntries(changed);
   return [{ nodeId: id, data: { ...data, ...patch }, patch }];
