@@ -8,6 +8,7 @@ export default defineConfig({
     include: ['{shared,platform,packages,runtime,host,tools}/**/*.test.ts', 'renderer/**/*.test.{ts,tsx}'],
     // Pages' tests name their environment in the first line: // @vitest-environment happy-dom
     environment: 'node',
+    fsModuleCache: false, // the programs that `nodeEntries` bundles for a module last only as long as their run
     testTimeout: 60_000, // a busy machine is slow, and a test that hangs fails all the same
   },
 });

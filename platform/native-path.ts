@@ -1,8 +1,8 @@
-import { type PlatformPath, posix, win32 } from 'node:path';
+import { posix, win32 } from 'node:path';
 import { type PortableRelativePath, parsePortableRelativePath } from '../shared/files/portable-path.js';
 
 /** The platform is an argument everywhere, so that the Windows rules can be tested on any machine. */
-export function pathApiForPlatform(platform: NodeJS.Platform = process.platform): PlatformPath {
+export function pathApiForPlatform(platform: NodeJS.Platform = process.platform): typeof posix {
   return platform === 'win32' ? win32 : posix;
 }
 

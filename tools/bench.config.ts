@@ -8,7 +8,7 @@ export default defineConfig({
   plugins: [nodeEntries()],
   build: {
     ssr: true,
-    target: 'node20',
+    target: 'node22',
     outDir: 'node_modules/.cache/bench',
     emptyOutDir: true,
     rolldownOptions: {

@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildIfChanged } from './build-if-changed.mjs';
-import { fail, prepareMachine, projectRoot, run } from './machine.mjs';
+import { applicationNode, fail, prepareMachine, projectRoot, run } from './machine.mjs';
 
 const json = process.argv.includes('--json');
 const words = process.argv.slice(2).filter((argument) => !argument.startsWith('--'));
@@ -14,7 +14,7 @@ buildIfChanged();
 
 const vite = join(projectRoot, 'node_modules', 'vite', 'bin', 'vite.js');
 const stdio = ['ignore', json ? 2 : 'inherit', 'inherit'];
-if (run(process.execPath, [vite, 'build', '-c', 'tools/bench.config.ts', '--logLevel', 'warn'], { stdio })) {
+if (run(applicationNode(), [vite, 'build', '-c', 'tools/bench.config.ts', '--logLevel', 'warn'], { stdio })) {
   fail('The benchmarks could not be built.');
 }
 const built = join(projectRoot, 'node_modules', '.cache', 'bench');
@@ -26,7 +26,7 @@ const names = readdirSync(join(projectRoot, 'bench'))
 
 let failed = 0;
 for (const name of names) {
-  const { stdout, status } = spawnSync(process.execPath, [join(built, 'run.js'), join(built, `${name}.js`)], {
+  const { stdout, status } = spawnSync(applicationNode(), [join(built, 'run.js'), join(built, `${name}.js`)], {
     cwd: projectRoot,
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'inherit'],

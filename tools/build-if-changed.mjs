@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { fail, projectRoot, run } from './machine.mjs';
+import { applicationNode, fail, projectRoot, run } from './machine.mjs';
 
 /** Call it once the libraries are installed. */
 export function buildIfChanged() {
-  if (run(process.execPath, [join(projectRoot, 'tools', 'build-folder.mjs')])) fail('The build failed.');
+  if (run(applicationNode(), [join(projectRoot, 'tools', 'build-folder.mjs')])) fail('The build failed.');
 }

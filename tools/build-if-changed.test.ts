@@ -20,6 +20,7 @@ function createProject() {
     writeFileSync(join(folder, path), text);
   };
   write('notes', '');
+  write('package.json', '{ "type": "module", "optionalDependencies": {} }');
   write('node_modules/vite/bin/vite.js', compiler);
   symlinkSync(resolve('node_modules/better-sqlite3'), join(folder, 'node_modules', 'better-sqlite3'));
   for (const name of ['build-if-changed.mjs', 'build-folder.mjs', 'machine.mjs'])

@@ -1,8 +1,8 @@
-// What the commands need of the machine: a recent Node.js, the libraries of package-lock.json and a few programs.
+// What the commands need of the machine: a Node.js that can install, the libraries of package-lock.json and a few programs.
 // Runs before anything is installed, so it imports nothing but Node.js itself.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -31,10 +31,6 @@ export const programs = {
   dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
 };
 
-/** The database driver is compiled where its maker's download cannot be reached. */
-const compilers = ['g++', 'clang++'];
-const compilerPackages = ['g++', 'make', 'python3'];
-
 /** Ends the command with one line that says what is wrong and what to do. */
 export function fail(message) {
   console.error(message);
@@ -52,11 +48,27 @@ export function run(command, args, options = {}) {
   return status ?? 1;
 }
 
-function requireNode() {
+/**
+ * The Node.js for everything but these commands themselves: the one that package.json pins, of whose packages npm installs
+ * that of this system. Where there is none, ours serves.
+ */
+export function applicationNode() {
+  return carriedNode() ?? process.execPath;
+}
+
+function carriedNode() {
+  const { optionalDependencies } = JSON.parse(readFileSync(join(projectRoot, 'package.json'), 'utf8'));
+  return Object.keys(optionalDependencies)
+    .map((name) => join(projectRoot, 'node_modules', name, 'bin', process.platform === 'win32' ? 'node.exe' : 'node'))
+    .find((path) => existsSync(path));
+}
+
+function requireNode(least, reason = '') {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 20)) {
-    fail(`Ambrel Vevavi needs Node.js 20.20 or newer; this is ${process.versions.node}. Install it from nodejs.org.`);
-  }
+  const [leastMajor, leastMinor] = least.split('.').map(Number);
+  if (major > leastMajor || (major === leastMajor && minor >= leastMinor)) return;
+  const needed = `Ambrel Vevavi needs Node.js ${least} or newer`;
+  fail(`${reason}${needed}; this is ${process.versions.node}. Install it from nodejs.org.`);
 }
 
 function requireWritableFolder() {
@@ -74,21 +86,31 @@ function installLibraries() {
     .digest('hex');
   const stamp = join(projectRoot, 'node_modules', '.installed');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  if (!findProgram(compilers) && installsDebianPackages()) installDebianPackages(compilerPackages);
   console.log('Installing the libraries (about a minute) …');
-  // Native modules build against the headers that came with this Node.js where it has them.
-  const prefix = dirname(dirname(process.execPath));
-  const env = existsSync(join(prefix, 'include', 'node'))
-    ? { ...process.env, npm_config_nodedir: prefix }
-    : process.env;
-  const status = run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund'], { env });
-  if (status && !findProgram(compilers)) {
-    fail(
-      'The libraries could not be installed. Install a C++ compiler, make and Python 3, then run the command again.',
-    );
-  }
-  if (status) fail('The libraries could not be installed: see the lines above, then run the command again.');
+  // Nothing needs the scripts of packages: native parts come with them. Some packages want the Node.js that they bring along.
+  const args = ['ci', '--ignore-scripts', '--engine-strict=false', '--loglevel=error', '--no-audit', '--no-fund'];
+  if (runNpm(args)) fail('The libraries could not be installed: see the lines above, then run the command again.');
+  requireRunningNode();
   writeFileSync(stamp, lock);
+}
+
+/** By its script where npm has started us: Windows starts no `npm.cmd` without a shell. */
+function runNpm(args) {
+  const script = process.env.npm_execpath;
+  return script?.endsWith('npm-cli.js') ? run(process.execPath, [script, ...args]) : run('npm', args);
+}
+
+function requireRunningNode() {
+  const carried = carriedNode();
+  // Built for the usual C library, it does not start on every Linux.
+  if (carried && spawnSync(carried, ['--version']).status !== 0) rmSync(carried);
+  if (!carriedNode()) requireNode('22.19', 'The Node.js that the application brings does not run here. ');
+  // npm would run our commands with it, and Windows lets no program be replaced by itself.
+  if (process.platform === 'win32') {
+    for (const name of ['node', 'node.cmd', 'node.ps1']) {
+      rmSync(join(projectRoot, 'node_modules', '.bin', name), { force: true });
+    }
+  }
 }
 
 function installsDebianPackages() {
@@ -124,8 +146,10 @@ function installPrograms(wanted, needed) {
 }
 
 export function prepareMachine(wantedPrograms, neededPrograms = wantedPrograms) {
-  requireNode();
+  requireNode('20.20');
   requireWritableFolder();
   installPrograms(wantedPrograms, neededPrograms);
   installLibraries();
+  // By this name parts of the application look for a Node.js, and npm's own may be too old for them.
+  if (process.env.npm_node_execpath) process.env.npm_node_execpath = applicationNode();
 }

@@ -38,7 +38,7 @@ export const nodeEntries = (): Plugin => ({
           plugins: [nodeEntries()],
           build: {
             ssr: file,
-            target: 'node20',
+            target: 'node22',
             outDir,
             rolldownOptions: { output: { entryFileNames: 'entry.js' } },
           },

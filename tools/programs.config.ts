@@ -18,7 +18,7 @@ export default defineConfig({
   ssr: { noExternal: true, external: ['better-sqlite3', 'sharp', 'playwright-core'] },
   build: {
     ssr: true,
-    target: 'node20',
+    target: 'node22',
     outDir: 'out',
     emptyOutDir: true,
     sourcemap: true,

@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { findProgram, projectRoot } from './machine.mjs';
+import { applicationNode, findProgram, projectRoot } from './machine.mjs';
 
 const buildFolder = join(projectRoot, '.build');
 const mediaPrograms = join(projectRoot, 'tools', 'media-programs');
@@ -23,7 +23,7 @@ const mediaPrograms = join(projectRoot, 'tools', 'media-programs');
 /** What is missing is left out, and the application says so itself. Windows needs files of its own. */
 export function stageRuntimes() {
   if (process.platform === 'win32') return;
-  const node = { executable: realpathSync(process.execPath), npm: findNpm(), version: process.versions.node };
+  const node = { ...describeNode(applicationNode()), npm: findNpm() };
   const python = findPython();
   if (node.npm && python) stage('skill-runtime', { node, python }, stageSkillRuntime);
   const media = Object.fromEntries(
@@ -86,6 +86,11 @@ function stageMediaToolchain(root, { oxipng, ...programs }) {
   else ownProgram('oxipng');
   link(join(projectRoot, 'node_modules'), join(root, 'node_modules'));
   writeJson(join(root, 'toolchain-manifest.json'), { schema: 'ambrel.media-toolchain.v1', linked: true });
+}
+
+function describeNode(program) {
+  const version = execFileSync(program, ['--version'], { encoding: 'utf8' }).trim().slice(1);
+  return { executable: realpathSync(program), version };
 }
 
 function findNpm() {

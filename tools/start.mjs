@@ -6,7 +6,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { buildIfChanged } from './build-if-changed.mjs';
-import { fail, prepareMachine, programs, projectRoot } from './machine.mjs';
+import { applicationNode, fail, prepareMachine, programs, projectRoot } from './machine.mjs';
 import { stageRuntimes } from './stage-runtimes.mjs';
 
 const SERVICES_END_LIMIT_MS = 3_000;
@@ -35,7 +35,7 @@ createInterface({ input: services.stdout }).once('line', (line) => ending || sta
  * they notice our end, however that comes.
  */
 function start(program, args, options) {
-  return spawn(process.execPath, [program, ...args], { cwd: projectRoot, detached: true, ...options });
+  return spawn(applicationNode(), [program, ...args], { cwd: projectRoot, detached: true, ...options });
 }
 
 function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, certificateFile }) {

@@ -39,6 +39,7 @@ function createProject() {
     `export const projectRoot = ${JSON.stringify(folder)};
      export const programs = {};
      export const prepareMachine = () => {};
+     export const applicationNode = () => process.execPath;
      export const fail = (message) => { console.error(message); process.exit(1); };`,
   );
   cpSync('tools/start.mjs', join(folder, 'tools', 'start.mjs'));

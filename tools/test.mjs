@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { check } from './check.mjs';
-import { fail, prepareMachine, programs, projectRoot, run } from './machine.mjs';
+import { applicationNode, fail, prepareMachine, programs, projectRoot, run } from './machine.mjs';
 import { stageRuntimes } from './stage-runtimes.mjs';
 
 prepareMachine(Object.keys(programs));
@@ -26,7 +26,7 @@ process.exit(Math.max(...results.map(({ status }) => status)));
 
 function runTests(config, index) {
   const report = join(folder, `report-${index}.json`);
-  const status = run(process.execPath, [
+  const status = run(applicationNode(), [
     join(projectRoot, 'node_modules', 'vitest', 'vitest.mjs'),
     'run',
     `--config=${config}`,

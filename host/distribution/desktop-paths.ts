@@ -1,5 +1,5 @@
 import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs';
-import path, { type PlatformPath } from 'node:path';
+import path from 'node:path';
 import type { DistributionConfig } from './distribution-config.js';
 
 /** Where the application keeps its files. */
@@ -59,7 +59,7 @@ export function prepareDesktopWebViewDataRoot({
   return { initialized: true };
 }
 
-function rootsInside(folder: string, { join }: PlatformPath): Roots {
+function rootsInside(folder: string, { join }: typeof path): Roots {
   return {
     applicationDataRoot: folder,
     cacheRoot: join(folder, 'cache'),
@@ -68,7 +68,7 @@ function rootsInside(folder: string, { join }: PlatformPath): Roots {
   };
 }
 
-function platformRoots(inputs: DesktopPathInputs, rules: PlatformPath): Roots {
+function platformRoots(inputs: DesktopPathInputs, rules: typeof path): Roots {
   const { platform, environment, applicationDataFolder, homeFolder, temporaryFolder } = inputs;
   const { join } = rules;
   // Named after the product, so that markets never share data; development stays apart from an installed build.
@@ -102,7 +102,7 @@ function platformRoots(inputs: DesktopPathInputs, rules: PlatformPath): Roots {
   };
 }
 
-function folderSetting(value: string | undefined, { resolve }: PlatformPath): string | undefined {
+function folderSetting(value: string | undefined, { resolve }: typeof path): string | undefined {
   const folder = value?.trim();
   return folder ? resolve(folder) : undefined;
 }

@@ -9,7 +9,8 @@ async function main(): Promise<void> {
     args: process.argv.slice(2),
     environment: process.env,
     write: (line) => console.log(line),
-    fetch: ((url: string, options: object) => fetch(url, { ...options, dispatcher })) as typeof globalThis.fetch,
+    fetch: ((url: string, options: object) =>
+      fetch(url, { ...options, dispatcher })) as unknown as typeof globalThis.fetch,
   });
   await dispatcher.close();
 }

@@ -83,7 +83,7 @@ export async function readOwnSha256(filePath: string): Promise<string> {
 }
 
 /** Only the reading itself leaves this thread: each time that one waits for another takes longer than opening a file. */
-async function readAside(filePath: string, byteSize: number): Promise<Buffer> {
+async function readAside(filePath: string, byteSize: number): Promise<Buffer<ArrayBuffer>> {
   const content = Buffer.allocUnsafe(byteSize);
   const descriptor = openSync(filePath, refusingLinks);
   try {

@@ -130,7 +130,7 @@ const cutShort = 'Project transcript read was incomplete';
 function verifyTranscriptFile(row: CheckpointRow, path: string, budget: ReadingBudget): CheckpointRow {
   const wasRecorded = isText(row.content_hash);
   // A conversation without a recorded run may have no file yet.
-  const status = lstatSync(path, { throwIfNoEntry: wasRecorded });
+  const status = wasRecorded ? lstatSync(path) : lstatSync(path, { throwIfNoEntry: false });
   if (!status) return row;
   const notRegular = 'Project transcript is not an importable regular file';
   if (!status.isFile() || status.size > maximumTranscriptBytes) throw new Error(notRegular);

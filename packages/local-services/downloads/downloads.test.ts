@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { get } from 'node:https';
 import { buffer } from 'node:stream/consumers';
 import sharp from 'sharp';
-import { Parser } from 'tar';
+import { entries } from 'tar';
 import { expect, it } from 'vitest';
 import { fromBuffer } from 'yauzl';
 import type { LocalServices } from '../index.js';
@@ -22,15 +22,9 @@ const downloadJson = async (services: LocalServices, path: string) =>
   JSON.parse(String(await download(services, path)));
 
 async function filesOfTarball(tarball: Buffer): Promise<Record<string, string>> {
-  const files: Promise<[string, string]>[] = [];
-  await new Promise<void>((resolve, reject) => {
-    const parser = new Parser({ strict: true });
-    parser.on('entry', (entry) => {
-      files.push(entry.concat().then((content: unknown) => [entry.path, String(content)]));
-    });
-    parser.on('end', resolve).on('error', reject).end(tarball);
-  });
-  return Object.fromEntries(await Promise.all(files));
+  const files: Record<string, string> = {};
+  for await (const entry of entries(tarball, { strict: true })) files[entry.path] = await entry.text();
+  return files;
 }
 
 it('offers the packages that the application carries, and a newer one once it is published', async () => {
