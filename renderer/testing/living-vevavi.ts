@@ -149,12 +149,15 @@ const edits: Edits = {
   'vevavi.nodes.move': (document, { positions }) => ({
     document: positions.reduce((moved, { nodeId, ...place }) => moveNode(moved, nodeId, place), document),
   }),
-  'vevavi.group.dropNode': (document, { nodeId, position, groupId, others = [] }) =>
-    changeNodes(
-      others.reduce((moved, { nodeId, ...place }) => moveNode(moved, nodeId, place), document),
-      [nodeId],
-      (node) => ({ ...node, position, groupId: groupId ?? undefined }),
-    ),
+  'vevavi.group.dropNode'(document, { nodeId, position, groupId, others = [] }) {
+    const moved = others.reduce((moved, { nodeId, ...place }) => moveNode(moved, nodeId, place), document);
+    const groups = new Map([[nodeId, groupId], ...others.map((other) => [other.nodeId, other.groupId] as const)]);
+    const regrouped = [...groups.keys()].filter((id) => groups.get(id) !== undefined);
+    return changeNodes(moveNode(moved, nodeId, position), regrouped, (node) => ({
+      ...node,
+      groupId: groups.get(node.id) ?? undefined,
+    }));
+  },
   'vevavi.node.resize': (document, { nodeId, width, height, position }) =>
     changeNodes(document, [nodeId], (node) => ({
       ...withData(node, { width, height }),

@@ -28,11 +28,11 @@ export function movedPlaces(positions: VevaviNodeMove[]): GeometryChanges {
 export async function sendMove(
   { geometry, ownMoves }: VevaviContext,
   start: MoveStart,
-  move: { primaryNodeId: string; positions: VevaviNodeMove[]; assignment?: GroupDropAssignment },
+  move: { positions: VevaviNodeMove[]; assignments?: readonly GroupDropAssignment[] },
 ): Promise<void> {
   const before = new Map(start.nodes.map(({ id, position }) => [id, position]));
   const isUnmoved = ({ nodeId, x, y }: VevaviNodeMove) => before.get(nodeId)?.x === x && before.get(nodeId)?.y === y;
-  if (!move.assignment && move.positions.every(isUnmoved)) return;
+  if (!move.assignments?.length && move.positions.every(isUnmoved)) return;
   const command = nodeMoveCommand({ sessionId: start.sessionId, ...move });
   const from = new Map(move.positions.map(({ nodeId }) => [nodeId, { position: before.get(nodeId) }]));
   const to = movedPlaces(move.positions);

@@ -33,8 +33,7 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
       move.current = undefined;
       current?.release();
       if (!current || !isStillOpen(context, current.start)) return;
-      const positions = placesOf(current);
-      void sendMove(context, current.start, { primaryNodeId: positions[0]?.nodeId ?? '', positions });
+      void sendMove(context, current.start, { positions: placesOf(current) });
     };
     window.addEventListener('keydown', press, { capture: true });
     for (const name of ends) window.addEventListener(name, finish, { capture: true });

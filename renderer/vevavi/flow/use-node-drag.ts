@@ -9,6 +9,7 @@ import {
   type GroupAssignmentIndex,
   type GroupDropPreview,
   groupAssignmentIndex,
+  groupAssignments,
   groupDropTarget,
 } from '../rules/group-assignment.js';
 import { clientPointOf } from './client-point.js';
@@ -21,6 +22,8 @@ type DragHandlers = Required<
 interface Drag {
   start: MoveStart;
   index: GroupAssignmentIndex;
+  /** The room between the cards was taken hold of: none lies under the pointer. */
+  isBetweenCards?: boolean;
   /** What the next frame looks at. */
   latest?: { node: DraggedNode; clientPoint: Point };
   cancelFrame?(): void;
@@ -31,14 +34,13 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
   const drag = useRef<Drag>(undefined);
 
   const handlers = useMemo((): DragHandlers => {
-    const assignmentOf = ({ index }: Drag, node: DraggedNode, clientPoint: Point) =>
-      groupDropTarget(index, node, context.flow?.screenToFlowPosition(clientPoint));
+    const canvasPoint = (clientPoint: Point) => context.flow?.screenToFlowPosition(clientPoint);
 
     const showPreview = (current: Drag) => {
       current.cancelFrame = undefined;
-      if (!current.latest) return;
+      if (!current.latest || current.isBetweenCards) return;
       const { node, clientPoint } = current.latest;
-      const assignment = assignmentOf(current, node, clientPoint);
+      const assignment = groupDropTarget(current.index, node, canvasPoint(clientPoint));
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
       setPreview(context, groupId ? { nodeId: node.id, groupId, mode } : undefined);
@@ -50,9 +52,9 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
         drag.current = start && { start, index: groupAssignmentIndex(start.nodes, nodes) };
       },
 
-      // Comes after the other one when the room between the cards was taken hold of: none lies under the pointer.
+      // Comes after the other one.
       onSelectionDragStart() {
-        if (drag.current) drag.current.index = { ...drag.current.index, assignableNodeIds: new Set() };
+        if (drag.current) drag.current.isBetweenCards = true;
       },
 
       onNodeDrag(event, node) {
@@ -67,10 +69,10 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
         const dragged = nodes.length ? nodes : [node];
+        const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
         void sendMove(context, current.start, {
-          primaryNodeId: node.id,
           positions: absoluteNodePositions(current.start.nodes, dragged),
-          assignment: assignmentOf(current, node, clientPointOf(event)),
+          assignments: groupAssignments(current.index, dragged, current.isBetweenCards ? undefined : pointed),
         });
       },
     };

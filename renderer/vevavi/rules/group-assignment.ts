@@ -68,6 +68,25 @@ export function groupDropTarget(
   return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
 }
 
+/**
+ * Which of the dragged cards change their group. Into one they all follow the card under the pointer; else each goes by its
+ * own place. Taken hold of between the cards, none lies under the pointer.
+ */
+export function groupAssignments(
+  index: GroupAssignmentIndex,
+  dragged: readonly DraggedNode[],
+  pointed?: { nodeId: string; probe?: Point },
+): GroupDropAssignment[] {
+  const held = pointed && dragged.find(({ id }) => id === pointed.nodeId);
+  const target = held && groupDropTarget(index, held, pointed.probe);
+  return dragged.flatMap((node) => {
+    if (node === held) return target ?? [];
+    if (!target?.groupId) return groupDropTarget(index, node) ?? [];
+    const joins = index.assignableNodeIds.has(node.id) && index.groupByNodeId.get(node.id) !== target.groupId;
+    return joins ? { nodeId: node.id, groupId: target.groupId } : [];
+  });
+}
+
 /** Where the dragged cards lie on the canvas. Members whose group moves too are left out: the runtime takes them along. */
 export function absoluteNodePositions(nodes: VevaviNode[], draggedNodes: DraggedNode[]): VevaviNodeMove[] {
   const draggedIds = new Set(draggedNodes.map(({ id }) => id));
@@ -79,25 +98,30 @@ export function absoluteNodePositions(nodes: VevaviNode[], draggedNodes: Dragged
   });
 }
 
-/** One command, so that a drag is one step of undo. Only the card under the pointer changes its group. */
+/** One command, so that a drag is one step of undo. */
 export function nodeMoveCommand(input: {
   sessionId: string;
-  primaryNodeId: string;
   positions: VevaviNodeMove[];
-  assignment?: GroupDropAssignment;
+  assignments?: readonly GroupDropAssignment[];
 }): RuntimeCommand {
-  const { sessionId, primaryNodeId, assignment } = input;
+  const { sessionId, assignments = [] } = input;
   const positions = input.positions.map(({ nodeId, x, y }) => ({ nodeId, x: withinCanvas(x), y: withinCanvas(y) }));
-  const primary = assignment && positions.find(({ nodeId }) => nodeId === primaryNodeId);
-  if (!primary) return { type: 'vevavi.nodes.move', sessionId, positions };
-  const { nodeId, x, y } = primary;
-  const others = positions.filter((position) => position !== primary);
+  const groupIds = new Map(assignments.map(({ nodeId, groupId }) => [nodeId, groupId ?? null]));
+  const first = positions.find(({ nodeId }) => groupIds.has(nodeId));
+  if (!first) return { type: 'vevavi.nodes.move', sessionId, positions };
+  const { nodeId, x, y } = first;
+  const others = positions
+    .filter((position) => position !== first)
+    .map((position) => ({
+      ...position,
+      ...(groupIds.has(position.nodeId) && { groupId: groupIds.get(position.nodeId) }),
+    }));
   return {
     type: 'vevavi.group.dropNode',
     sessionId,
     nodeId,
     position: { x, y },
-    groupId: assignment.groupId ?? null,
+    groupId: groupIds.get(nodeId),
     ...(others.length > 0 && { others }),
   };
 }

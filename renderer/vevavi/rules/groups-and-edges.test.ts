@@ -10,6 +10,7 @@ import {
   absoluteNodePositions,
   type DraggedNode,
   groupAssignmentIndex,
+  groupAssignments,
   groupDropTarget,
   nodeMoveCommand,
 } from './group-assignment.js';
@@ -63,7 +64,22 @@ test('a group that is dragged too keeps its members and takes in no other card',
   expect(groupDropTarget(index, { id: 'member', position: { x: 0, y: 0 } }, { x: 900, y: 900 })).toBeUndefined();
 });
 
-test('a drag sends where cards lie on the canvas, and changes the group of the one under the pointer only', () => {
+test('dragged cards follow the one under the pointer into a group, and else each goes by its own place', () => {
+  const index = groupAssignmentIndex(canvas);
+  const assign = (probe: Point | undefined, ...dragged: DraggedNode[]) =>
+    groupAssignments(index, dragged, probe && { nodeId: dragged[0]!.id, probe }).map(
+      ({ nodeId, groupId }) => `${nodeId} ${groupId}`,
+    );
+  const free = { id: 'free', position: { x: 350, y: 0 } };
+  const member = { id: 'member', position: { x: 900, y: 900 } };
+  expect(assign({ x: 350, y: 50 }, free, member)).toEqual(['free above', 'member above']);
+  expect(assign({ x: 3_000, y: 0 }, { ...free, position: { x: 3_000, y: 0 } }, member)).toEqual([
+    'member undefined',
+  ]);
+  expect(assign(undefined, free, { id: 'member', position: { x: 45, y: 65 } })).toEqual(['free above']);
+});
+
+test('a drag sends where cards lie on the canvas, and which of them change their group', () => {
   const positions = absoluteNodePositions(canvas, [
     { id: 'member', position: { x: 300, y: 10.5 } },
     { id: 'free', position: { x: 5, y: 200_000 } },
@@ -72,14 +88,14 @@ test('a drag sends where cards lie on the canvas, and changes the group of the o
     { nodeId: 'member', x: 300, y: 10.5 },
     { nodeId: 'free', x: 5, y: 200_000 },
   ]);
-  const drag = { sessionId: 's', primaryNodeId: 'member', positions };
-  expect(nodeMoveCommand({ ...drag, assignment: { nodeId: 'member' } })).toEqual({
+  const assignments = [{ nodeId: 'member' }, { nodeId: 'free', groupId: 'above' }];
+  expect(nodeMoveCommand({ sessionId: 's', positions, assignments })).toEqual({
     type: 'vevavi.group.dropNode',
     sessionId: 's',
     nodeId: 'member',
     position: { x: 300, y: 10.5 },
     groupId: null,
-    others: [{ nodeId: 'free', x: 5, y: 100_000 }],
+    others: [{ nodeId: 'free', x: 5, y: 100_000, groupId: 'above' }],
   });
 
   const withGroup = [

@@ -72,6 +72,31 @@ describe('members', () => {
     expect(shown()).toEqual(stored());
   });
 
+  it('join and leave together when several are dragged, in one step', () => {
+    const { addCard, group, groups, vevaviId, node, placeOf, frameOf, revisions, undoReasons, shown, stored } = open();
+    for (const [index, id] of ['a', 'b', 'c', 'd', 'e'].entries()) addCard(id, index * 300, 0);
+    const groupId = group('a', 'b');
+    const before = stored();
+    const drop = (ids: string[], joined: string | null, x: number) => {
+      const [first, ...others] = ids.map((nodeId, row) => ({ nodeId, x, y: row * 150, groupId: joined }));
+      groups.dropNode(vevaviId, { ...first!, position: first!, others });
+    };
+    drop(['c', 'd', 'e'], groupId, 50);
+    expect(['c', 'd', 'e'].map((id) => [node(id).groupId, ...placeOf(id)])).toEqual([
+      [groupId, 50, 0],
+      [groupId, 50, 150],
+      [groupId, 50, 300],
+    ]);
+    drop(['d', 'e'], null, 3_000);
+    expect([node('d').groupId, node('e').groupId, placeOf('e')]).toEqual([undefined, undefined, [3_000, 150]]);
+    expect(frameOf(groupId)[2]).toBeLessThan(700);
+    expect(undoReasons()).toHaveLength(3);
+    expect(shown()).toEqual(stored());
+    revisions.restoreLatest(vevaviId, 'undo');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect(stored()).toMatchObject({ nodes: before.nodes });
+  });
+
   it('widen the frame when they come, and leave it as it is when they go', () => {
     const { addCard, group, assign, frameOf, node, shown, stored } = open();
     addCard('a', 0, 0);

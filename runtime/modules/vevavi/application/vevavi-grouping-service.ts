@@ -107,21 +107,21 @@ export class VevaviGroupingService {
     return { updatedNodeIds: changes.map(idOfNode), resizedGroupIds, removedEmptyGroupIds: [] };
   }
 
-  /** A node let go of on the canvas. Left where its former group still has its frame, it is pushed out of it. */
+  /** Nodes let go of on the canvas. Left where their former group still has its frame, they are pushed out of it. */
   dropNode(sessionOrVevaviId: string, drop: VevaviGroupDrop): { nodeId: string; groupId: string | null } {
     const { documents } = this.#deps;
     const { nodeId, groupId } = this.#change(sessionOrVevaviId, {
       plan: (document) => document.dropNodeIntoGroup(drop),
-      reason: ({ membershipChanged }) =>
-        membershipChanged ? 'vevavi.reason.dropGroupMembers' : 'vevavi.reason.moveNode',
-      write: ({ vevaviId, nodeId, groupId, x, y, moves, affectedGroupIds }) => {
+      reason: ({ groupChanges }) =>
+        groupChanges.length > 0 ? 'vevavi.reason.dropGroupMembers' : 'vevavi.reason.moveNode',
+      write: ({ vevaviId, nodeId, x, y, groupChanges, moves, affectedGroupIds }) => {
         documents.updateNodePositions(vevaviId, [{ nodeId, x, y }, ...moves]);
-        documents.updateNodeGroups(vevaviId, [{ nodeId, groupId }]);
+        documents.updateNodeGroups(vevaviId, groupChanges);
         const groupIds = moves.length > 0 ? 'all' : affectedGroupIds;
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
         return [
           ...vevaviGeometryChanges(documents, vevaviId, moves.map(idOfNode)),
-          ...changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...changedNodeIds]),
+          ...changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...groupChanges.map(idOfNode), ...changedNodeIds]),
         ];
       },
     });

@@ -164,19 +164,19 @@ describe('groups', () => {
 
   it('take a node that is dropped on them, and lose one that is dropped beside them', () => {
     const here = { x: 3.2, y: 3.5 };
-    const dropped = { nodeId: 'a', moves: [], x: 3, y: 4, currentGroupId: 'g', positionChanged: false };
+    const dropped = { nodeId: 'a', moves: [], x: 3, y: 4, positionChanged: false };
     expect(document.dropNodeIntoGroup({ nodeId: ' a ', groupId: 'g', position: here })).toEqual({
       ...noChange,
       ...dropped,
       groupId: 'g',
-      membershipChanged: false,
+      groupChanges: [],
       affectedGroupIds: ['g'],
     });
     expect(document.dropNodeIntoGroup({ nodeId: 'a', position: here })).toMatchObject({
       ...change,
       ...dropped,
       groupId: null,
-      membershipChanged: true,
+      groupChanges: [{ nodeId: 'a', groupId: null, currentGroupId: 'g' }],
     });
     expect(document.dropNodeIntoGroup({ nodeId: 'a', groupId: 'h', position: { x: 0, y: 0 } })).toMatchObject({
       positionChanged: true,

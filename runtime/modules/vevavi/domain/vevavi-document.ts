@@ -136,7 +136,7 @@ export class VevaviDocument {
     return this.#plan(
       expectedRevision,
       (state) => groups.dropNodeIntoGroup(state, drop),
-      (plan) => plan.membershipChanged || plan.positionChanged || plan.moves.length > 0,
+      (plan) => plan.groupChanges.length > 0 || plan.positionChanged || plan.moves.length > 0,
     );
   }
 

@@ -27,8 +27,8 @@ export interface VevaviGroupAssignment {
 
 export interface VevaviGroupDrop extends VevaviGroupAssignment {
   position: Point;
-  /** Dragged along. They keep their groups. */
-  others?: readonly VevaviNodeMove[];
+  /** Dragged along. They keep their groups, unless another one is named, or none (null). */
+  others?: readonly (VevaviNodeMove & { groupId?: string | null })[];
 }
 
 export interface VevaviGroupCreation {
@@ -60,6 +60,13 @@ export function assignNodeGroups(
   if (requested.size < 1 || requested.size > mostMembers) {
     throw new Error('A single operation can update 1–50 group members');
   }
+  const changes = wantedGroups(state, requested).filter(isGroupChange);
+  return { changes, affectedGroupIds: groupsOf(changes) };
+}
+
+const isGroupChange = ({ groupId, currentGroupId }: VevaviGroupChange) => groupId !== currentGroupId;
+
+function wantedGroups(state: VevaviDocumentState, requested: ReadonlyMap<string, string | null>): VevaviGroupChange[] {
   const nodes = requireMembers(state, [...requested.keys()]);
   if (nodes.some((node) => node.kind === 'group')) {
     throw new Error('A Group container cannot be a member of another Group');
@@ -67,14 +74,11 @@ export function assignNodeGroups(
   if ([...requested.values()].some((groupId) => groupId !== null && !activeGroup(state, groupId))) {
     throw new Error('Some target Vevavi Groups do not exist');
   }
-  const changes = nodes
-    .map((node) => ({
-      nodeId: node.id,
-      groupId: requested.get(node.id) ?? null,
-      currentGroupId: node.groupId ?? null,
-    }))
-    .filter(({ groupId, currentGroupId }) => groupId !== currentGroupId);
-  return { changes, affectedGroupIds: groupsOf(changes) };
+  return nodes.map((node) => ({
+    nodeId: node.id,
+    groupId: requested.get(node.id) ?? null,
+    currentGroupId: node.groupId ?? null,
+  }));
 }
 
 /** The group that a node leaves comes before the one that it joins. */
@@ -83,7 +87,7 @@ function groupsOf(changes: readonly Omit<VevaviGroupChange, 'nodeId'>[]): string
   return [...new Set(groupIds)].filter((groupId) => groupId !== null);
 }
 
-/** A node let go of on the canvas: on a group it joins, beside it it leaves. */
+/** Nodes let go of on the canvas: on a group they join, beside it they leave. */
 export function dropNodeIntoGroup(state: VevaviDocumentState, drop: VevaviGroupDrop) {
   const nodeId = drop.nodeId.trim();
   const groupId = orNone(drop.groupId);
@@ -93,17 +97,21 @@ export function dropNodeIntoGroup(state: VevaviDocumentState, drop: VevaviGroupD
   if (!isFinitePoint(drop.position)) throw new Error('Node position is invalid');
   if (groupId !== null && !activeGroup(state, groupId)) throw new Error('Target Vevavi Group does not exist');
   const { x, y } = positionWithinVevavi(drop.position);
-  const currentGroupId = node.groupId ?? null;
+  const others = drop.others ?? [];
+  const regrouped = others.filter((other) => other.groupId !== undefined);
+  const wanted = wantedGroups(
+    state,
+    new Map([[nodeId, groupId], ...regrouped.map((other) => [other.nodeId, orNone(other.groupId)] as const)]),
+  );
   return {
     nodeId,
     x,
     y,
-    currentGroupId,
     groupId,
-    membershipChanged: groupId !== currentGroupId,
+    groupChanges: wanted.filter(isGroupChange) as readonly VevaviGroupChange[],
     positionChanged: x !== node.x || y !== node.y,
-    moves: moveNodes(state, drop.others ?? []).changes.filter((move) => move.nodeId !== nodeId),
-    affectedGroupIds: groupsOf([{ currentGroupId, groupId }]) as readonly string[],
+    moves: moveNodes(state, others).changes.filter((move) => move.nodeId !== nodeId),
+    affectedGroupIds: groupsOf(wanted) as readonly string[],
   };
 }
 
