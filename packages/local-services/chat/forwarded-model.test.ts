@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { openServices } from '../testing/open-services.js';
 
 /** A model server of the user's own. */
@@ -80,4 +80,28 @@ it('says that the model server does not answer', async () => {
   const { services, authorization } = await openServices({ forwardChatTo: 'http://127.0.0.1:1/v1' });
   const response = await fetch(`${services.addresses.openApiBaseUrl}/v1/llm/models`, { headers: { authorization } });
   expect([response.status, await response.text()]).toEqual([503, expect.stringContaining('http://127.0.0.1:1/v1')]);
+});
+
+it('opens a model server with the key of the user, and does not take its refusal for one of the account', async () => {
+  const forwardChatTo = await openModelServer((request, response) => {
+    const isKnown = request.headers.authorization === 'Bearer right';
+    response.statusCode = isKnown ? 200 : 401;
+    response.end(isKnown ? '{"data":[{"id":"own-model"}]}' : 'No such key');
+  });
+  const open = async (key: string) => {
+    vi.stubEnv('AMBREL_FORWARD_CHAT_KEY', key);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { services, authorization } = await openServices({ forwardChatTo });
+    const gateway = `${services.addresses.openApiBaseUrl}/v1/llm`;
+    const headers = { authorization, 'content-type': 'application/json' };
+    const catalog = await (await fetch(`${gateway}/models`, { headers })).json();
+    return { gateway, headers, catalog };
+  };
+  expect((await open('right')).catalog).toMatchObject({ data: [{ display_name: 'own-model' }] });
+
+  const { gateway, headers, catalog } = await open('wrong');
+  expect(catalog).toMatchObject({ data: [{ display_name: new URL(forwardChatTo).host }] });
+  const body = JSON.stringify({ model: 'any', messages: [{ role: 'user', content: 'Hello' }] });
+  const response = await fetch(`${gateway}/v1/messages`, { method: 'POST', headers, body });
+  expect([response.status, await response.text()]).toEqual([502, expect.stringContaining('No such key')]);
 });

@@ -3,16 +3,20 @@ import { BrokenConnection } from '../http/broken-connection.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { AnswerPiece } from './answer-pieces.js';
 import { parseRecord, records } from './chat-request.js';
-import { localCatalog, type ModelCatalog } from './model-catalog.js';
+import { catalogOf } from './model-catalog.js';
 import { type ChatModel, ModelRefusal } from './model-gateway.js';
 import { openAIRequest } from './openai-request.js';
 
+/** What a server says of a key that is missing or wrong. Passed on, it would be about the user's account with Ambrel. */
+const keyRefusals: readonly number[] = [401, 402, 403];
+
 /** Passes chat on to an OpenAI-compatible model server, whose own models stand in the catalog then. */
-export function forwardedModel(baseUrl: string): ChatModel {
+export function forwardedModel(baseUrl: string, key = process.env.AMBREL_FORWARD_CHAT_KEY): ChatModel {
   const base = baseUrl.replace(/\/+$/, '');
+  const authorization = key ? { authorization: `Bearer ${key}` } : undefined;
   const request = async (path: string, options?: RequestInit) => {
     try {
-      return await fetch(base + path, options);
+      return await fetch(base + path, { ...options, headers: { ...options?.headers, ...authorization } });
     } catch (error) {
       const { message, cause } = error as Error;
       throw new ModelRefusal(503, `The model server at ${base} does not answer: ${cause ?? message}`);
@@ -25,7 +29,13 @@ export function forwardedModel(baseUrl: string): ChatModel {
   };
 
   return {
-    catalog: async () => catalogOf(await listModels()),
+    async catalog() {
+      const ids = await listModels();
+      // A server that does not list its models still answers, whichever is asked.
+      const models =
+        ids.length > 0 ? ids.map((id) => ({ id, name: id })) : [{ id: 'default', name: new URL(base).host }];
+      return catalogOf(models, 'openai-completions');
+    },
     async answer(chat, gone) {
       const models = await listModels();
       const model = models.includes(chat.model) ? chat.model : (models[0] ?? chat.model);
@@ -35,26 +45,12 @@ export function forwardedModel(baseUrl: string): ChatModel {
         body: JSON.stringify(openAIRequest({ ...chat, model })),
         signal: gone,
       });
-      if (!response.ok || !response.body) throw new ModelRefusal(response.status, await response.text());
+      if (!response.ok || !response.body) {
+        const words = `The model server at ${base} refused (${response.status}): ${await response.text()}`;
+        throw new ModelRefusal(keyRefusals.includes(response.status) ? 502 : response.status, words);
+      }
       return readPieces(response.body);
     },
-  };
-}
-
-/** A server that does not list its models still answers under the usual names. */
-function catalogOf(ids: readonly string[]): ModelCatalog {
-  const [first] = ids;
-  if (!first) return localCatalog;
-  const modalities = { input_modalities: ['text'], output_modalities: ['text'] };
-  return {
-    vision_model: first,
-    data: ids.map((id) => ({
-      id,
-      display_name: id,
-      protocol: 'openai-completions',
-      supported_protocols: ['openai_chat_completions'],
-      ...modalities,
-    })),
   };
 }
 

@@ -4,12 +4,15 @@ import { describePicture, judgePicture } from '../rules/judge-picture.js';
 import type { ChatPart } from '../service-script.js';
 import { piecesOf } from './answer-pieces.js';
 import type { ChatRequest } from './chat-request.js';
-import { localCatalog } from './model-catalog.js';
+import { catalogOf } from './model-catalog.js';
 import type { ChatModel } from './model-gateway.js';
+
+/** In the language of this machine, as the catalog has only one. */
+const name = /^zh/.test(Intl.DateTimeFormat().resolvedOptions().locale) ? '简单规则' : 'Simple rules';
 
 /** Answers by simple rules, whichever model is asked. */
 export const ruleModel: ChatModel = {
-  catalog: async () => localCatalog,
+  catalog: async () => catalogOf([{ id: 'simple-rules', name }], 'anthropic-messages'),
   answer: async (request) => piecesOf(await answer(request)),
 };
 

@@ -11,14 +11,19 @@ const drawnSizes: readonly PictureSize[] = [
   { width: 1_024, height: 1_536 },
 ];
 
-/** Has an OpenAI-compatible server make the pictures. */
-export function forwardedPictures(baseUrl: string): PictureMaker {
+/** Has an OpenAI-compatible server make the pictures. Older and newer ones answer with the picture or with its address. */
+export function forwardedPictures(baseUrl: string, key = process.env.AMBREL_FORWARD_IMAGES_KEY): PictureMaker {
   const base = baseUrl.replace(/\/+$/, '');
+  const authorization = key ? { authorization: `Bearer ${key}` } : undefined;
 
   async function request(path: string, options: RequestInit): Promise<Buffer> {
     let response: Response;
     try {
-      response = await fetch(base + path, { method: 'POST', ...options });
+      response = await fetch(base + path, {
+        method: 'POST',
+        ...options,
+        headers: { ...options.headers, ...authorization },
+      });
     } catch (error) {
       const { message, cause } = error as Error;
       throw new Error(`The picture server at ${base} does not answer: ${cause ?? message}`);
@@ -37,7 +42,7 @@ export function forwardedPictures(baseUrl: string): PictureMaker {
 
   return {
     async draw(words, size, format) {
-      const body = JSON.stringify({ prompt: words, n: 1, size: sizeName(size), response_format: 'b64_json' });
+      const body = JSON.stringify({ prompt: words, n: 1, size: sizeName(size) });
       return fitted(await request('/images/generations', { headers: { 'content-type': 'application/json' }, body }), {
         ...size,
         format,
@@ -51,7 +56,6 @@ export function forwardedPictures(baseUrl: string): PictureMaker {
       body.set('prompt', words);
       body.set('n', '1');
       body.set('size', sizeName({ width, height }));
-      body.set('response_format', 'b64_json');
       return fitted(await request('/images/edits', { body }), { width, height, format });
     },
   };

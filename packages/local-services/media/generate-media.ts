@@ -66,6 +66,8 @@ export function generateMedia(order: GenerationOrder, studio: MediaStudio): Prom
   );
 }
 
+const usualShape = { image: '1:1', video: '16:9' };
+
 /** None for "auto", or when nothing was chosen. */
 const orderedSize = (aspectRatio: string) => (/^\d+:\d+$/.test(aspectRatio) ? pictureSize(aspectRatio) : undefined);
 
@@ -82,7 +84,7 @@ async function generateOne(
   const change = tool ?? (kind === 'video' ? firstFrame : changeByWords(words, orderedSize(aspectRatio)));
   const picture = source
     ? await change(source, { pictures, format, files })
-    : await pictures.draw(words, pictureSize(aspectRatio), format);
+    : await pictures.draw(words, orderedSize(aspectRatio) ?? pictureSize(usualShape[kind]), format);
   const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
   if (kind === 'image') return { status: 'success', image };
   const film = returnsFilm ? sources.find(isFilm) : undefined;

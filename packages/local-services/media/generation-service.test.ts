@@ -124,7 +124,9 @@ describe('generation', () => {
   it('works from the films and tunes of the user', async () => {
     const open = await openServices();
     const make = async (name: string, params: object) => (await generate(open, name, params)).executions[0].result[0];
-    const { video } = await make('kling', { textDescription: 'Waves', aspectRatio: '1:1', duration: '1s' });
+    const { video, poster } = await make('kling', { textDescription: 'Waves', duration: '1s' });
+    const { bytes } = await download(open, poster);
+    expect(await sharp(bytes).metadata()).toMatchObject({ width: 1_024, height: 576 });
     expect(await make('ai-video-enhancer', { video: [video] })).toMatchObject({ status: 'success', video });
     const { data: tune } = await call(open, 'files', new Uint8Array([0, 1]), 'audio/mpeg');
     const next = { textDescription: 'At night', audio: [tune.url], video: [video], duration: '1s' };
@@ -169,6 +171,7 @@ it("has a model server of the user's own make and change the pictures", async ()
   await generate(open, 'qwen-image-edit', { textDescription: 'Open it', image: [url] });
 
   expect(asked.map(({ path }) => path)).toEqual(['/v1/images/generations', '/v1/images/edits']);
-  expect(JSON.parse(asked[0]!.body)).toMatchObject({ prompt: 'A teal door', size: '1536x1024' });
+  // Newer servers refuse any further field.
+  expect(JSON.parse(asked[0]!.body)).toEqual({ prompt: 'A teal door', n: 1, size: '1536x1024' });
   expect(asked[1]!.body).toContain('Open it');
 });

@@ -9,12 +9,13 @@ import {
   readOrder,
 } from './generate-media.js';
 import { extensionFor } from './media-store.js';
+import { pointsPerResult } from './prices.js';
 
-const pointsPerResult = { image: 10, video: 50 };
 /** As many as the application offers. */
 const mostResults = 16;
 
 interface Run {
+  accountId: string;
   order: GenerationOrder;
   media: Promise<GeneratedMedia[]>;
   /** How often its state was asked for. */
@@ -49,7 +50,7 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
     }
     const executionId = crypto.randomUUID();
     const charged = account.charge(priceOf(order));
-    runs.set(executionId, { order, media: generateMedia(order, studio), queries: 0, charged });
+    runs.set(executionId, { accountId: account.id, order, media: generateMedia(order, studio), queries: 0, charged });
     if (key) ordered.set(key, executionId);
     return success({ meta: { executionId } });
   }
@@ -63,7 +64,7 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
 
   async function queryRun({ names }: ServiceRequest): Promise<ServiceAnswer> {
     const run = runs.get(names.id ?? '');
-    if (!run) return refusal(404, 'RESOURCE_NOT_FOUND', 'There is no such run');
+    if (run?.accountId !== account.id) return refusal(404, 'RESOURCE_NOT_FOUND', 'There is no such run');
     run.queries += 1;
     if (run.queries === 1) return success({ data: { executions: [{ status: 'running', result: [] }] } });
     const result = await run.media;

@@ -88,18 +88,18 @@ function readOrder(task: Task, goal: keyof typeof media): Order {
   return {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
-    prompt: shot?.text.split('\n')[0] ?? promptOf(task, goal, wish),
+    prompt: shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources),
     sources,
     copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
     seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
   };
 }
 
-function promptOf({ language, about }: Task, goal: keyof typeof media, wish: string): string {
+function promptOf({ language, about }: Task, goal: keyof typeof media, wish: string, [source]: CardInput[]): string {
   if (goal === 'picture') return subjectIn(wish, language, goal) ?? about ?? wish;
   // What is said to the skill for clips is all content.
   const namesClip = goal === 'clip' && goalIn(wish, language) === goal;
-  return (namesClip ? (topicIn(wish, language, goal) ?? about) : undefined) ?? wish;
+  return (namesClip ? (topicIn(wish, language, goal) ?? (source?.description || about)) : undefined) ?? wish;
 }
 
 /** The application may have added fields of its own, so every one counts. */

@@ -1,3 +1,4 @@
+import { pointsPerResult } from '../../media/prices.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -72,7 +73,7 @@ export const chinese: Language = {
     ],
     [
       /多少钱|多少点|多少算力|(?:收费|付费|免费|花钱|要钱)(?:吗|[？?]|$)/,
-      '生成图片或视频之前，你会先看到要花多少算力点，你同意之后才会扣除。我在这里做的其他事情几乎不花钱。',
+      `一张图片 ${pointsPerResult.image} 算力点，一段视频 ${pointsPerResult.video} 算力点，每次扣除之前都会先问你。我做的其他事情只要一两点。`,
     ],
     [
       /(?:怎么|如何|怎样|哪里).*(?:加|导入|上传|放|插入|打开).*(?:图|照片|文件)/,

@@ -1,3 +1,4 @@
+import { pointsPerResult } from '../../media/prices.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -66,7 +67,7 @@ export const english: Language = {
     ],
     [
       /^\W*(?:how much\b|what\b.*\b(?:costs?|price)\b|(?:is|are) (?:it|this|that|they)\b.*\bfree\b|do (?:i|we) (?:have|need) to pay\b)/i,
-      'Before a picture or clip is made, you see what it costs, and nothing is paid until you agree. Everything else that I do here is next to free.',
+      `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time before they are spent. Everything else that I do costs a point or two.`,
     ],
     [
       /^\W*(?:how|where)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b/i,

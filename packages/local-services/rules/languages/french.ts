@@ -1,3 +1,4 @@
+import { pointsPerResult } from '../../media/prices.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -57,7 +58,7 @@ export const french: Language = {
     ],
     [
       /^\W*combien (?:ça |cela )?(?:co[uû]te|faut-il payer)|(?:payant|gratuit)\w*\s*\?|quel\b.*\bprix|dois-je payer/i,
-      "Avant de créer une image ou une vidéo, tu vois ce qu'elle coûte, et rien n'est payé sans ton accord. Tout le reste ici ne coûte presque rien.",
+      `Une image coûte ${pointsPerResult.image} points et une vidéo ${pointsPerResult.video}. On te le demande chaque fois avant de les dépenser. Tout le reste coûte un point ou deux.`,
     ],
     [
       /^\W*(?:comment|où)\b.*(?:ajoute|importe|mettre|insére|ouvr|charge).*(?:image|photo|fichier|logo)/i,

@@ -1,3 +1,4 @@
+import { pointsPerResult } from '../../media/prices.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -62,7 +63,7 @@ export const german: Language = {
     ],
     [
       /^\W*(?:wie ?viel\b|was\b.*\bkoste|(?:ist|sind)\b.*\b(?:kostenlos|gratis|umsonst)\b|muss ich\b.*\b(?:be)?zahlen)/i,
-      'Bevor ein Bild oder Video entsteht, siehst du, was es kostet, und bezahlt wird erst, wenn du zustimmst. Alles andere, was ich hier tue, kostet fast nichts.',
+      `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt, bevor sie ausgegeben werden. Alles andere kostet ein oder zwei Punkte.`,
     ],
     [
       /^\W*(?:wie|wo)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|hochlade|einfüg|ein|öffn)/i,

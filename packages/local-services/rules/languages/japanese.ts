@@ -1,3 +1,4 @@
+import { pointsPerResult } from '../../media/prices.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -58,7 +59,7 @@ export const japanese: Language = {
     ],
     [
       /いくら|料金|有料|無料(?:ですか|[？?])/,
-      '画像や動画を作る前に、いくらかかるかが表示されます。同意するまで支払いはありません。ここでのほかの作業はほとんどかかりません。',
+      `画像は${pointsPerResult.image}ポイント、動画は${pointsPerResult.video}ポイントです。使う前に毎回確認します。ほかの作業は1、2ポイントです。`,
     ],
     [
       /(?:画像|写真|ファイル|絵).*(?:追加|読み込|アップロード|入れ|取り込).*(?:方法|どう|には|[？?])/,

@@ -1,3 +1,4 @@
+import { pointsPerResult } from '../../media/prices.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -55,7 +56,7 @@ export const spanish: Language = {
     ],
     [
       /cuánto (?:me )?(?:cuesta|vale|hay que pagar)|(?:gratis|de pago)\s*\?|qué precio/i,
-      'Antes de crear una imagen o un vídeo ves cuánto cuesta, y no se paga nada hasta que aceptas. Todo lo demás que hago aquí no cuesta casi nada.',
+      `Una imagen cuesta ${pointsPerResult.image} puntos y un vídeo ${pointsPerResult.video}. Se te pregunta cada vez antes de gastarlos. Todo lo demás cuesta un punto o dos.`,
     ],
     [
       /(?:cómo|dónde)\b.*(?:añad|agreg|import|sub|pon|insert|abr).*(?:imagen|foto|archivo|logo)/i,

@@ -1,0 +1,2 @@
+/** Of one result. */
+export const pointsPerResult = { image: 10, video: 50 };
