@@ -284,16 +284,15 @@ it('refuses canvases that share a folder', () => {
   expect(() => upgrade(connection)).toThrow('Workspace V3 Vevavi directory conflicts: herons/Studies');
 });
 
-it('removes noise from conversations, but not more than a start has time for', () => {
+it('removes noise from conversations, however much years of work have left', () => {
   const { connection } = earlierWorkspace(6);
   const add = connection.prepare(
     `INSERT INTO messages (id, session_id, role, kind, content, created_at)
      VALUES (?, 'talk', 'system', 'event', 'SYNCED to the project working directory: /', '')`,
   );
-  const noise = rows(connection, "SELECT id FROM messages WHERE kind = 'event' AND role = 'system'").length;
-  for (let count = noise; count <= 2000; count += 1) add.run(`noise-${count}`);
-  expect(() => upgrade(connection)).toThrow('duration 2001ms exceeds the blocking-short budget');
-  connection.exec("DELETE FROM messages WHERE id = 'noise-2000'");
+  connection.transaction(() => {
+    for (let count = 0; count < 50_000; count += 1) add.run(`noise-${count}`);
+  })();
   upgrade(connection);
   expect(rows(connection, "SELECT id FROM messages WHERE role = 'system'")).toEqual([]);
 });

@@ -162,11 +162,12 @@ const workspaceConversationNoiseV7MigrationDescriptor = describeWorkspaceMigrati
   introducedIn: '0.1.0',
   kind: 'data',
   ownerModule: 'conversation',
-  startupBudget: 'blocking-short',
+  // The busiest users have one notice for each file that was ever delivered to them.
+  startupBudget: 'blocking-with-progress',
   estimate(database) {
     const rows = inspectWorkspaceConversationNoiseV7(database);
     return {
-      ...estimateRows(database, { rows, rowsPerMs: 1, leastMs: 50 }),
+      ...estimateRows(database, { rows, rowsPerMs: 20, leastMs: 50 }),
       warnings: rows ? [`${rows} historical template-session noise records will be removed`] : [],
     };
   },
