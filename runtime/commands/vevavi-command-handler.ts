@@ -19,6 +19,7 @@ export interface VevaviCommandDependencies {
     | 'vevaviAgentContext'
     | 'vevaviNodeTrash'
     | 'vevaviTrashRestore'
+    | 'vevaviFileScan'
     | 'vevaviNodeCurrentRevisions'
     | 'vevaviNodeSplits'
     | 'vevaviNodeGeometryMutations'
@@ -50,7 +51,10 @@ function countingActions({ services }: VevaviCommandDependencies) {
   const { vevaviRevisions: revisions, vevaviClipboard, vevaviTransfers } = services;
   return {
     'vevavi.node.create': (command) => ({ nodeIds: [createNode(services, command)] }),
-    'vevavi.node.fillText': ({ sessionId, nodeId, text, sourceNodeIds }) => {
+    'vevavi.node.fillText': ({ sessionId, nodeId, text, sourceNodeIds, overRevisionId }) => {
+      const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
+      if (overRevisionId && !services.vevaviFileScan.isCurrent(vevaviId, nodeId, overRevisionId))
+        return { nodeIds: [] };
       services.vevaviAgentContext.fillText(sessionId, { targetNodeId: nodeId, text, sourceNodeIds });
       return { nodeIds: [nodeId] };
     },

@@ -96,18 +96,28 @@ export function artifactActions(context: VevaviContext): ArtifactActions {
       const sources = conversation.edges.filter(({ target }) => target === nodeId).map(({ source }) => source);
       // The host refuses the text when it comes with more.
       const [sourceNodeIds = []] = inChunks(sources, commandLimits.selectedNodes);
-      const filled = await invoke({
-        type: 'vevavi.node.fillText',
-        sessionId: conversation.id,
-        nodeId,
-        text,
-        sourceNodeIds,
-      });
+      const shown = () => context.conversation?.nodes.find(({ id }) => id === nodeId);
+      const fill = async () => {
+        const overRevisionId = shown()?.file?.currentRevisionId;
+        const command = {
+          type: 'vevavi.node.fillText',
+          sessionId: conversation.id,
+          nodeId,
+          text,
+          sourceNodeIds,
+        } as const;
+        const answer = await invoke({ ...command, ...(overRevisionId && { overRevisionId }) });
+        return answer?.nodeIds?.includes(nodeId);
+      };
+      const before = shown()?.data.description;
+      let isFilled = await fill();
+      // Another program has written the file in the meantime, but nothing that the user would have to see first.
+      if (isFilled === false && shown()?.data.description === before) isFilled = await fill();
       const { conversation: now } = context;
-      if (filled && now?.vevaviId === conversation.vevaviId) {
+      if (isFilled && now?.vevaviId === conversation.vevaviId) {
         view.update(({ textSteps }) => ({ textSteps: withWrittenText(textSteps, nodeId, conversation, now) }));
       }
-      return Boolean(filled);
+      return isFilled ?? false;
     },
   };
 }

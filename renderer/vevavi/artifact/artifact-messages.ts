@@ -18,6 +18,7 @@ export const artifactMessages = {
   'artifact.textRefused': ['还没有保存，你写的文本会留在这里', 'Not saved yet. What you wrote stays here.'],
   'artifact.earlierText': ['你之前在这里写的文本还没有保存。', 'Something you wrote here earlier was never saved.'],
   'artifact.takeEarlierText': ['取回', 'Bring it back'],
+  'artifact.dropEarlierText': ['丢弃', 'Discard it'],
   'artifact.nodeDetail': ['节点详情 {{id}}', 'Node details {{id}}'],
   'artifact.preview': ['预览 {{name}}', 'Preview {{name}}'],
   'artifact.restoreViewer': ['还原查看器', 'Restore the viewer size'],

@@ -8,8 +8,8 @@ import type { RuntimeFailure } from '../../../shared/contracts/runtime-messages.
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { unsavedTexts } from '../context/unsaved-texts.js';
 import { ArtifactContentPane } from './artifact-content-pane.js';
-import { unsavedTexts } from './unsaved-texts.js';
 
 const asset = (name: string, kind: ArtifactItem['kind'], more: Partial<ArtifactItem> = {}): ArtifactItem => ({
   id: name,
@@ -33,7 +33,9 @@ const refusal: RuntimeFailure = {
   error: { category: 'runtime_conflict', source: 'system' },
 };
 
-beforeEach(() => nodes.forEach(({ id }) => void unsavedTexts.forget(id)));
+beforeEach(() => {
+  for (const { id } of nodes) unsavedTexts.keep(id, { text: '', over: '' });
+});
 
 async function open() {
   const page = await openVevavi({ nodes, edges: [{ id: 'edge', source: 'picture', target: 'brief' }] });
@@ -144,6 +146,46 @@ test('a text that cannot be saved is kept, also when the window closes', async (
   await next.view('brief');
   expect(next.field()?.value).toBe('Kept.');
   expect(next.container.textContent).not.toContain('Bring it back');
+});
+
+test('an unsaved text stands on its card, and outlasts what is written there after the card has changed', async () => {
+  const page = await open();
+  await act(async () => unsavedTexts.keep('brief', { text: 'Many pages.', over: 'One jar.' }));
+  expect(page.card('brief').textContent).toContain('UnsavedMany pages.');
+  await page.fillElsewhere('brief', 'Two jars.');
+  expect(page.card('brief').textContent).toContain('UnsavedTwo jars.');
+  await page.view('brief');
+  await page.write('Two jars!');
+  page.unmount();
+
+  const next = await open();
+  await next.fillElsewhere('brief', 'Two jars.');
+  await next.view('brief');
+  expect(next.field()?.value).toBe('Two jars!');
+  await next.user.press('Bring it back');
+  expect(next.field()?.value).toBe('Many pages.');
+  await next.user.press('Discard it');
+  expect(next.container.textContent).not.toContain('Bring it back');
+});
+
+test('a text that the user has not seen is replaced only by a second save', async () => {
+  const page = await open();
+  await page.view('brief');
+  await page.write('Mine.');
+  const file = (currentRevisionId: string) => ({ vevaviRelativePath: 'brief.md', currentRevisionId, revisions: [] });
+  page.desktop.answerCommand('vevavi.node.fillText', async () => {
+    const node = { ...text('brief', 'Written by another program.'), file: file('second') };
+    const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2 };
+    const changes = [{ type: 'node.upsert' as const, node }];
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value: { ...value, changes } } });
+    return { type: 'completed', nodeIds: [] };
+  });
+  await page.user.press('Save text');
+  expect(page.viewer()?.textContent).toContain('The card has changed elsewhere');
+  expect(page.field()?.value).toBe('Mine.');
+  page.desktop.answerCommand('vevavi.node.fillText', () => ({ type: 'completed', nodeIds: ['brief'] }));
+  await page.user.press('Save text');
+  expect(page.sent('vevavi.node.fillText').map(({ overRevisionId }) => overRevisionId)).toEqual([undefined, 'second']);
 });
 
 test('a text that another program has put into the folder can be read', () => {

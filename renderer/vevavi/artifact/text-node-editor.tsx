@@ -20,7 +20,7 @@ const stateTexts: Readonly<Record<NodeWriting['state'], MessageKey>> = {
 /** Where a card is written. */
 export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode {
   const { t, formatNumber } = useLocale();
-  const { text, state, write, save, takeEarlier } = writing;
+  const { text, state, write, save, earlier } = writing;
   const area = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
     const { current: field } = area;
@@ -41,11 +41,14 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         void save();
       }}
     >
-      {takeEarlier && (
+      {earlier && (
         <p className="text-editor__earlier">
           {t('artifact.earlierText')}
-          <button type="button" className="btn btn--small btn--line" onClick={takeEarlier}>
+          <button type="button" className="btn btn--small btn--line" onClick={earlier.take}>
             {t('artifact.takeEarlierText')}
+          </button>
+          <button type="button" className="btn btn--small" onClick={earlier.drop}>
+            {t('artifact.dropEarlierText')}
           </button>
         </p>
       )}

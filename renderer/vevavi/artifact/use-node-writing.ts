@@ -1,7 +1,7 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { isUnsaved, unsavedTexts, type Writing } from '../context/unsaved-texts.js';
 import { nodeDraft } from '../rules/node-content.js';
-import { unsavedTexts, type Writing } from './unsaved-texts.js';
 
 /** Answers whether the card now holds the text. */
 export type WriteText = (nodeId: string, text: string) => Promise<boolean>;
@@ -14,13 +14,14 @@ export interface NodeWriting {
   save(): Promise<boolean>;
   /** Saves what is unsaved before the editor closes. False: that failed, and the text is better looked at first. */
   leave(): Promise<boolean>;
-  /** Takes up what was written earlier and never reached the card, which has changed since. */
-  takeEarlier?(): void;
+  /** What was written earlier and never reached the card, which has changed since. */
+  earlier?: {
+    take(): void;
+    drop(): void;
+  };
 }
 
 type Request = 'none' | 'saving' | 'saved' | 'refused';
-
-const isUnsaved = ({ text, over }: Writing) => text.trim() !== '' && text.trim() !== over;
 
 /**
  * The text of a card while somebody writes it. It stays as typed whatever becomes of the card meanwhile, and is kept
@@ -28,24 +29,23 @@ const isUnsaved = ({ text, over }: Writing) => text.trim() !== '' && text.trim()
  */
 export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWriting {
   const stored = node.data.description ?? nodeDraft(node)?.prompt ?? '';
-  const [start] = useState(() => keptFor(node.id, stored));
-  const [writing, setWriting] = useState(start.writing);
-  const [earlier, setEarlier] = useState(start.earlier);
+  const [written, setWritten] = useState(() => keptFor(node.id, stored));
+  const { writing, earlier } = written;
   const [request, setRequest] = useState<Request>('none');
   // Saving takes a while, and the user may go on writing, or go away.
-  const newest = useRef(writing);
+  const newest = useRef(written);
+  useEffect(() => unsavedTexts.open(node.id), [node.id]);
 
   const shown = writing && (isUnsaved(writing) || writing.over === stored.trim()) ? writing : undefined;
   const text = shown?.text ?? stored;
   const state = writingState(shown, stored, request);
-  const change = (next: Writing) => {
-    newest.current = next;
-    setWriting(next);
-    if (isUnsaved(next)) unsavedTexts.keep(node.id, next);
-    else unsavedTexts.forget(node.id);
+  const change = (next: Writing, left = newest.current.earlier) => {
+    newest.current = { writing: next, earlier: left };
+    setWritten(newest.current);
+    unsavedTexts.keep(node.id, { ...next, earlier: left });
   };
-  const write = (typed: string) => {
-    change({ text: typed, over: writing && isUnsaved(writing) ? writing.over : stored.trim() });
+  const write = (typed: string, left = earlier) => {
+    change({ text: typed, over: writing && isUnsaved(writing) ? writing.over : stored.trim() }, left);
     setRequest((current) => (current === 'saving' ? current : 'none'));
   };
   const save = async () => {
@@ -54,9 +54,11 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWr
     setRequest('saving');
     const done = await onWriteText(node.id, sent);
     setRequest(done ? 'saved' : 'refused');
-    if (done) change({ text: newest.current?.text ?? text, over: sent });
+    if (done) change({ text: newest.current.writing?.text ?? text, over: sent });
     return done;
   };
+  const offered = earlier.at(-1);
+  const others = earlier.slice(0, -1);
   return {
     text,
     state,
@@ -64,25 +66,32 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWr
     save,
     // Whoever asks again after a refusal wants to go. What has changed elsewhere is only replaced on purpose.
     leave: async () => state !== 'unsaved' || save(),
-    ...(earlier !== undefined && {
-      takeEarlier() {
-        setEarlier(writing && isUnsaved(writing) ? writing.text : undefined);
-        write(earlier);
+    ...(offered !== undefined && {
+      earlier: {
+        take: () => write(offered, writing && isUnsaved(writing) ? [...others, writing.text] : others),
+        drop: () => change({ text, over: writing?.over ?? stored.trim() }, others),
       },
     }),
   };
 }
 
+interface Written {
+  writing?: Writing;
+  /** What was never saved before that, the newest last. */
+  earlier: readonly string[];
+}
+
 /** The editor goes on with what was written last time, unless the card says something else by now. */
-function keptFor(nodeId: string, stored: string): { writing?: Writing; earlier?: string } {
-  const kept = unsavedTexts.read(nodeId);
-  if (kept?.over === stored.trim()) return { writing: kept };
-  return kept?.text.trim() === stored.trim() ? {} : { earlier: kept?.text };
+function keptFor(nodeId: string, stored: string): Written {
+  const { earlier = [], ...kept } = unsavedTexts.read(nodeId) ?? { text: '', over: stored.trim() };
+  if (kept.over === stored.trim()) return { writing: isUnsaved(kept) ? kept : undefined, earlier };
+  return { earlier: [...earlier, kept.text].filter((text) => text.trim() && text.trim() !== stored.trim()) };
 }
 
 function writingState(shown: Writing | undefined, stored: string, request: Request): NodeWriting['state'] {
   if (request === 'saving') return 'saving';
   if (!shown || !isUnsaved(shown)) return shown && request === 'saved' ? 'saved' : 'as-stored';
-  if (request === 'refused') return 'refused';
-  return shown.over === stored.trim() ? 'unsaved' : 'changed-elsewhere';
+  // That may be why the text was refused.
+  if (shown.over !== stored.trim()) return 'changed-elsewhere';
+  return request === 'refused' ? 'refused' : 'unsaved';
 }

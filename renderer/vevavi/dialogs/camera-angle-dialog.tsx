@@ -38,7 +38,7 @@ export function CameraAngleDialog({
         </>
       }
       onClose={onClose}
-      onSubmit={() => onSubmit(cameraAnglePrompt(settings))}
+      onSubmit={() => onSubmit(cameraAnglePrompt(settings, locale))}
     >
       <Slider
         label="cameraAngle.horizontal"

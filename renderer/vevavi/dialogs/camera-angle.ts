@@ -29,14 +29,8 @@ export function cameraAngleSummary(settings: CameraAngleSettings, locale: AppLoc
   ].join(' · ');
 }
 
-/** English in every language of the interface, as all that the page itself writes to a model. */
-export function cameraAnglePrompt(settings: CameraAngleSettings): string {
-  return [
-    `Create a genuine new camera view of the same subject: ${cameraAngleSummary(settings, 'en-US')}.`,
-    'Do not simulate a new viewpoint with 2D rotation, distortion, or cropping. Rebuild it from plausible 3D structure and complete areas hidden in the reference.',
-    'Preserve identity, geometry, materials, colors, packaging text, branding, clothing, key details, lighting direction, and visual style.',
-  ].join('\n');
-}
+export const cameraAnglePrompt = (settings: CameraAngleSettings, locale: AppLocale): string =>
+  translate(locale, 'cameraAngle.prompt', { view: cameraAngleSummary(settings, locale) });
 
 /** Turns the flat picture a little, to show what is meant. */
 export function cameraAngleTransform(settings: CameraAngleSettings): string {

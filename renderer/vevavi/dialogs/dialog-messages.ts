@@ -29,6 +29,19 @@ export const dialogMessages = {
     'Next you review the prompt, parameters and balance before starting.',
   ],
   'cameraAngle.continue': ['继续', 'Continue'],
+  // Sent in the name of the user.
+  'cameraAngle.prompt': [
+    [
+      '为同一主体换一个真实的新机位：{{view}}。',
+      '不要用平面旋转、变形或裁剪来模拟新的视角。请根据合理的三维结构重新构建，并补全参考图中被遮挡的部分。',
+      '保持身份、几何形状、材质、颜色、包装文字、品牌、服装、关键细节、光线方向和画面风格不变。',
+    ].join('\n'),
+    [
+      'Create a genuine new camera view of the same subject: {{view}}.',
+      'Do not simulate a new viewpoint with 2D rotation, distortion, or cropping. Rebuild it from plausible 3D structure and complete areas hidden in the reference.',
+      'Preserve identity, geometry, materials, colors, packaging text, branding, clothing, key details, lighting direction, and visual style.',
+    ].join('\n'),
+  ],
 
   'mask.error.needPrompt': ['请写明蒙版区域需要怎样修改。', 'Describe what should change in the masked area.'],
   'mask.error.needArea': [

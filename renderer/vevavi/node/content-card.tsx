@@ -81,6 +81,7 @@ export function ContentCard({
         data-drop={t('vevavi.group.moveOutside')}
       >
         <CreativeNodeBody
+          nodeId={id}
           data={data}
           displayTitle={nodeTitle({ data }, t)}
           draft={draft}

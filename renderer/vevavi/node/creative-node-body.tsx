@@ -6,6 +6,8 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { isUnsaved, useUnsavedText } from '../context/unsaved-texts.js';
+import { nodeDraft } from '../rules/node-content.js';
 import { DraftContent } from './draft-content.js';
 import type { NodePresentation } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
@@ -15,13 +17,15 @@ const numberedTitle = /^(.{13,})( \d+(?:\.\w{1,5})?)$/;
 
 /** The title of a card, which stands above it like a caption, and what it holds. */
 export function CreativeNodeBody({
-  data,
+  nodeId,
+  data: stored,
   displayTitle,
   draft,
   userSized,
   presentation,
   assetGrid,
 }: {
+  nodeId: string;
   data: CreativeNodeData;
   displayTitle: string;
   draft: boolean;
@@ -29,6 +33,11 @@ export function CreativeNodeBody({
   presentation: NodePresentation;
   assetGrid?: ReactNode;
 }): ReactNode {
+  const { t } = useLocale();
+  const unsaved = useUnsavedText(nodeId);
+  const said = stored.description ?? nodeDraft({ data: stored })?.prompt ?? '';
+  const isWritten = unsaved !== undefined && isUnsaved(unsaved) && unsaved.over === said.trim();
+  const data = isWritten ? { ...stored, description: unsaved.text } : stored;
   // Of results made together only the number tells one from the next, so it is never cut off.
   const [, series = displayTitle, number] = (presentation === 'assets' && numberedTitle.exec(displayTitle)) || [];
   const isSaid = !draft && presentation === 'instruction' && beginsWithTitle(data.description ?? '', data.title);
@@ -39,6 +48,7 @@ export function CreativeNodeBody({
           {series}
         </span>
         {number && <span className="creative-node__number">{number}</span>}
+        {unsaved && isUnsaved(unsaved) && <span className="creative-node__unsaved">{t('node.unsaved')}</span>}
         {presentation !== 'operation' && <WorkState data={data} />}
       </div>
       {draft ? (

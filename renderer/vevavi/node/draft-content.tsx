@@ -8,6 +8,14 @@ import { nodeDraft } from '../rules/node-content.js';
 export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
   const { requestedKind, prompt } = nodeDraft({ data }) ?? {};
+  if (requestedKind === 'text' && data.description) {
+    return (
+      <section className="draft draft--prompt">
+        <Icon name="edit" />
+        <p>{data.description}</p>
+      </section>
+    );
+  }
   if (requestedKind === 'text') {
     return <Invitation kind="text" icon="edit" label={t('node.textNotEdited')} text={t('node.clickGenerateText')} />;
   }

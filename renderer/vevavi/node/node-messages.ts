@@ -30,6 +30,7 @@ export const nodeMessages = {
   'node.emptyGroupDropzone': ['空组，把节点拖到这里', 'Empty group, drop nodes here'],
   'node.dropHere': ['把节点拖到这里', 'Drop nodes here'],
   'node.textNotEdited': ['文本节点尚未编辑', 'Text node not edited yet'],
+  'node.unsaved': ['未保存', 'Unsaved'],
   'node.doubleClickEdit': ['双击编辑', 'Double-click to edit'],
   'node.clickGenerateText': ['点击开始生成', 'Click to start generating'],
   'node.audioNotSelected': ['尚未选择音频', 'No audio selected yet'],

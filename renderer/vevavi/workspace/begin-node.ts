@@ -1,5 +1,5 @@
 import { openNode } from '../artifact/artifact-actions.js';
-import { unsavedTexts } from '../artifact/unsaved-texts.js';
+import { unsavedTexts } from '../context/unsaved-texts.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { writeInBar } from '../direct-generation/use-bar-prompt.js';
 import { nodeElement, promptElement } from '../flow/stage-elements.js';

@@ -11,7 +11,6 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
-import { collectPrompt, reversePrompt } from './node-prompts.js';
 import {
   copyNodes,
   createGroup,
@@ -203,7 +202,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       label: t('vevavi.menu.reversePrompt'),
       icon: 'file',
       when: image !== undefined,
-      onSelect: ask(reversePrompt),
+      onSelect: ask(t('vevavi.ask.reversePrompt')),
     },
     {
       id: 'camera-angle',
@@ -225,7 +224,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       icon: 'library',
       dividerBefore: true,
       when: image !== undefined,
-      onSelect: ask(collectPrompt(image?.assetRef?.versionId ?? '')),
+      onSelect: ask(t('vevavi.ask.collect', { versionId: image?.assetRef?.versionId ?? '' })),
     },
     {
       id: 'copy',

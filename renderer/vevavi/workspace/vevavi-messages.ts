@@ -6,6 +6,15 @@ export const vevaviMessages = {
   'vevavi.menu.reversePrompt': ['反推提示词', 'Derive a prompt'],
   'vevavi.menu.maskEdit': ['蒙版编辑', 'Mask editing'],
   'vevavi.menu.collect': ['收入素材库', 'Add to library'],
+  // Sent in the name of the user.
+  'vevavi.ask.reversePrompt': [
+    '分析选中的图片，写出一段英文提示词，要能重现它的主体、构图、镜头、光线、材质和颜色。\n只回复分析和提示词。不要生成、修改或删除任何内容，也不要存入素材库。',
+    'Analyze the selected image and write an English generation prompt that reproduces its subject, composition, camera, lighting, materials, and colors.\nReturn only the analysis and prompt. Do not generate, transform, delete, or add anything to the asset library.',
+  ],
+  'vevavi.ask.collect': [
+    '把选中的图片存入个人素材库。\n只处理这一个素材版本：{{versionId}}。\n使用 asset_catalog_collect。不要重新生成、修改或删除画布上的原素材，需要确认时照常询问。',
+    'Save the selected image to the personal asset library.\nProcess only this exact Asset Version ID: {{versionId}}.\nUse asset_catalog_collect. Do not regenerate, modify, or delete the source Vevavi asset, and preserve existing approval behavior.',
+  ],
   'vevavi.menu.downloadMany': ['下载所选内容', 'Download selected'],
   'vevavi.menu.saveAs': ['另存为', 'Save as'],
   'vevavi.menu.saveMany': ['所选内容另存为', 'Save selected as'],

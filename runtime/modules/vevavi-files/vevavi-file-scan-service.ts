@@ -60,6 +60,12 @@ export class VevaviFileScanService {
     return hasChanged;
   }
 
+  /** Whether a card still has this version, also in its file: what another program has just written there is another one. */
+  isCurrent(vevaviId: string, nodeId: string, revisionId: string): boolean {
+    this.scan(vevaviId);
+    return this.#deps.documents.findDocumentNode(vevaviId, nodeId)?.currentRevisionId === revisionId;
+  }
+
   /** Whole rows of very many files, so that their cards stand as if they had come at once. */
   #nextPart(vevaviId: string, files: readonly UnknownFile[]): readonly UnknownFile[] {
     const arrival = this.#arrivals.get(vevaviId);

@@ -26,6 +26,16 @@ describe('a card whose file was changed outside', () => {
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 
+  it('has another version at once for whoever wants to write over the one before', () => {
+    const { addText, read, pathOf, services, vevaviId } = openCanvasFolder();
+    const nodeId = addText('Plan', 'One');
+    const { currentRevisionId: seen } = read().nodes[0]!.file!;
+    expect(services.vevaviFileScan.isCurrent(vevaviId, nodeId, seen!)).toBe(true);
+    writeFileSync(pathOf('Plan.md'), 'Two');
+    expect(services.vevaviFileScan.isCurrent(vevaviId, nodeId, seen!)).toBe(false);
+    expect(read().nodes[0]!.data.description).toBe('Two');
+  });
+
   it('keeps the title that somebody has given it', () => {
     const { addText, read, pathOf, services, vevaviId } = openCanvasFolder();
     const nodeId = addText('Plan', 'One');

@@ -1,0 +1,54 @@
+import { useSyncExternalStore } from 'react';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
+
+/** What somebody has written into a card, and what the card said when they began. */
+export interface Writing {
+  text: string;
+  over: string;
+}
+
+/** The newest last: what was written there before and never saved, until it is taken up or dropped. */
+interface KeptWriting extends Writing {
+  earlier?: readonly string[];
+}
+
+const keyOf = (nodeId: string) => `card:${nodeId}`;
+const listeners = new Set<() => void>();
+/** Cards whose editor is open. */
+const beingWritten = new Set<string>();
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+function tell(): void {
+  for (const listener of [...listeners]) listener();
+}
+
+export const isUnsaved = ({ text, over }: Writing) => text.trim() !== '' && text.trim() !== over;
+
+/** Texts that are not in their cards yet, by card. */
+export const unsavedTexts = {
+  read: (nodeId: string): KeptWriting | undefined => keptTexts.read(keyOf(nodeId)),
+
+  keep(nodeId: string, writing: KeptWriting): void {
+    if (isUnsaved(writing) || writing.earlier?.length) keptTexts.keep(keyOf(nodeId), writing);
+    else keptTexts.forget(keyOf(nodeId));
+    if (!beingWritten.has(nodeId)) tell();
+  },
+
+  /** Until the answered function is called, the card leaves the text to its editor. */
+  open(nodeId: string): () => void {
+    beingWritten.add(nodeId);
+    return () => {
+      beingWritten.delete(nodeId);
+      tell();
+    };
+  },
+};
+
+/** For the card itself: nothing while somebody writes there. */
+export function useUnsavedText(nodeId: string): KeptWriting | undefined {
+  return useSyncExternalStore(subscribe, () => (beingWritten.has(nodeId) ? undefined : unsavedTexts.read(nodeId)));
+}
