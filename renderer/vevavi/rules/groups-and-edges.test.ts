@@ -73,9 +73,7 @@ test('dragged cards follow the one under the pointer into a group, and else each
   const free = { id: 'free', position: { x: 350, y: 0 } };
   const member = { id: 'member', position: { x: 900, y: 900 } };
   expect(assign({ x: 350, y: 50 }, free, member)).toEqual(['free above', 'member above']);
-  expect(assign({ x: 3_000, y: 0 }, { ...free, position: { x: 3_000, y: 0 } }, member)).toEqual([
-    'member undefined',
-  ]);
+  expect(assign({ x: 3_000, y: 0 }, { ...free, position: { x: 3_000, y: 0 } }, member)).toEqual(['member undefined']);
   expect(assign(undefined, free, { id: 'member', position: { x: 45, y: 65 } })).toEqual(['free above']);
 });
 

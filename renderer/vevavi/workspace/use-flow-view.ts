@@ -37,7 +37,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     interactionMode: state.interactionMode,
   }));
   useVevaviChange(context, vevaviId);
-  useRemovedNodesLeaveSelection(context, nodes);
+  useHiddenNodesLeaveSelection(context, nodes);
   useOutsideFiles(context);
   useAgentWorkView(context);
 
@@ -102,11 +102,13 @@ function useVevaviChange(context: VevaviContext, vevaviId: string): void {
   }, [context, vevaviId]);
 }
 
-function useRemovedNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[]): void {
+/** Delete must not take what nobody sees. */
+function useHiddenNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[]): void {
   useEffect(() => {
-    const present = new Set(nodes.map(({ id }) => id));
+    const folded = new Set(nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed).map(({ id }) => id));
+    const seen = new Set(nodes.filter(({ groupId = '' }) => !folded.has(groupId)).map(({ id }) => id));
     context.view.update(({ selectedNodeIds }) => {
-      const left = selectedNodeIds.filter((id) => present.has(id));
+      const left = selectedNodeIds.filter((id) => seen.has(id));
       return left.length < selectedNodeIds.length ? { selectedNodeIds: left } : {};
     });
   }, [context, nodes]);

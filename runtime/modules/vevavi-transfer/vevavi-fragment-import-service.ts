@@ -7,6 +7,7 @@ import type { ProjectArtifactDeliveryService } from '../artifact-delivery/projec
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { textFileContent } from '../vevavi/application/created-node-data.js';
+import { joinGroupsAround } from '../vevavi/application/join-groups-around.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -120,7 +121,7 @@ export class VevaviFragmentImportService {
         }));
         return document.createNodes(nodes);
       },
-      write: (plan, { fileJournal }) => {
+      write: (plan, { before, fileJournal }) => {
         const cards = fragment.nodes.map((source): NewCard => {
           const id = ids.get(source.sourceNodeId)!;
           return { id, source, items: source.data.items?.map((item) => this.#copyItem(prepared, id, item)) };
@@ -129,7 +130,8 @@ export class VevaviFragmentImportService {
         for (const card of cards) this.#bindFile(prepared, card, fileJournal);
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
-        return this.#tell(vevaviId, cards, edges);
+        const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
+        return this.#tell(vevaviId, { cards, regrouped, edges });
       },
     });
     const groups = fragment.nodes.filter(({ kind }) => kind === 'group');
@@ -196,11 +198,18 @@ export class VevaviFragmentImportService {
     }
   }
 
-  #tell(vevaviId: string, cards: readonly NewCard[], edges: readonly VevaviEdge[]): VevaviChange[] {
+  #tell(
+    vevaviId: string,
+    {
+      cards,
+      regrouped,
+      edges,
+    }: { cards: readonly NewCard[]; regrouped: readonly string[]; edges: readonly VevaviEdge[] },
+  ): VevaviChange[] {
     const groupIds = cards.filter(({ source }) => source.kind === 'group').map(({ id }) => id);
     const sizes = cards.flatMap(({ id, source }): [string, Size][] => (source.size ? [[id, source.size]] : []));
     const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { measuredSizes: new Map(sizes) });
-    const nodeIds = new Set([...cards.map(({ id }) => id), ...changedNodeIds]);
+    const nodeIds = new Set([...cards.map(({ id }) => id), ...regrouped, ...changedNodeIds]);
     return [
       ...changedVevaviNodeUpserts(this.#deps.documents, vevaviId, [...nodeIds]),
       ...edges.map((edge) => ({ type: 'edge.upsert' as const, edge })),

@@ -42,6 +42,20 @@ describe('a new card', () => {
     expect(undoReasons()).toEqual(['Created a instruction Node']);
   });
 
+  it('belongs to the open group in whose frame it lies', () => {
+    const { addNodes, creations, vevaviId, node, shown, stored, revisions } = openVevaviContent();
+    const frame = { width: 900, height: 600, groupMemberCount: 0 };
+    addNodes({ id: 'open', kind: 'group', data: frame });
+    addNodes({ id: 'closed', kind: 'group', x: 2_000, data: { ...frame, collapsed: true } });
+    const groupOf = (x: number, y: number) =>
+      node(creations.addDraft({ sessionOrVevaviId: vevaviId, position: { x, y } })).groupId;
+    expect([groupOf(100, 100), groupOf(800, 100), groupOf(2_010, 10)]).toEqual(['open', undefined, undefined]);
+    expect(node('open').data.groupMemberCount).toBe(1);
+    expect(shown()).toEqual(stored());
+    for (let count = 0; count < 3; count += 1) revisions.restoreLatest(vevaviId, 'undo');
+    expect(node('open').data).toMatchObject(frame);
+  });
+
   it('is connected to its sources, members standing in for their group', () => {
     const canvas = openVevaviContent();
     const { addNodes, creations, vevaviId, node, lastChanges } = canvas;

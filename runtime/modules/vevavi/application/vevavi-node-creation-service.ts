@@ -16,6 +16,7 @@ import {
   restoredVersionData,
   textFileContent,
 } from './created-node-data.js';
+import { joinGroupsAround } from './join-groups-around.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
@@ -45,6 +46,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'nextVevaviNodePosition'
     | 'nextVevaviNodePositions'
     | 'vevaviPositionsClearOfHidden'
+    | 'measuredVevaviNodeSizes'
     | 'copy'
     | 'addSystemEvent'
     | 'bindInstructionFile'
@@ -259,9 +261,10 @@ export class VevaviNodeCreationService {
       write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
         for (const node of plan.nodes) this.#insert(vevaviId, node, sourcesOf(node.id));
+        const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
         bindFiles?.(fileJournal);
         return [
-          ...changedVevaviNodeUpserts(documents, vevaviId, plan.nodes.map(idOf)),
+          ...changedVevaviNodeUpserts(documents, vevaviId, [...plan.nodes.map(idOf), ...regrouped]),
           ...shownEdgeChanges(
             { nodes: before.nodes, edges },
             { nodes: [...before.nodes, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },
