@@ -5,6 +5,8 @@ export type Market = 'global' | 'cn';
 
 /** What a test or a person may change. `null` is a balance that the service does not know. */
 export interface AccountChange {
+  /** Another person, who is signed in from then on. Nobody sees the runs of others. */
+  id?: string;
   powerBalanceAmount?: number | null;
   powerTotalAmount?: number | null;
   email?: string;
@@ -13,15 +15,18 @@ export interface AccountChange {
 
 const firstBalance = 1_000;
 
-/** The one account of these services. */
+/** The one account that is signed in to these services. */
 export class Account {
-  readonly id = 'local-account';
   readonly market: Market;
   #data: AccountChange = {};
 
   constructor(market: Market) {
     this.market = market;
     this.reset();
+  }
+
+  get id(): string {
+    return this.#data.id ?? 'local-account';
   }
 
   get balance(): number | null {
@@ -38,7 +43,7 @@ export class Account {
   }
 
   describe() {
-    return { id: this.id, market: this.market, ...this.#data };
+    return { market: this.market, ...this.#data, id: this.id };
   }
 
   /** Takes the points off the balance, as far as it reaches, and says how many there were. */
