@@ -76,7 +76,18 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
   const publishState = publisher.publishAgentState;
   const { durableTaskCoordinator: tasks } = parts.tools;
   const offer = { credentials, providers };
-  const approvals = new PiApprovalService({ services, publishState, onPhase: publisher.publishApprovalPhase });
+  const approvals = new PiApprovalService({
+    services,
+    publishState,
+    onPhase: publisher.publishApprovalPhase,
+    async learnAccount() {
+      try {
+        await authTokenClient.getAmbrelCliCredential();
+      } catch {
+        // Without a credential nothing can be paid for either.
+      }
+    },
+  });
   const runs = new AgentRunCoordinator({
     scope: taskScope,
     abort: (runId) => abortPiAgent(runId),
