@@ -2,7 +2,6 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../packages/desktop-shell/browser/find-browser.js';
 import { createBrowserAutomationTool } from '../runtime/agent/tools/browser-tool.js';
 import { openSite } from '../runtime/browser/browser-fixture.js';
-import { describeInteractiveElements, interactiveSelector } from '../runtime/browser/interactive-elements.js';
 import type { Benchmark } from './benchmark.js';
 
 const items = Array.from({ length: 2_500 }, (_, at) => `<li><a href="/item-${at}">Item ${at} of the catalog</a></li>`);
@@ -35,7 +34,7 @@ export default {
       page.title(),
       page.locator('body').innerText(),
       page.locator('body').ariaSnapshot({ depth: 8 }),
-      page.locator(interactiveSelector).evaluateAll(describeInteractiveElements, 60),
+      page.locator('a,button').evaluateAll((elements) => elements.slice(0, 60).map((element) => element.outerHTML)),
     ]),
 
   async dispose() {

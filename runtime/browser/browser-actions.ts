@@ -50,10 +50,21 @@ const refusals = /ERR_(?:HTTP_RESPONSE_CODE_FAILURE|TUNNEL_CONNECTION_FAILED)/;
 export const clampedTimeout = ({ timeoutMs = 10_000 }: Pick<BrowserActionInput, 'timeoutMs'>): number =>
   Math.min(30_000, Math.max(250, Math.floor(timeoutMs)));
 
-/** Carries out what changes the page or waits for it. Actions that only look at it do nothing here. */
-export async function actOnPage(page: Page, input: BrowserActionInput): Promise<void> {
+/** The driver's own kind of failure; this file is also for processes that do not load the driver. */
+export const isTimeout = (failure: unknown): failure is Error =>
+  failure instanceof Error && failure.name === 'TimeoutError';
+
+/**
+ * Carries out what changes the page or waits for it. Actions that only look at it do nothing here. With `condition`, a
+ * selector, an element is used only while it fits that, too.
+ */
+export async function actOnPage(page: Page, input: BrowserActionInput, condition?: string): Promise<void> {
   const { action, target, value = '', key, state = 'visible' } = input;
   const timeout = clampedTimeout(input);
+  const findTarget = async (target: BrowserTarget) => {
+    const element = await findElement(page, target);
+    return condition ? element.locator(condition) : element;
+  };
   const loaded = { waitUntil: 'domcontentloaded', timeout } as const;
   switch (action) {
     case 'open':
@@ -66,19 +77,19 @@ export async function actOnPage(page: Page, input: BrowserActionInput): Promise<
       await navigate(page, () => page.reload(loaded));
       return;
     case 'click':
-      await (await findElement(page, requireTarget(input))).click({ timeout });
+      await (await findTarget(requireTarget(input))).click({ timeout });
       return;
     case 'fill':
-      await (await findElement(page, requireTarget(input))).fill(value, { timeout });
+      await (await findTarget(requireTarget(input))).fill(value, { timeout });
       return;
     case 'select': {
-      const element = await findElement(page, requireTarget(input));
+      const element = await findTarget(requireTarget(input));
       await element.selectOption(optionsToSelect(input), { timeout });
       return;
     }
     case 'press':
       if (!key) throw new Error('Browser press key cannot be empty');
-      if (target) await (await findElement(page, target)).press(key, { timeout });
+      if (target) await (await findTarget(target)).press(key, { timeout });
       else await page.keyboard.press(key);
       return;
     case 'wait':
@@ -96,6 +107,7 @@ async function navigate(page: Page, go: () => Promise<unknown>): Promise<void> {
       const predicate = (frame: Frame) => frame === page.mainFrame();
       await page.waitForEvent('framenavigated', { predicate, timeout: errorPageMs }).catch(() => {});
     }
+    if (isTimeout(failure)) failure.message = 'The page did not load in time. Inspect it to see what there is of it';
     if (!refusals.test(String(failure))) throw failure;
     throw new Error('The page, or one that it leads to, is not there, cannot be reached or is not public', {
       cause: failure,

@@ -3,7 +3,6 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openSite } from './browser-fixture.js';
 import { clearAbandonedBrowsers, missingBrowserReason } from './start-agent-browser.js';
@@ -16,13 +15,12 @@ const form = `<!doctype html><title>Order</title><h1>Order</h1>
   <a href="/popup" target="_blank">Help</a><p style="display:none">hidden</p>`;
 
 let opened: Awaited<ReturnType<typeof openSite>>;
-/** Until then the page `/endless` answers, however long it took to open. */
-let beginEndless: (() => void) | undefined;
 beforeAll(async () => {
   opened = await openSite({
     '/form': form,
     '/sent': (request, response) => response.end(`sent ${request.url}`),
     '/popup': '<title>Help</title>Help is here',
+    '/language': (request, response) => response.end(request.headers['accept-language']),
     '/slow': () => {},
     '/call': `<script>
       const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:' + location.search.slice(1) }] });
@@ -33,18 +31,14 @@ beforeAll(async () => {
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/draft': '<script>onbeforeunload = (event) => event.preventDefault()</script><input aria-label="Text">',
-    '/endless': `<script>fetch('/word').then(() => { for (;;); })</script>`,
-    '/word': (_request, response) => {
-      beginEndless = () => response.end();
-    },
     '/': '<title>Start</title>Welcome',
   });
 });
 afterAll(() => opened.close());
 
-/** What runs with a profile of this test. */
+/** What runs with a profile of this test, each with its number first. */
 const processes = () =>
-  execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+  execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
     .split('\n')
     .filter((line) => line.includes(opened.profileRoot));
 
@@ -58,9 +52,14 @@ it('reads a page, and acts on it as the model describes its elements', async () 
   });
   expect(page?.text).toContain('Name');
   expect(page?.text).not.toContain('hidden');
-  expect(page?.ariaSnapshot).toContain('textbox "Secret": [redacted]');
-  expect(page?.interactiveElements.map(({ role, name }) => `${role} ${name}`)).toEqual([
-    ...['textbox Name', 'textbox Secret', 'combobox Size', 'button Send', 'button Other', 'link Help'],
+  expect(page?.text).toMatch(/^# Order\n.*\[Help\]\(\/popup\)$/s);
+  expect(JSON.stringify(page)).not.toContain('hunter2');
+  expect(page?.interactiveElements.map(({ role, name, value }) => `${role} ${name} ${value}`)).toEqual([
+    'textbox Name undefined',
+    'textbox Secret undefined',
+    'combobox Size S',
+    'button Send undefined',
+    'button Other undefined',
   ]);
   expect(browser.currentOrigin()).toBe(site);
 
@@ -116,25 +115,18 @@ it('goes on after pages that could not be opened, one after the other', async ()
   expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
 });
 
+it('asks sites for pages in the language of the user', async () => {
+  const { browser, site } = opened;
+  await browser.run({ action: 'open', url: site });
+  const { page } = await browser.run({ action: 'open', url: '/language' }); // as the text of a page names it
+  expect(page?.text).toMatch(/^zh-CN/);
+});
+
 it('leaves a page that asks whether to', async () => {
   const { browser, site } = opened;
   await browser.run({ action: 'open', url: `${site}/draft` });
   // Only pages that were used may ask.
   await browser.run({ action: 'click', target: { by: 'label', value: 'Text' } });
-  expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
-});
-
-it('gives up a page that answers nothing any more', async () => {
-  const { browser, site } = opened;
-  await browser.run({ action: 'open', url: `${site}/endless` });
-  await vi.waitFor(() => expect(beginEndless).toBeDefined());
-  beginEndless?.();
-  await wait(1_000);
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const inspection = browser.run({ action: 'inspect' });
-  vi.advanceTimersByTime(75_000);
-  vi.useRealTimers();
-  await expect(inspection).rejects.toThrow('The page does not answer, so the Browser was closed');
   expect((await browser.run({ action: 'open', url: `${site}/` })).page?.title).toBe('Start');
 });
 
@@ -185,6 +177,18 @@ it('leaves neither a browser nor a profile behind when it is stopped, and starts
   expect(processes()).toEqual([]);
   expect((await browser.run({ action: 'open', url: site })).page?.title).toBe('Start');
   expect(await browser.run({ action: 'close' })).toEqual({ action: 'close', status: 'closed' });
+});
+
+it('starts anew when the process that works with its pages has died', async () => {
+  const { browser, site, profileRoot } = opened;
+  await browser.run({ action: 'open', url: site });
+  const reading = browser.run({ action: 'wait', timeoutMs: 10_000 });
+  const worker = processes().find((line) => line.includes('isEverythingLocal'))!;
+  process.kill(Number.parseInt(worker, 10), 'SIGKILL');
+  await expect(reading).rejects.toThrow('The browser has ended unexpectedly');
+  expect((await browser.run({ action: 'open', url: site })).page?.title).toBe('Start');
+  expect(readdirSync(profileRoot)).toHaveLength(1);
+  await browser.close();
 });
 
 it('ends with the process that uses it, however that ends', async () => {

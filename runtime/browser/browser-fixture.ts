@@ -16,11 +16,7 @@ export async function openSite(pages: Record<string, string | RequestListener>) 
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const profileRoot = mkdtempSync(join(tmpdir(), 'agent-browser-'));
-  const browser = new BrowserAutomationSession({
-    profileRoot,
-    allowPrivateNetwork: true,
-    resolveHost: async () => ['127.0.0.1'],
-  });
+  const browser = new BrowserAutomationSession({ profileRoot, locale: 'zh-CN', isEverythingLocal: true });
   return {
     browser,
     profileRoot,

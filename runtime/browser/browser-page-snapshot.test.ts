@@ -15,8 +15,6 @@ const snapshot = (members: Partial<BrowserPageSnapshot>): BrowserPageSnapshot =>
   titleTruncated: false,
   text: '',
   textTruncated: false,
-  ariaSnapshot: '',
-  ariaSnapshotTruncated: false,
   interactiveElements: [],
   interactiveElementsTruncated: false,
   recentErrors: [],
@@ -31,15 +29,13 @@ describe('all texts of a page together', () => {
       url: 'u'.repeat(2_048),
       title: 't'.repeat(513),
       titleTruncated: true,
-      text: 'x'.repeat(20_013),
-      ariaSnapshot: 'a'.repeat(12_013),
+      text: 'x'.repeat(40_000),
       interactiveElements: [element],
       recentErrors: ['late'],
     });
     expect(enforceSnapshotTextBudget(full)).toMatchObject({
-      ariaSnapshot: 'a'.repeat(9_426),
-      ariaSnapshotTruncated: true,
-      textTruncated: false,
+      text: 'x'.repeat(29_439),
+      textTruncated: true,
       interactiveElements: [],
       interactiveElementsTruncated: true,
       recentErrors: [],
@@ -73,8 +69,17 @@ it.each([
   ['https://me:pw@x.example/a?password=1&q=a b&password=2#part', 'https://x.example/a?password=%5BREDACTED%5D&q=a+b'],
   ['https://x.example/home/products?q=a%20b#part', 'https://x.example/home/products?q=a%20b'],
   ['about:blank', 'about:blank'],
+  ['https://x.example/?key=1&q=a&key=2&jwt=3', 'https://x.example/?key=%5BREDACTED%5D&q=a&jwt=%5BREDACTED%5D'],
 ])('shows the address %s without its secrets', (address, shown) => {
   expect(redactedUrl(address)).toEqual({ text: shown, truncated: false });
+});
+
+it('shortens an address of any length at once', () => {
+  const names = Array.from({ length: 20_000 }, (_, at) => `key-${at}=${'x'.repeat(90)}`);
+  const began = performance.now();
+  const { text, truncated } = redactedUrl(`https://x.example/?${names.join('&')}`);
+  expect(performance.now() - began).toBeLessThan(2_000); // a write for each name took minutes
+  expect([text.length <= 2_048, truncated, text.includes('xx')]).toEqual([true, true, false]);
 });
 
 it('knows the names of secrets by their words', () => {

@@ -1,22 +1,16 @@
-import type { Page } from 'playwright-core';
 import { sanitizePersistedText } from '../kernel/tool-json.js';
-import {
-  type BrowserInteractiveElement,
-  describeInteractiveElements,
-  interactiveSelector,
-} from './interactive-elements.js';
+import type { BrowserInteractiveElement, PageReading } from './page-reader.js';
 import { redactedUrl } from './redact-address.js';
 
-/** What the model reads of a page. The order of the members is the order in which it reads them. */
+/** What is known of a page. When all of it is too much, the first members hold over the later ones. */
 export interface BrowserPageSnapshot {
   url: string;
   urlTruncated: boolean;
   title: string;
   titleTruncated: boolean;
+  /** As it can be seen, with the addresses of links and pictures. */
   text: string;
   textTruncated: boolean;
-  ariaSnapshot: string;
-  ariaSnapshotTruncated: boolean;
   interactiveElements: BrowserInteractiveElement[];
   interactiveElementsTruncated: boolean;
   recentErrors: string[];
@@ -26,47 +20,39 @@ export interface BrowserPageSnapshot {
 
 /** Of all texts together, in characters. */
 const snapshotTextBudget = 32_000;
-/** What leaves the page at most. Much of it can be blank. */
-const mostPageText = 1_000_000;
 const longestTitle = 500;
-const longestAriaSnapshot = 12_000;
 const mostElements = 60;
 const reportedErrors = 10;
-const timeout = 5_000;
 /** How much more of a text is searched for secrets than is shown: what is taken out makes room for what follows. */
 const redactionReserve = 4_000;
 
-/** A page that cannot be read, because it has just closed for instance, gives empty texts. */
-export async function snapshotPage(
-  page: Page,
-  recentErrors: readonly string[],
-  maxChars = 8_000,
-): Promise<BrowserPageSnapshot> {
-  const body = page.locator('body');
-  const [{ text, passwords }, tree, elements, pageTitle] = await Promise.all([
-    body.evaluate(readBody, mostPageText, { timeout }).catch(() => ({ text: '', passwords: [] })),
-    body.ariaSnapshot({ depth: 8, timeout }).catch(() => ''),
-    page
-      .locator(interactiveSelector)
-      .evaluateAll(describeInteractiveElements, mostElements)
-      .catch(() => ({ elements: [], truncated: false })),
-    page.title().catch(() => ''),
-  ]);
-  const url = redactedUrl(page.url());
-  const title = readable(pageTitle, longestTitle);
-  const pageText = readable(normalizePageText(text), Math.min(20_000, Math.max(500, Math.floor(maxChars))));
-  const ariaSnapshot = readable(withoutPasswords(tree, passwords), longestAriaSnapshot);
+/** How much text to ask a page for, so that `maxChars` remain. */
+export const textToRead = (maxChars: number): number => textLength(maxChars) + redactionReserve;
+
+const textLength = (maxChars: number): number => Math.min(20_000, Math.max(500, Math.floor(maxChars)));
+
+/** Bounds all that a page has told of itself, and takes out secrets. */
+export function createSnapshot(page: {
+  address: string;
+  reading: PageReading;
+  recentErrors: readonly string[];
+  maxChars: number;
+}): BrowserPageSnapshot {
+  const { reading, recentErrors } = page;
+  const url = redactedUrl(page.address);
+  const title = readable(reading.title, longestTitle);
+  const text = readable(normalizePageText(reading.text), textLength(page.maxChars));
   return enforceSnapshotTextBudget({
     url: url.text,
     urlTruncated: url.truncated,
     title: title.text,
     titleTruncated: title.truncated,
-    text: pageText.text,
-    textTruncated: pageText.truncated,
-    ariaSnapshot: ariaSnapshot.text,
-    ariaSnapshotTruncated: ariaSnapshot.truncated,
-    interactiveElements: elements.elements.map((element) => mapTexts(element, sanitizePersistedText)),
-    interactiveElementsTruncated: elements.truncated,
+    text: text.text,
+    textTruncated: text.truncated || reading.isTextCut,
+    interactiveElements: reading.elements
+      .slice(0, mostElements)
+      .map((element) => mapTexts(element, (text) => sanitizePersistedText(text.slice(0, longestTitle)))),
+    interactiveElementsTruncated: reading.areElementsCut,
     recentErrors: recentErrors.slice(-reportedErrors).map(sanitizePersistedText),
     recentErrorsTruncated: false,
     outputTruncated: false,
@@ -97,8 +83,6 @@ export function enforceSnapshotTextBudget(snapshot: BrowserPageSnapshot): Browse
     titleTruncated: snapshot.titleTruncated || cut.has('title'),
     text: take('text', snapshot.text),
     textTruncated: snapshot.textTruncated || cut.has('text'),
-    ariaSnapshot: take('ariaSnapshot', snapshot.ariaSnapshot),
-    ariaSnapshotTruncated: snapshot.ariaSnapshotTruncated || cut.has('ariaSnapshot'),
     interactiveElements: takeWhileLeft('interactiveElements', snapshot.interactiveElements, (element) =>
       mapTexts(element, (text) => take('interactiveElements', text)),
     ),
@@ -122,23 +106,6 @@ export const normalizePageText = (text: string): string =>
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 
-/** Runs inside the page. The text is what the user would see; passwords stand in the accessibility tree all the same. */
-function readBody(body: HTMLElement, maximum: number): { text: string; passwords: string[] } {
-  const fields = body.querySelectorAll<HTMLInputElement>('input[type="password"]');
-  const passwords = Array.from(fields, ({ value }) => value).filter(Boolean);
-  // biome-ignore lint/performance/useDomNodeTextContent: hidden text is none of the page's.
-  return { text: body.innerText.slice(0, maximum), passwords };
-}
-
-/** The tree gives the value of a field at the end of its line, in quotation marks where it has special characters. */
-function withoutPasswords(tree: string, passwords: readonly string[]): string {
-  if (passwords.length === 0) return tree;
-  const values = new Set(passwords.flatMap((password) => [password, JSON.stringify(password)]));
-  return tree.replace(/^(\s*- textbox\b.*?: )(.*)$/gm, (line, field: string, value: string) =>
-    [...values].some((known) => value.endsWith(known)) ? `${field}[redacted]` : line,
-  );
-}
-
 /** Pages can be huge, so only the part that may be shown is looked through. */
 function readable(text: string, maximum: number): { text: string; truncated: boolean } {
   const searched = text.slice(0, maximum + redactionReserve);
@@ -147,12 +114,14 @@ function readable(text: string, maximum: number): { text: string; truncated: boo
 }
 
 const mapTexts = (
-  { role, name, tag, type, disabled }: BrowserInteractiveElement,
+  { role, name, tag, type, value, checked, disabled }: BrowserInteractiveElement,
   map: (text: string) => string,
 ): BrowserInteractiveElement => ({
   role: map(role),
   name: map(name),
   tag: map(tag),
   ...(type !== undefined && { type: map(type) }),
+  ...(value !== undefined && { value: map(value) }),
+  ...(checked && { checked }),
   disabled,
 });

@@ -13,19 +13,32 @@ const sensitiveCompactQueryKeys = new Set([
   ...['privatekey', 'refreshtoken', 'secretkey', 'sessionid', 'sessionkey', 'sessiontoken'],
 ]);
 
+/** Pages can make their addresses millions of characters long. Of a query, no more than this is looked through. */
+const longestQuery = 4 * maxReportedUrlChars;
+
 /** The address of a page as the model may read it: without credentials, fragment and the secrets of its query. */
 export function redactedUrl(address: string): { text: string; truncated: boolean } {
-  const text = sanitizePersistedText(URL.canParse(address) ? withoutSecrets(new URL(address)) : address);
-  return { text: text.slice(0, maxReportedUrlChars), truncated: text.length > maxReportedUrlChars };
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  const isCut = url !== undefined && url.search.length > longestQuery;
+  const shown = (url ? withoutSecrets(url) : address).slice(0, maxReportedUrlChars + longestQuery);
+  const text = sanitizePersistedText(shown);
+  return { text: text.slice(0, maxReportedUrlChars), truncated: isCut || text.length > maxReportedUrlChars };
 }
 
 function withoutSecrets(url: URL): string {
   url.username = '';
   url.password = '';
   url.hash = '';
-  for (const name of new Set(url.searchParams.keys())) {
-    if (isSensitiveQueryKey(name)) url.searchParams.set(name, '[REDACTED]');
-  }
+  if (url.search.length > longestQuery) url.search = url.search.slice(0, longestQuery);
+  const pairs = [...url.searchParams];
+  const hidden = new Set<string>();
+  const kept = pairs.flatMap(([name, value]) => {
+    if (!isSensitiveQueryKey(name)) return [[name, value]];
+    if (hidden.has(name)) return [];
+    hidden.add(name);
+    return [[name, '[REDACTED]']];
+  });
+  if (hidden.size > 0) url.search = new URLSearchParams(kept).toString();
   return url.href;
 }
 

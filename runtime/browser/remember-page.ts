@@ -1,22 +1,32 @@
 import type { Page } from 'playwright-core';
 import { type BrowserTarget, findElement } from './browser-actions.js';
+import { askPageReader, type ElementReading, pageReaderName } from './page-reader.js';
 
-/**
- * Notes what the user is asked about: the page, the element, and what stands around it. Gives a check that fails when any
- * of it is no longer so, because the page has moved on, was loaded anew or has put another button in the place of the first.
- */
-export async function rememberPage(page: Page, target?: BrowserTarget): Promise<() => Promise<void>> {
-  const look = async (): Promise<string> => {
-    const element = target ? await findElement(page, target) : page.locator(':focus, body').last();
-    return element.evaluate(describeSurroundings);
-  };
-  const document = await page.evaluateHandle(() => window.document);
-  const before = await look();
-  const isSame = async () =>
-    (await document.evaluate((known) => known === window.document)) && (await look()) === before;
-  return async () => {
-    // A page that has gone, or another document in it, cannot be asked any more.
-    if (page.isClosed() || !(await isSame().catch(() => false))) throw new BrowserPageChangedError();
+/** The page and element about which the user is asked. */
+export interface RememberedPage {
+  page: Page;
+  element: ElementReading;
+  /** Finds the element only as long as it is what the user was asked about. */
+  unchanged: string;
+  /** Fails when the page has moved on, was loaded anew, or has put another button in the place of the first. */
+  refuseIfChanged(): Promise<void>;
+}
+
+const timeout = 10_000;
+
+export async function rememberPage(page: Page, id: number, target?: BrowserTarget): Promise<RememberedPage> {
+  const look = async () => (target ? findElement(page, target) : page.locator(':focus, body').last());
+  const element = await askPageReader<ElementReading>(await look(), `remember ${id}`, timeout);
+  const unchanged = `${pageReaderName}=unchanged ${id}`;
+  const isSame = async () => (await (await look()).locator(unchanged).count()) === 1;
+  return {
+    page,
+    element,
+    unchanged,
+    async refuseIfChanged() {
+      // A page that has gone, or another document in it, cannot be asked any more.
+      if (page.isClosed() || !(await isSame().catch(() => false))) throw new BrowserPageChangedError();
+    },
   };
 }
 
@@ -28,21 +38,10 @@ export class BrowserPageChangedError extends Error {
   }
 }
 
-/** Runs inside the page. Clocks and banners elsewhere on it may change, but not what the element belongs to. */
-function describeSurroundings(element: Element): string {
-  const enoughText = 300;
-  // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen counts.
-  const textOf = (node: Element) => (node as HTMLElement).innerText ?? node.textContent ?? '';
-  let around = element.closest('form, dialog, [role="dialog"], [role="alertdialog"]') ?? element;
-  while (around.parentElement && textOf(around).length < enoughText) around = around.parentElement;
-  const fields = Array.from(around.querySelectorAll('input, select, textarea'), (field) => {
-    const { name, value, checked } = field as HTMLInputElement;
-    return [name, value, checked];
-  });
-  const attributes = (node: Element | null) =>
-    ['href', 'action', 'formaction', 'method', 'type', 'aria-label', 'title', 'alt'].map((name) =>
-      node?.getAttribute(name),
-    );
-  const own = [element.tagName, textOf(element), attributes(element), attributes(element.closest('form, a'))];
-  return JSON.stringify([location.href, own, textOf(around), fields]);
+export class BrowserPageMissingError extends Error {
+  override readonly name = 'BrowserPageMissingError';
+
+  constructor() {
+    super('Open and inspect a public web page before using Browser interactions');
+  }
 }

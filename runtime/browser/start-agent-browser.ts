@@ -4,18 +4,28 @@ import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Browser, LaunchOptions } from 'playwright-core';
+import type { LaunchOptions } from 'playwright-core';
 import { findBrowser } from '../../packages/desktop-shell/browser/find-browser.js';
-import type { StartedBrowser } from './browser-process.js';
+import { rejectWhenAborted } from '../infrastructure/network/reject-when-aborted.js';
+import type {
+  BrowserAnswer,
+  BrowserProcessOptions,
+  BrowserRequest,
+  BrowserStarted,
+} from './browser-process-messages.js';
 
+/** A browser, and the process that works with its pages. */
 export interface AgentBrowser {
-  connection: Browser;
+  readonly isRunning: boolean;
+  /** One question at a time. Fails when the process ends before it has answered. */
+  ask(request: BrowserRequest): Promise<BrowserAnswer>;
   /** Settles when its processes and its profile are gone. */
   end(): Promise<void>;
 }
 
-const connectTimeoutMs = 5_000;
 const endTimeoutMs = 5_000;
+/** Pages can send whatever they like. It may take this process along, but not the machine. */
+const mostMemory = '--max-old-space-size=1024';
 const foldersInUse = new Set<string>();
 
 /** Where the browsers of agents keep their profiles for as long as they run. */
@@ -43,28 +53,53 @@ function chooseBrowser(): LaunchOptions {
   }
 }
 
-/** A new browser without any history. Its profile lies in a folder below `root` for as long as it runs. */
-export async function startAgentBrowser(root: string, signal: AbortSignal): Promise<AgentBrowser> {
+export interface AgentBrowserOptions extends Pick<BrowserProcessOptions, 'locale' | 'isEverythingLocal'> {
+  /** A folder below it holds the profile for as long as the browser runs. */
+  root: string;
+  signal: AbortSignal;
+}
+
+/** A new browser without any history. */
+export async function startAgentBrowser({ root, signal, ...options }: AgentBrowserOptions): Promise<AgentBrowser> {
   const browser = chooseBrowser();
   mkdirSync(root, { recursive: true });
   const folder = mkdtempSync(join(root, 'browser-'));
   foldersInUse.add(folder);
   const entry = fileURLToPath(new URL('./browser-process.ts', import.meta.url));
-  const child = fork(entry, [folder, JSON.stringify(browser)], { stdio: ['ignore', 'ignore', 'pipe', 'ipc'] });
-  let started: StartedBrowser | undefined;
+  const child = fork(entry, [JSON.stringify({ folder, browser, ...options } satisfies BrowserProcessOptions)], {
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    execArgv: [mostMemory],
+  });
+  let started: BrowserStarted | undefined;
   const end = async () => {
     await endProcess(child, started?.pid);
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     foldersInUse.delete(folder);
   };
+  const errors = collectErrors(child);
   try {
-    const [{ chromium }, announcement] = await Promise.all([import('playwright-core'), announced(child, signal)]);
-    started = announcement;
-    return { connection: await chromium.connect(started.endpoint, { timeout: connectTimeoutMs }), end };
+    const starting = nextMessage<BrowserStarted>(child, 'The browser could not be started; the log says why');
+    started = await rejectWhenAborted(
+      () => starting,
+      signal,
+      () => signal.reason,
+    );
   } catch (failure) {
     await end();
+    if (!signal.aborted) console.error('[Agent browser] The browser did not start', errors());
     throw failure;
   }
+  return {
+    get isRunning() {
+      return child.connected;
+    },
+    async ask(request) {
+      const answer = nextMessage<BrowserAnswer>(child, 'The browser has ended unexpectedly. Open the page again');
+      child.send(request);
+      return answer;
+    },
+    end,
+  };
 }
 
 /** Removes the profiles of browsers that were killed together with everything that looked after them. */
@@ -74,20 +109,28 @@ export async function clearAbandonedBrowsers(root: string): Promise<void> {
   await Promise.all(abandoned.map((folder) => rm(folder, { recursive: true, force: true, maxRetries: 5 })));
 }
 
-/** What the process says once the browser runs. */
-function announced(child: ChildProcess, signal: AbortSignal): Promise<StartedBrowser> {
-  return new Promise((resolve, reject) => {
-    const output: string[] = [];
-    child.stderr?.setEncoding('utf8').on('data', (chunk: string) => output.push(chunk));
-    child.once('message', (started) => resolve(started as StartedBrowser));
-    child.once('error', reject);
-    child.once('close', () => {
-      console.error('[Agent browser] The browser did not start', output.join('').slice(-4_000));
-      reject(new Error('The browser could not be started; the log of the application says why'));
-    });
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
-    if (signal.aborted) reject(signal.reason);
+/** The last that the process has written. */
+function collectErrors(child: ChildProcess): () => string {
+  let output = '';
+  child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
+    output = (output + chunk).slice(-4_000);
   });
+  return () => output;
+}
+
+/** What the process says next, unless it ends first. */
+async function nextMessage<T>(child: ChildProcess, failure: string): Promise<T> {
+  const over = new AbortController();
+  const { signal } = over;
+  const ended = once(child, 'close', { signal }).then(() => {
+    throw new Error(failure);
+  });
+  try {
+    const [message] = await Promise.race([once(child, 'message', { signal }), ended]);
+    return message as T;
+  } finally {
+    over.abort();
+  }
 }
 
 /** It ends its browser once nobody holds the channel to it. */

@@ -120,7 +120,10 @@ export type ApprovalNotice =
       kind: 'browser.interaction';
       origin: string;
       action: 'click' | 'fill' | 'select' | 'press';
+      /** What can be read on the element, or beside it. */
       target?: string;
+      /** Such as `button`. */
+      role?: string;
       key?: string;
       sessionGrant?: 'formInput' | 'linkNavigation' | 'keyboardInput';
     }

@@ -119,9 +119,20 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
 
 type Notice<Kind extends ApprovalNotice['kind']> = Extract<ApprovalNotice, { kind: Kind }>;
 
-function browserAction({ action, target, key }: Notice<'browser.interaction'>, t: Translate): string {
-  if (action === 'press') return t('approval.browser.action.press', { key: key ?? t('approval.browser.key') });
-  return t(`approval.browser.action.${action}`, { target: target ?? t('approval.browser.target') });
+const elementRoles: Readonly<Record<string, MessageKey>> = {
+  button: 'approval.browser.role.button',
+  link: 'approval.browser.role.link',
+  textbox: 'approval.browser.role.textbox',
+  combobox: 'approval.browser.role.combobox',
+  checkbox: 'approval.browser.role.checkbox',
+};
+
+function browserAction(notice: Notice<'browser.interaction'>, t: Translate): string {
+  const { action, target = t('approval.browser.target'), key = t('approval.browser.key') } = notice;
+  const known = notice.role && Object.hasOwn(elementRoles, notice.role) ? elementRoles[notice.role] : undefined;
+  const role = known ? t(known) : '';
+  if (action !== 'press') return t(`approval.browser.action.${action}`, { role, target });
+  return t(notice.target ? 'approval.browser.action.pressOn' : 'approval.browser.action.press', { role, target, key });
 }
 
 function browserGrant({ sessionGrant, origin }: Notice<'browser.interaction'>, t: Translate): string | undefined {

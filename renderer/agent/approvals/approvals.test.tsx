@@ -45,6 +45,12 @@ test.each([
   [{ notice: { ...shell, commandPrefix: 'ffmpeg' } }, 'Joins', 'Allow “ffmpeg” in this chat'],
   [{ notice: browser() }, 'On shop.example, Ambrel will press the specified key.', undefined],
   [{ notice: browser({ action: 'fill' }) }, 'On shop.example, Ambrel will enter content in “page element”.', undefined],
+  [
+    { notice: browser({ action: 'click', role: 'button', target: 'Pay' }) },
+    'Ambrel will click the button “Pay”.',
+    undefined,
+  ],
+  [{ notice: browser({ key: 'Enter', role: 'row', target: 'Pay' }) }, 'will press Enter on “Pay”.', undefined],
   [{ notice: browser({ sessionGrant: 'formInput' }) }, 'On shop.example', 'Allow form input in this chat'],
   [{ notice: { kind: 'filesystem.external', access: 'write', path: '/x' } }, 'Changes /x', 'Allow edits in this chat'],
   [{ notice: { kind: 'filesystem.external', access: 'write', path: '/x' }, ...noGrant }, 'Changes /x', undefined],

@@ -51,7 +51,8 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const resourceLoader = await loadResources(context, { ...folders, settings, definition, missingBrowser });
   const modelSupportsImages = model.input.includes('image');
   const profileRoot = agentBrowserFolder(context.artifactRoot);
-  const browser = missingBrowser ? undefined : new BrowserAutomationSession({ profileRoot });
+  const locale = services.getAppLocale();
+  const browser = missingBrowser ? undefined : new BrowserAutomationSession({ profileRoot, locale });
   const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);

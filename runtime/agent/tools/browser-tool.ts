@@ -2,6 +2,7 @@ import { Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import { browserActions, browserTargetKinds, browserWaitStates } from '../../browser/browser-actions.js';
 import type { BrowserActionResult, BrowserAutomationSession } from '../../browser/browser-automation.js';
+import type { BrowserInteractiveElement } from '../../browser/page-reader.js';
 import { promptBlock, promptJson } from '../../modules/vevavi-agent/prompt-block.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 
@@ -50,7 +51,7 @@ export function createBrowserAutomationTool(browser: BrowserAutomationSession, m
   });
 }
 
-/** Everything that comes from a page stands in a frame that the page cannot end. */
+/** Everything that comes from a page stands in a frame that the page cannot end. The whole record is in `details`. */
 export function formatBrowserToolResult(
   { screenshot, ...result }: BrowserActionResult,
   modelSupportsImages = false,
@@ -69,9 +70,34 @@ export function formatBrowserToolResult(
   const { data, mimeType } = screenshot ?? {};
   return {
     content: [
-      { type: 'text', text: promptBlock('UNTRUSTED_WEB_CONTENT', [promptJson(details)]) },
+      { type: 'text', text: promptBlock('UNTRUSTED_WEB_CONTENT', [promptJson(readableResult(details))]) },
       ...(data && mimeType && modelSupportsImages ? [{ type: 'image' as const, data, mimeType }] : []),
     ],
     details,
   };
+}
+
+/** After these the model reads on. After the others it needs to know what can be used, and what went wrong. */
+const readingActions: readonly BrowserActionResult['action'][] = ['open', 'back', 'reload', 'screenshot'];
+
+/** A page costs the model little more than its text. */
+function readableResult({ page, ...result }: Omit<BrowserActionResult, 'screenshot'>): object {
+  if (!page) return result;
+  const { url, title, text, textTruncated, interactiveElements, interactiveElementsTruncated, recentErrors } = page;
+  const isForReading = readingActions.includes(result.action);
+  return {
+    url,
+    title,
+    text,
+    ...(textTruncated && { textTruncated }),
+    ...(!isForReading && interactiveElements.length > 0 && { elements: interactiveElements.map(elementLine) }),
+    ...(!isForReading && interactiveElementsTruncated && { elementsTruncated: true }),
+    ...(!isForReading && recentErrors.length > 0 && { recentErrors }),
+  };
+}
+
+/** For instance `textbox Name: Ada` or `button Send (disabled)`. */
+function elementLine({ role, name, value, checked, disabled }: BrowserInteractiveElement): string {
+  const states = [checked && 'checked', disabled && 'disabled'].filter(Boolean);
+  return `${role} ${name}${value ? `: ${value}` : ''}${states.length > 0 ? ` (${states.join(', ')})` : ''}`;
 }

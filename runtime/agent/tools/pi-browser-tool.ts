@@ -1,12 +1,13 @@
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import type { ApprovalDecision, ApprovalNotice } from '../../../shared/contracts/agent-execution.js';
-import type { BrowserActionInput, BrowserTarget } from '../../browser/browser-actions.js';
+import type { BrowserActionInput } from '../../browser/browser-actions.js';
 import type {
   BrowserActionResult,
   BrowserAutomationSession,
   RememberedPage,
 } from '../../browser/browser-automation.js';
 import { enforceSnapshotTextBudget } from '../../browser/browser-page-snapshot.js';
+import type { ElementReading } from '../../browser/page-reader.js';
 import { grantLabel } from '../../modules/agent-execution/domain/grant-label.js';
 import {
   BROWSER_INTERACTION_AGENT_TOOL_NAME,
@@ -46,7 +47,8 @@ export function createPiBrowserTool(
         ...(key && { key }),
         ...(timeoutMs !== undefined && { timeoutMs }),
       });
-      const approval = await context.approvalRuntime.request(interactionQuestion(context, toolCallId, input));
+      const question = interactionQuestion(context, { toolCallId, input, element: page.element });
+      const approval = await context.approvalRuntime.request(question);
       return runApproved(context, approval, {
         run: async () => {
           if (page.currentOrigin() !== page.origin) {
@@ -93,10 +95,9 @@ async function interact(call: {
 
 function interactionQuestion(
   { runId, sessionId, signal }: PiRunContext,
-  toolCallId: string,
-  input: BrowserInteractionInput,
+  { toolCallId, input, element }: { toolCallId: string; input: BrowserInteractionInput; element: ElementReading },
 ): ApprovalRequestInput {
-  const { origin, action, target, key } = input;
+  const { origin, action, key } = input;
   const { riskClass, grant } = browserInteractionPolicy(input);
   const allowedDecisions: ApprovalDecision[] = ['deny', 'allow_once'];
   return {
@@ -108,14 +109,15 @@ function interactionQuestion(
     executionOwner: 'durable_task',
     input,
     title: 'Perform this action on the current web page?',
-    summary: `On ${origin}, ${browserTargetSummary(input)}.`,
+    summary: `On ${origin}, ${interactionSummary(input, element)}.`,
     riskClass,
     allowedDecisions: grant ? [...allowedDecisions, 'allow_session'] : allowedDecisions,
     notice: {
       kind: 'browser.interaction',
       origin,
       action,
-      ...(target && { target: targetText(target) }),
+      role: element.role,
+      ...(element.name && { target: element.name }),
       ...(key && { key }),
       ...(grant && { sessionGrant: grant.kind }),
     },
@@ -156,18 +158,17 @@ function browserInteractionPolicy({ origin, action, target, key = '' }: BrowserI
   return { riskClass: 'R4' };
 }
 
-function browserTargetSummary({ action, target, key }: BrowserInteractionInput): string {
-  const element = target ? targetText(target) : 'page element';
+/** Names what can be read on the page. How the agent has found it says nothing: `#b` can be any button. */
+function interactionSummary({ action, key }: BrowserInteractionInput, { role, name }: ElementReading): string {
+  const element = name ? `the ${role} “${name}”` : `a ${role} without a name`;
   switch (action) {
     case 'click':
-      return `click “${element}”`;
+      return `click ${element}`;
     case 'fill':
-      return `fill “${element}”`;
+      return `fill ${element}`;
     case 'select':
-      return `change the selection in “${element}”`;
+      return `change the selection in ${element}`;
     case 'press':
-      return `press ${key}`;
+      return `press ${key}${name ? ` on ${element}` : ''}`;
   }
 }
-
-const targetText = ({ name, value }: BrowserTarget): string => name || value;
