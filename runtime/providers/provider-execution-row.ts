@@ -66,12 +66,17 @@ export function readProviderExecution(row: ProviderExecutionRow): ProviderExecut
   ) as unknown as ProviderExecution;
 }
 
+/** What stands in the log already: the orders that are open are read every few seconds. */
+const reported = new Set<string>();
+
 /** Nothing when the text is damaged: one unreadable order must not keep the others from anybody. */
 function parsed(row: ProviderExecutionRow, column: 'input_json' | 'result_json' | 'fallback_json'): unknown {
   try {
     return JSON.parse(row[column] ?? 'null');
   } catch (error) {
-    console.warn(`[Agent Runtime] ${column} of the paid order ${row.id} is damaged`, error);
+    const subject = `${column} of the paid order ${row.id}`;
+    if (!reported.has(subject)) console.warn(`[Agent Runtime] ${subject} is damaged`, error);
+    reported.add(subject);
     return null;
   }
 }
