@@ -106,6 +106,8 @@ export function wireAssets(
     piArtifactCollectionDelivery: new PiArtifactCollectionDeliveryService({
       documents: built.vevaviDocuments,
       mutateVevavi: built.mutateVevavi,
+      unitOfWork: built.unitOfWork,
+      trashRestore: built.vevaviTrashRestore,
       relations: built.vevaviRelations,
       files: built.vevaviFileBindings,
       timeline: built.conversationTimeline,

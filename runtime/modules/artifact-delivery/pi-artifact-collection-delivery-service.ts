@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ArtifactVersionMetadata } from '../assets/artifact-version.js';
@@ -11,6 +12,8 @@ import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-n
 import { shownEdgeChanges } from '../vevavi/application/shown-edge-changes.js';
 import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
+import type { VevaviTrashRestoreService } from '../vevavi/application/vevavi-trash-restore-service.js';
+import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -32,7 +35,10 @@ export interface AgentCollectionDeliveryOptions {
    * Set for what was paid for: sources that are gone, or that the target leads to, are left out instead of refusing it.
    */
   leavesOutLostSources?: boolean;
-  /** Gets the first item if it is still on the canvas. Everything else gets cards of its own. */
+  /**
+   * Gets the first item if it is still on the canvas, unless somebody has written on it and a medium would replace that.
+   * Everything else gets cards of its own.
+   */
   targetNodeId?: string;
   /** Where the first item goes, a target too. Asked when nothing else can change the canvas any more. */
   choosePlace?: () => Point | undefined;
@@ -69,6 +75,8 @@ export interface AgentCollectionDelivery extends PlacedCollection {
 export interface PiArtifactCollectionDeliveryDependencies {
   documents: VevaviDocumentRepository;
   mutateVevavi: MutateVevavi;
+  unitOfWork: UnitOfWork;
+  trashRestore: Pick<VevaviTrashRestoreService, 'restore'>;
   relations: Pick<VevaviRelationService, 'planConnections'>;
   files: Pick<VevaviFileBindingService, 'bind'>;
   timeline: Pick<ConversationTimelineService, 'listText' | 'addSystemEvent'>;
@@ -133,12 +141,28 @@ export class PiArtifactCollectionDeliveryService {
     const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
     const files = workspace ? items.flatMap(({ localPath }) => localPath ?? []) : [];
     const projectRoot = workspace?.projectRoot ?? '';
-    const placed = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () =>
-      this.#putOnVevavi(sessionId, options, beforeCommit),
-    );
+    const placed = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () => {
+      const put = () => this.#putOnVevavi(sessionId, options, beforeCommit);
+      const draftId = this.#findTrashedDraft(host.getVevaviId(sessionId), options);
+      if (!draftId) return put();
+      return this.#deps.unitOfWork.run(() => {
+        this.#deps.trashRestore.restore(sessionId, [draftId]);
+        return put();
+      });
+    });
     const copied = await projectFiles.syncGeneratedArtifactsToProject(sessionId, placed.items);
     if (event) timeline.addSystemEvent(sessionId, event);
     return { ...placed, nodeId: placed.nodeIds[0]!, projectFiles: copied };
+  }
+
+  /** Comes back for what was ordered for it: restored later, it would be empty, and paid for again. */
+  #findTrashedDraft(
+    vevaviId: string,
+    { externalExecutionId, targetNodeId }: AgentCollectionDeliveryOptions,
+  ): string | undefined {
+    if (!externalExecutionId || !targetNodeId) return undefined;
+    const target = this.#deps.documents.findDocumentNode(vevaviId, targetNodeId);
+    return target?.trashedAt && target.data.draft ? target.id : undefined;
   }
 
   #putOnVevavi(
@@ -174,8 +198,8 @@ export class PiArtifactCollectionDeliveryService {
     const { documents, relations, timeline, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = this.#resolveSources(vevaviId, options);
-    // One that the user has thrown away meanwhile does not come back for this.
-    const target = options.targetNodeId && documents.findActiveDocumentNode(vevaviId, options.targetNodeId);
+    const named = options.targetNodeId && documents.findActiveDocumentNode(vevaviId, options.targetNodeId);
+    const target = named && !wouldReplaceText(named, options.items[0]!) ? named : undefined;
     const wanted = target ? sourceNodeIds.filter((source) => source !== target.id) : [];
     const lastWish = timeline.listText(sessionId).findLast(({ role }) => role === 'user');
     return {
@@ -326,4 +350,10 @@ export class PiArtifactCollectionDeliveryService {
       agentRunId,
     };
   }
+}
+
+/** A file may become the content of a text card. A picture, film or sound was meant for the draft that the card was. */
+function wouldReplaceText({ kind, data }: VevaviDocumentNode, item: ArtifactItem): boolean {
+  const isWritten = kind === 'instruction' && !data.draft && !data.items?.length && Boolean(data.description?.trim());
+  return isWritten && ['image', 'video', 'audio'].includes(item.kind);
 }
