@@ -26,7 +26,7 @@ describe('update', () => {
     expect(undoReasons()).toEqual(['Updated Vevavi Nodes in a batch']);
   });
 
-  it('leaves files alone without a new description, and those of drafts, media and cards in the trash', () => {
+  it('leaves files alone without a new description, and those of drafts and media; writes on no card in the trash', () => {
     const { addNodes, update, trash, vevaviId, node, files, lastChanges } = openWithPlan();
     addNodes(
       { id: 'draft', kind: 'instruction', data: { draft: {} } },
@@ -36,11 +36,12 @@ describe('update', () => {
     trash.remove(vevaviId, ['gone']);
     const before = files();
     update({ title: 'New title' });
-    for (const id of ['draft', 'media', 'gone']) {
+    for (const id of ['draft', 'media']) {
       update({ description: 'Two' }, id);
       expect(lastChanges()).toMatchObject([{ nodeId: id, dataPatch: { set: { description: 'Two' } } }]);
       expect(node(id).data.description).toBe('Two');
     }
+    expect(() => update({ description: 'Two' }, 'gone')).toThrow('This card is in the trash');
     expect(files()).toEqual(before);
   });
 

@@ -67,7 +67,10 @@ export class VevaviNodeContentMutationService {
     const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, nodeIds) }),
-      plan: (document) => document.updateNodeMetadata(updates, revision?.origin),
+      plan(document, { nodes }) {
+        refuseTextsOfTrash(nodes, updates);
+        return document.updateNodeMetadata(updates, revision?.origin);
+      },
       prepare: ({ changes }, { fileJournal }) => {
         texts = this.#textsToWrite(vevaviId, changes, updates);
         // Undo can only lead back to a text that is in a file.
@@ -146,8 +149,7 @@ export class VevaviNodeContentMutationService {
     const nodes = new Map(documents.findDocumentNodes(vevaviId, nodeIds).map((node) => [node.id, node]));
     return changes.flatMap(({ nodeId, data }) => {
       const node = nodes.get(nodeId);
-      // In the trash a card keeps its file as it is: a new one in the canvas folder would stand in the way of its return.
-      if (node?.kind !== 'instruction' || node.trashedAt || data.draft !== undefined) return [];
+      if (node?.kind !== 'instruction' || data.draft !== undefined) return [];
       if (!data.items?.length) return [{ node, data }];
       // Found in the folder, and listed as an item. From now on it is a text of ours.
       const { items, ...written } = data;
@@ -205,6 +207,16 @@ interface WrittenText {
   /** The node as it was before the change. */
   node: VevaviDocumentNode;
   data: VevaviNodeData;
+}
+
+/**
+ * In the trash a card keeps its file as it is, since a new one in the canvas folder would stand in the way of its return. So
+ * the text would be lost.
+ */
+function refuseTextsOfTrash(nodes: readonly VevaviDocumentNode[], updates: readonly VevaviNodeUpdate[]): void {
+  const trashed = new Set(nodes.filter(({ trashedAt }) => trashedAt).map(({ id }) => id));
+  const refused = updates.find(({ nodeId, description }) => description !== undefined && trashed.has(nodeId));
+  if (refused) throw new Error(`This card is in the trash, restore it before you write on it: ${refused.nodeId}`);
 }
 
 /**
