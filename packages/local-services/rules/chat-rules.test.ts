@@ -161,9 +161,12 @@ describe('other wishes', () => {
   it.each([
     'Create a genuine new camera view of the same subject: Right 30° · High angle 10°.\nPreserve identity and colors.',
     'Apply this edit only within the black mask area: a blue swallow\nReturn one complete image.',
+    '为同一主体换一个真实的新机位：右 30° · 俯 10°。\n保持身份和颜色不变。',
+    '只在黑色蒙版区域内修改：一只蓝色的燕子\n只返回一张完整的图片。',
+    '一只蓝色的燕子\n设置：3:2, 2K, high, auto, 1 个结果。',
   ])('takes "%s", which a dialog has written, for a wish for a picture', (wish) => {
     const canvas = new PracticeCanvas();
-    expect(canvas.say(wish)).toContain('Press Generate');
+    expect(canvas.say(wish)).toMatch(/Press Generate|点击节点上的“生成”/);
   });
 
   it.each([
@@ -189,8 +192,12 @@ describe('other wishes', () => {
       'That is done.',
     );
     expect(canvas.turns.at(-3)).toMatchObject({ calls: [{ arguments: { versionId: 'v1' } }] });
-    const wish = 'Analyze the selected image and write an English generation prompt. Do not add anything.';
-    expect(ask(wish)).toBe('A boat at night');
+    for (const wish of [
+      'Analyze the selected image and write an English generation prompt. Do not add anything.',
+      '分析选中的图片，写出一段英文提示词。不要生成任何内容。',
+    ]) {
+      expect(ask(wish)).toBe('A boat at night');
+    }
     expect(canvas.calls).toEqual(['asset_catalog_collect']);
   });
 

@@ -5,6 +5,7 @@ import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
+import { type Translate, translate } from '../../app/locale/translate.js';
 import type { InvokeCommand } from '../../app/replica/workspace-state.js';
 import { sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { HeldReplica, heldView } from '../../testing/in-window.js';
@@ -15,6 +16,8 @@ import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.j
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 import { type AgentCommandsInput, useAgentCommands } from './use-agent-commands.js';
 import { useWorkspaceNavigation, type WorkspaceNavigationInput } from './use-workspace-navigation.js';
+
+const inEnglish: Translate = (key, values) => translate('en-US', key, values);
 
 interface Controls {
   agent: AgentCommands;
@@ -240,7 +243,10 @@ test('a painted mask becomes a card beside its picture, and the next dialog uses
   bridge.answer('importGeneratedImage', async () => runtimeCommandCompleted('asset.addMany', { nodeIds: ['mask'] }));
   await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
   expect(bridge.calls.at(-1)?.arguments).toEqual(['session-1', 'shot.final-mask.png', 'data:', ['jar']]);
-  const next: ReferenceGeneration = { sourceNodeIds: ['jar', 'mask'], initialPrompt: maskEditPrompt('A cup') };
+  const next: ReferenceGeneration = {
+    sourceNodeIds: ['jar', 'mask'],
+    initialPrompt: maskEditPrompt('A cup', inEnglish),
+  };
   expect(view.getState()).toMatchObject({
     vevaviMask: null,
     referenceGeneration: next,
@@ -300,10 +306,10 @@ test('the panel switches only between conversations of its canvas', async () => 
   expect(seen.librarySessions).toEqual([['vevavi-1', 'session-new']]);
 });
 
-test('prompts of the page are English and trimmed', () => {
-  expect(referenceGenerationPrompt({ ...request, branchCount: 1 }).split('\n')).toEqual([
+test('prompts of the page are trimmed', () => {
+  expect(referenceGenerationPrompt({ ...request, branchCount: 1 }, inEnglish).split('\n')).toEqual([
     'A red jar',
     'Settings: 3:2, 2K, high, auto, 1 result(s).',
   ]);
-  expect(maskEditPrompt(' A cup ').split('\n')).toHaveLength(4);
+  expect(maskEditPrompt(' A cup ', inEnglish).split('\n')).toHaveLength(4);
 });

@@ -59,7 +59,7 @@ function agentCommands(window: MainWindow): AgentCommands {
       view.update({ referenceGeneration: null });
       view.selectNodes(sourceNodeIds);
       const sent = await commands.sendPrompt({
-        prompt: referenceGenerationPrompt(request),
+        prompt: referenceGenerationPrompt(request, wording.t),
         selectedNodeIds: sourceNodeIds,
       });
       // Nobody should have to write it again.
@@ -106,7 +106,7 @@ function agentCommands(window: MainWindow): AgentCommands {
         view.selectNodes(sourceNodeIds);
         view.update({
           vevaviMask: null,
-          referenceGeneration: { sourceNodeIds, initialPrompt: maskEditPrompt(prompt) },
+          referenceGeneration: { sourceNodeIds, initialPrompt: maskEditPrompt(prompt, wording.t) },
         });
         return true;
       } catch (error) {

@@ -29,6 +29,11 @@ export const agentMessages = {
   ],
   'agent.vevavi.starter.analyze': ['分析这个画布', 'Analyze this canvas'],
   'agent.vevavi.starter.create': ['开始创作', 'Start creating'],
+  'agent.vevavi.starter.analyze.prompt': [
+    '分析当前画布，建议下一步做什么。',
+    'Analyze the current Vevavi and suggest the next step.',
+  ],
+  'agent.vevavi.starter.create.prompt': ['我想开始创作。我的目标是：', 'I want to start creating. My goal is:'],
   'agent.node.ariaLabel': ['节点 Agent', 'Node Agent'],
   'agent.node.placeholder': ['描述如何处理当前节点…', 'Describe how to process this node…'],
   'agent.node.emptyTitle': ['编辑当前节点', 'Edit this node'],
@@ -45,6 +50,31 @@ export const agentMessages = {
   ],
   'agent.materialLibrary.starter.inventory': ['盘点这些素材', 'Review these materials'],
   'agent.materialLibrary.starter.duplicates': ['查找重复', 'Find duplicates'],
+  'agent.materialLibrary.starter.inventory.prompt': [
+    '盘点当前的素材，找出命名、重复和分类上的问题，并提出整理方案。',
+    'Inventory the current materials, identify naming, duplication, and classification issues, and propose an organization plan.',
+  ],
+  'agent.materialLibrary.starter.duplicates.prompt': [
+    '找出当前素材库中重复或相似的素材，按优先级列出来。',
+    'Find duplicate or similar materials in the current library and list them by priority.',
+  ],
+
+  // Sent in the name of the user.
+  'agent.prompt.generate': ['{{prompt}}\n设置：{{settings}} 个结果。', '{{prompt}}\nSettings: {{settings}} result(s).'],
+  'agent.prompt.maskEdit': [
+    [
+      '只在黑色蒙版区域内修改：{{prompt}}',
+      '选中的第一张图片是要保留的原图，第二张是同样大小的黑白蒙版：黑色部分可以修改，白色部分必须保持不变。',
+      '如果有蒙版或局部重绘的参数，请直接使用；否则把原图和蒙版都作为参考图，并严格按照黑白的含义处理。',
+      '不要改动蒙版以外的主体、文字、构图、光线和像素。只返回一张完整的图片，不要返回蒙版、对比图或拼图。',
+    ].join('\n'),
+    [
+      'Apply this edit only within the black mask area: {{prompt}}',
+      'The first selected image is the source to preserve. The second is a same-size black-and-white mask: black may change; white must remain unchanged.',
+      'Use explicit mask/inpaint parameters when available. Otherwise pass both source and mask as references and follow their black/white meaning exactly.',
+      'Do not alter subjects, text, composition, lighting, or pixels outside the mask. Return one complete image, not a mask, comparison, or grid.',
+    ].join('\n'),
+  ],
   'agent.composer.placeholderNode': [
     '输入 / 使用 Skill · 选中画布节点作为引用 · 点击引用可插入',
     'Type / for a Skill · select canvas nodes to reference · click a reference to insert it',

@@ -53,7 +53,11 @@ export function PanelTimeline({
     <AgentConversationStarter
       title={text(ui.emptyTitleKey)}
       description={text(ui.emptyDescriptionKey)}
-      starters={ui.starters.map(({ labelKey, prompt }) => ({ id: labelKey, label: text(labelKey), prompt }))}
+      starters={ui.starters.map(({ labelKey }) => ({
+        id: labelKey,
+        label: text(labelKey),
+        prompt: text(`${labelKey}.prompt`),
+      }))}
       disabled={startingBlocked}
       onStart={onStart}
     />

@@ -51,7 +51,7 @@ test('every key that comes as data has a text', () => {
       ui.placeholderKey,
       ui.emptyTitleKey,
       ui.emptyDescriptionKey,
-      ...ui.starters.map(({ labelKey }) => labelKey),
+      ...ui.starters.flatMap(({ labelKey }) => [labelKey, `${labelKey}.prompt`]),
     ]);
   const models = [...directImageModels, ...directVideoModels].flatMap(({ descriptionKey, options }) => [
     descriptionKey,
