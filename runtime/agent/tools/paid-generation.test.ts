@@ -315,6 +315,16 @@ it('knows what was paid for a card and did not arrive, until the service has ref
   expect(undelivered()).toBeUndefined();
 });
 
+it('orders a film that takes long only once, however often it is asked for', async () => {
+  const running = 'executionId: remote-1\nstatus: running';
+  const { generate, calls } = openGeneration(running, running, running, delivered);
+  const impatient = { ...order, timeoutMs: 1_000 };
+  for (const _ of [1, 2, 3])
+    await expect(generate(impatient)).rejects.toThrow('did not reach a reliable terminal state');
+  expect(await generate(impatient)).toMatchObject({ status: 'delivered' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'status', 'status', 'status']);
+});
+
 it('never takes for lost what could only not be asked for or fetched, however often', async () => {
   const { generate, media, services, sessionId, vevaviId, calls, cards } = openGeneration(
     'executionId: remote-1\nstatus: running',
