@@ -1,5 +1,5 @@
 import { keptTexts } from '../../app/bridge/kept-texts.js';
-import { type ComposerReference, cardsNamedIn } from '../references/composer-reference.js';
+import { type ComposerReference, cardsNamedIn, mentionToken } from '../references/composer-reference.js';
 
 export interface Draft {
   text: string;
@@ -7,7 +7,12 @@ export interface Draft {
   caret: number;
   /** Cards that the text names. */
   attachments: ComposerReference[];
+  /** The selected cards for which footnotes of the text stand. */
+  footnotes?: ComposerReference[];
 }
+
+/** Letter by letter, or by an input method that has not finished its word. */
+export type Typing = 'letters' | 'composing';
 
 interface History {
   present: Draft;
@@ -15,11 +20,12 @@ interface History {
   future: Draft[];
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
+  isComposing?: boolean;
   /** What the draft began with last. */
   initialPrompt?: string;
 }
 
-type KeptDraft = Pick<Draft, 'text' | 'attachments'> & Pick<History, 'initialPrompt'>;
+type KeptDraft = Pick<Draft, 'text' | 'attachments' | 'footnotes'> & Pick<History, 'initialPrompt'>;
 
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
 const keptKey = (key: string) => `draft:${key}`;
@@ -44,18 +50,47 @@ export class ComposerDrafts {
     return this.history(key).present;
   }
 
-  /** Replaces the draft. A `typed` change may join the one before it in the history. */
-  write(key: string, draft: Draft, typed = false): void {
+  /** Replaces the draft. What is typed may join the change before it in the history. */
+  write(key: string, draft: Draft, typing?: Typing): void {
     const history = this.history(key);
     const now = Date.now();
-    const isTypingOn = typed && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
-    // An input method reports its unfinished word again and again.
-    const joins = isTypingOn || draft.text === history.present.text;
+    const isTypingOn = typing && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
+    // An input method reports its unfinished word again and again, however long somebody looks at its proposals. Undo goes
+    // back to the text from before the word.
+    const joins = isTypingOn || history.isComposing || draft.text === history.present.text;
     if (!joins) history.past = [...history.past.slice(1 - mostSteps), history.present];
     history.present = draft;
     history.future = [];
-    history.typedAt = typed ? now : undefined;
+    history.typedAt = typing ? now : undefined;
+    history.isComposing = typing === 'composing';
     this.changed(key);
+  }
+
+  /** The same draft in other words: no change that anybody would undo. */
+  reword(key: string, draft: Draft): void {
+    this.history(key).present = draft;
+    this.changed(key);
+  }
+
+  /** Brings back what did not get through, before the words that have been written there since. */
+  putBack(key: string, { text, attachments, footnotes = [] }: Draft): void {
+    if (this.history(key).isComposing) {
+      // What an input method writes just now would replace it.
+      const stop = this.subscribe(() => {
+        if (this.history(key).isComposing) return;
+        stop();
+        this.putBack(key, { text, caret: text.length, attachments, footnotes });
+      });
+      return;
+    }
+    const newer = this.read(key);
+    const before = newer.text.trim() ? `${text}\n\n` : text;
+    this.write(key, {
+      text: before + newer.text.trimStart(),
+      caret: before.length + (newer.text.trim() ? newer.caret : 0),
+      attachments: [...attachments, ...newer.attachments],
+      footnotes: [...footnotes, ...(newer.footnotes ?? [])],
+    });
   }
 
   writeText(key: string, text: string): void {
@@ -96,6 +131,7 @@ export class ComposerDrafts {
     history[to] = [...history[to], history.present];
     history.present = next;
     history.typedAt = undefined;
+    history.isComposing = false;
     this.changed(key);
     return true;
   }
@@ -104,7 +140,8 @@ export class ComposerDrafts {
     const known = this.histories.get(key);
     if (known) return known;
     const kept = keptTexts.read<KeptDraft>(keptKey(key));
-    const present = kept ? { text: kept.text, caret: kept.text.length, attachments: kept.attachments } : emptyDraft;
+    const { text = '', attachments = [], footnotes } = kept ?? {};
+    const present = kept ? { text, caret: text.length, attachments, footnotes } : emptyDraft;
     const history: History = { present, past: [], future: [], initialPrompt: kept?.initialPrompt };
     this.histories.set(key, history);
     return history;
@@ -112,10 +149,8 @@ export class ComposerDrafts {
 
   private changed(key: string): void {
     const { present, initialPrompt } = this.history(key);
-    const { text, attachments } = present;
-    // Previews have addresses that last for one start.
-    const named = attachments.map(({ previewUrl, ...reference }) => reference);
-    if (text) keptTexts.keep(keptKey(key), { text, attachments: named, initialPrompt } satisfies KeptDraft);
+    const { text } = present;
+    if (text) keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt } satisfies KeptDraft);
     else keptTexts.forget(keptKey(key));
     for (const listener of [...this.listeners]) listener();
   }
@@ -123,9 +158,33 @@ export class ComposerDrafts {
 
 export const composerDrafts = new ComposerDrafts();
 
+/** Previews have addresses that last for one start. */
+export function withoutPreviews({ text, caret, attachments, footnotes }: Draft): Draft {
+  const named = (cards: ComposerReference[]) => cards.map(({ previewUrl, ...reference }) => reference);
+  return { text, caret, attachments: named(attachments), ...(footnotes?.length && { footnotes: named(footnotes) }) };
+}
+
 /** A card leaves the message with the words that name it. */
-export function withText(draft: Draft, text: string, caret: number): Draft {
+export function withText(draft: Draft, text: string, caret: number, selected: ComposerReference[] = []): Draft {
   const attachments = cardsNamedIn(text, draft.attachments);
   const kept = attachments.length === draft.attachments.length ? draft.attachments : attachments;
-  return { text, caret, attachments: kept };
+  const known = draft.footnotes ?? [];
+  const isKnown = ({ composerToken }: ComposerReference) => known.some((card) => card.composerToken === composerToken);
+  const footnotes = [...known, ...selected.filter((card) => !isKnown(card))].filter(
+    ({ composerToken }) => composerToken && text.includes(composerToken),
+  );
+  return { text, caret, attachments: kept, ...(footnotes.length && { footnotes }) };
+}
+
+/** Names cards by their title that are no longer selected, so that their footnotes would mean others, or none. */
+export function withNamesFor(lost: ComposerReference[], { text, caret, attachments, footnotes = [] }: Draft): Draft {
+  const named = (words: string) =>
+    lost.reduce((all, { composerToken = '', title }) => all.replaceAll(composerToken, mentionToken(title)), words);
+  const cards = lost.map(({ composerToken, ...card }): ComposerReference => ({ ...card, source: 'mention' }));
+  return {
+    text: named(text),
+    caret: named(text.slice(0, caret)).length,
+    attachments: [...attachments, ...cards],
+    footnotes: footnotes.filter((card) => !lost.includes(card)),
+  };
 }

@@ -11,6 +11,7 @@ import {
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { copySelection, pastedText } from './composer-clipboard.js';
+import type { Typing } from './composer-drafts.js';
 import {
   caretOffset,
   chipBesideCaret,
@@ -40,7 +41,7 @@ export interface ComposerEditorProps {
   /** Name and, while a menu is open, its active row. */
   aria: HTMLAttributes<HTMLElement>;
   ref: Ref<ComposerEditorHandle>;
-  onChange(text: string, caret: number): void;
+  onChange(text: string, caret: number, typing: Typing): void;
   /** Something pasted, dropped or a line break, in place of what is selected. */
   onInsert(inserted: string, place: { start: number; end: number }): void;
   /** Answers whether there was anything to undo: the key is left to others if not. */
@@ -75,7 +76,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     const editor = element.current;
     if (!editor) return;
     if (!composing.current) tidyComposer(editor);
-    props.onChange(serializeComposer(editor), caretOffset(editor));
+    props.onChange(serializeComposer(editor), caretOffset(editor), composing.current ? 'composing' : 'letters');
   };
   const insert = (inserted: string) => {
     if (element.current && inserted) props.onInsert(inserted, selectedText(element.current));

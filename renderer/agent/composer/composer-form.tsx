@@ -113,7 +113,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
             'aria-autocomplete': 'list',
             'aria-activedescendant': menus.activeRowId,
           }}
-          onChange={(text, caret) => composer.edit({ text, caret, typed: true })}
+          onChange={(text, caret, typing) => composer.edit({ text, caret, typing })}
           onInsert={insert}
           onUndo={composer.undo}
           onRedo={composer.redo}

@@ -10,5 +10,9 @@ export const composerMessages = {
   'agent.reference.leftOut': ['另有 {{count}} 个已选节点不随消息发送', 'and {{count}} more selected, not sent'],
   'agent.reference.leftOutTitle': ['一条消息最多引用 {{most}} 个节点', 'A message takes along {{most}} nodes at most'],
   'agent.composer.references': ['引用的资源', 'Referenced resources'],
+  'agent.composer.missingCards': [
+    '{{names}} 已不在画布上，消息已发送，但没有附上它。',
+    '{{names}} is no longer on the canvas. The message was sent without it.',
+  ],
   'agent.composer.inputLabel': ['描述任务', 'Describe the task'],
 } as const satisfies MessageFamily;

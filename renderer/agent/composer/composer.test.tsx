@@ -4,7 +4,7 @@ import { type Translate, translate } from '../../app/locale/translate.js';
 import { renderPage } from '../../testing/render-page.js';
 import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
 import { copyMessage, pastedText } from './composer-clipboard.js';
-import { ComposerDrafts, withText } from './composer-drafts.js';
+import { ComposerDrafts, withNamesFor, withText } from './composer-drafts.js';
 import { mentionQuery, slashQuery, withSlashChoice } from './menu-queries.js';
 import { caretOffset, composerFragment, placeCaret, selectedText, serializeComposer } from './serialize-composer.js';
 import { TimelineMessageBody } from './timeline-message-body.js';
@@ -54,6 +54,7 @@ test.each([
   ['lin@example', undefined],
   [`@jar\u2063`, undefined],
   ['@jar is', undefined],
+  ['把＠清晨', '清晨'],
 ])('after "%s" the cards with "%s" are offered', (text, query) => {
   expect(mentionQuery(text)).toBe(query);
 });
@@ -64,6 +65,9 @@ test.each([
   ['1/2', undefined, undefined],
   ['/skill:x /mo', undefined, undefined],
   ['/mo ', undefined, undefined],
+  ['／mo', 'mo', '/model '],
+  ['、', '', '/model '],
+  ['红、绿', undefined, undefined],
 ])('"%s" asks for "%s"', (text, query, chosen) => {
   expect(slashQuery(text)).toBe(query);
   if (chosen) expect(withSlashChoice(text, '/model ')).toBe(chosen);
@@ -72,7 +76,7 @@ test.each([
 test('drafts are kept for each conversation, undone in steps that a person remembers, and never mixed', () => {
   vi.useFakeTimers({ now: 0 });
   const drafts = new ComposerDrafts();
-  const type = (text: string) => drafts.write('a', withText(drafts.read('a'), text, text.length), true);
+  const type = (text: string) => drafts.write('a', withText(drafts.read('a'), text, text.length), 'letters');
   for (const text of ['T', 'Te', 'Tea']) type(text);
   vi.advanceTimersByTime(2_000);
   type('Tea!');
@@ -88,6 +92,46 @@ test('drafts are kept for each conversation, undone in steps that a person remem
   drafts.writeText('b', '');
   drafts.takeInitialPrompt('b', '/skill:x ');
   expect(drafts.read('b').text).toBe('');
+});
+
+test('undo takes back a word of an input method whole, however long its proposals were looked at', () => {
+  vi.useFakeTimers({ now: 0 });
+  const drafts = new ComposerDrafts();
+  const write = (text: string, typing: 'letters' | 'composing') => {
+    vi.advanceTimersByTime(1_000);
+    drafts.write('pinyin', { text, caret: text.length, attachments: [] }, typing);
+  };
+  for (const text of ['我h', '我hai', "我hai'bao"]) write(text, 'composing');
+  write('我海报', 'letters');
+  write('我海报!', 'letters');
+  drafts.undo('pinyin');
+  expect(drafts.read('pinyin').text).toBe('我海报');
+  drafts.undo('pinyin');
+  expect(drafts.read('pinyin').text).toBe('');
+});
+
+test('a message that did not get through comes back before newer words, but not into an unfinished one', () => {
+  const drafts = new ComposerDrafts();
+  const written = { text: 'First @Red\u2063', caret: 0, attachments: [reference('Red')] };
+  drafts.write('back', { text: 'Second h', caret: 8, attachments: [] }, 'composing');
+  drafts.putBack('back', written);
+  expect(drafts.read('back').text).toBe('Second h');
+  drafts.write('back', { text: 'Second 海', caret: 8, attachments: [] }, 'letters');
+  expect(drafts.read('back')).toMatchObject({ text: 'First @Red\u2063\n\nSecond 海', caret: 21 });
+  expect(drafts.read('back').attachments).toHaveLength(1);
+  drafts.undo('back');
+  expect(drafts.read('back').text).toBe('Second 海');
+});
+
+test('a selected card stays named when it is selected no longer', () => {
+  const jar = reference('jar.png', 'vevavi');
+  const draft = withText({ text: '', caret: 0, attachments: [] }, 'Put [^1] here', 8, [jar]);
+  expect(withNamesFor([jar], draft)).toEqual({
+    text: 'Put @jar.png\u2063 here',
+    caret: 13,
+    attachments: [{ token: 'jar.png', title: 'jar.png', source: 'mention' }],
+    footnotes: [],
+  });
 });
 
 test('a card leaves the message with its name, and comes with a pasted one', () => {

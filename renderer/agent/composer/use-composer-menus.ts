@@ -40,7 +40,7 @@ export function useComposerMenus(composer: Composer, enabled: boolean) {
     },
     chooseMention(candidate: VevaviReference) {
       const reference = composerReference(candidate, 'mention', t);
-      const start = textBeforeCaret.lastIndexOf('@');
+      const start = textBeforeCaret.search(/[@＠][^@＠]*$/);
       const before = `${text.slice(0, start)}${mentionToken(reference.title)} `;
       choose({ text: before + text.slice(caret).replace(/^ /, ''), caret: before.length, attach: [reference] });
     },

@@ -1,10 +1,21 @@
-import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
+import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import {
+  type ComposerReference,
+  composerReference,
+  mentionEnd,
+  mentionText,
+  mentionToken,
+  textWithTokens,
+} from '../references/composer-reference.js';
 import type { VevaviSelection } from '../references/vevavi-references.js';
-import { composerDrafts, type Draft, withText } from './composer-drafts.js';
+import { composerDrafts, type Draft, type Typing, withNamesFor, withoutPreviews, withText } from './composer-drafts.js';
+import { withPlainSlash } from './menu-queries.js';
+import { sentMessages } from './sent-messages.js';
 
 const newSessionPrefix = 'new-session:';
 
@@ -17,10 +28,11 @@ export interface ComposerMessage {
   text: string;
   /** The selected cards, then the named ones: the footnotes of the text count on this order. */
   nodeIds: string[];
-  /**
-   * Brings back a message that did not get through, by default into the draft that it came from. What has been written
-   * there since stays; undo then returns the message.
-   */
+  /** The text for a reader who gets no cards with it: it says itself which ones it names. */
+  textWithCards: string;
+  /** Call one of these when it is known what has become of the message. Until then it outlives the window. */
+  arrived(): void;
+  /** Brings back a message that did not get through, by default into the draft that it came from. */
   putBack(draftKey?: string): void;
 }
 
@@ -29,8 +41,7 @@ export interface ComposerEdit {
   caret: number;
   /** Cards that the new words name. */
   attach?: ComposerReference[];
-  /** Letter by letter. */
-  typed?: boolean;
+  typing?: Typing;
 }
 
 export interface Composer {
@@ -61,6 +72,7 @@ export function useComposer(input: {
   const { draftKey, selection, initialPrompt } = input;
   const onInitialPrompt = useEffectEvent(() => input.onInitialPrompt?.());
   const { t } = useLocale();
+  const replica = useWorkspaceReplica();
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
   const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
@@ -68,6 +80,11 @@ export function useComposer(input: {
     const selected = isUsed ? [] : (selection?.references ?? []);
     return selected.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
   }, [isUsed, selection, room, t]);
+  useEffect(() => {
+    const lost = draft.footnotes?.filter((card) => !references.some((selected) => isSame(selected, card))) ?? [];
+    if (lost.length) composerDrafts.reword(draftKey, withNamesFor(lost, draft));
+  }, [draftKey, draft, references]);
+  useUnheardMessages(draftKey);
   useEffect(() => {
     // Only once, or it would come back over what the user wrote.
     if (!initialPrompt || takenPrompts.has(initialPrompt)) return;
@@ -83,10 +100,10 @@ export function useComposer(input: {
     draft,
     references,
     leftOutCount: isUsed || !selection ? 0 : selection.count - references.length,
-    edit({ text, caret, attach = [], typed }) {
+    edit({ text, caret, attach = [], typing }) {
       const before = composerDrafts.read(draftKey);
-      const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret);
-      composerDrafts.write(draftKey, after, typed);
+      const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret, references);
+      composerDrafts.write(draftKey, after, typing);
       return after;
     },
     undo: () => composerDrafts.undo(draftKey),
@@ -94,21 +111,68 @@ export function useComposer(input: {
     take() {
       const written = composerDrafts.read(draftKey);
       const unnamed = written.attachments.map(({ title }) => mentionToken(title)).filter(isMissingIn(written.text));
-      const text = [written.text.trim(), ...new Set(unnamed)].join(' ').trim();
+      const text = withPlainSlash([written.text.trim(), ...new Set(unnamed)].join(' ').trim());
       if (!text) return undefined;
+      const cards = [...references, ...written.attachments];
+      const isGone = missingCards(replica);
+      const gone = written.attachments.filter(isGone).map(({ title }) => title);
+      const sent = sentMessages.add(draftKey, text, withoutPreviews(written));
       composerDrafts.write(draftKey, { text: '', caret: 0, attachments: [] });
       if (references.length && reachesAgent(text)) markUsed(draftKey, true);
       return {
         text,
-        nodeIds: [...new Set([...references, ...written.attachments].map(({ token }) => token))],
+        nodeIds: [...new Set(cards.filter((card) => !isGone(card)).map(({ token }) => token))],
+        textWithCards: textWithCards(text, cards),
+        arrived() {
+          sentMessages.forget(sent);
+          if (gone.length) replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') }));
+        },
         putBack(into = draftKey) {
-          if (composerDrafts.read(into).text) return;
-          composerDrafts.write(into, written);
+          sentMessages.forget(sent);
+          composerDrafts.putBack(into, written);
           if (references.length) markUsed(into, false);
         },
       };
     },
   };
+}
+
+const isSame = (one: ComposerReference, other: ComposerReference) =>
+  one.token === other.token && one.composerToken === other.composerToken;
+
+/** Says of a card whether it has left the canvas. */
+function missingCards(replica: WorkspaceReplica): (card: ComposerReference) => boolean {
+  const nodes = replica.getState().snapshot?.activeVevavi?.nodes;
+  const present = new Set(nodes?.map(({ id }) => id));
+  return ({ token }) => nodes !== undefined && !present.has(token);
+}
+
+function textWithCards(text: string, cards: ComposerReference[]): string {
+  const byName = new Map(cards.map((card) => [card.composerToken ?? mentionText(card.title), card]));
+  return textWithTokens(text, byName.keys())
+    .map((piece, index) => {
+      const card = index % 2 ? byName.get(piece.replace(mentionEnd, '')) : undefined;
+      return card ? `“${card.title}” (${card.token})` : piece;
+    })
+    .join('');
+}
+
+/** Puts back what was sent before the window closed, or the computer stopped, and never reached the conversation. */
+function useUnheardMessages(draftKey: string): void {
+  const replica = useWorkspaceReplica();
+  const keyBefore = useRef(draftKey);
+  useEffect(() => {
+    const { current: before } = keyBefore;
+    keyBefore.current = draftKey;
+    if (before !== draftKey && before.startsWith(newSessionPrefix)) sentMessages.move(before, draftKey);
+    const told = replica.getState().snapshot?.activeSession?.messages ?? [];
+    for (const { text, sentAt, draft } of sentMessages.takeLeft(draftKey)) {
+      const isTold = told.some(
+        ({ role, content, createdAt }) => role === 'user' && createdAt >= sentAt && content.trim() === text,
+      );
+      if (!isTold) composerDrafts.putBack(draftKey, draft);
+    }
+  }, [draftKey, replica]);
 }
 
 /** Commands like "/help" leave the selected cards for the message that follows. */

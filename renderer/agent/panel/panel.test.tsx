@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, ModelOption } from '../../../shared/contracts/application.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import type { WorkspaceState } from '../../app/replica/workspace-state.js';
 import { approval, approvals, done, plan, run, said } from '../../testing/conversation-states.js';
@@ -77,6 +78,8 @@ function openPanel(
       act(() => replica.change({ snapshot: snapshotWith(shown), ...change })),
     text: () => page.container.textContent,
     written: () => editor().textContent,
+    unmount: page.unmount,
+    error: () => replica.getState().error,
     write: (text: string) =>
       act(async () => {
         editor().textContent = text;
@@ -124,13 +127,22 @@ test('Enter completes a command, and sends one that is complete, which leaves th
 test('a message takes along the cards that it names and as many selected ones as there is room for', async () => {
   const many = Array.from({ length: 45 }, (_, index) => sampleNode({ id: `card-${index}` }));
   const selected = many.map(({ id }) => id);
-  const panel = openPanel({}, { onVevavi: many, selectedNodeIds: selected });
+  const panel = openPanel({}, { onVevavi: [...many, ...nodes], selectedNodeIds: selected });
   expect(panel.text()).toContain('and 5 more selected, not sent');
   await panel.write('Like @Ja');
   await panel.enter();
   expect(panel.text()).toContain('and 6 more selected, not sent');
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([...selected.slice(0, 39), 'a']);
+});
+
+test('a message goes without a card that has left the canvas, and says so', async () => {
+  const panel = openPanel({}, { onVevavi: nodes.slice(1) });
+  await panel.write('Like @Ja');
+  await panel.enter();
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Like @Jar\u2063', nodeIds: [] });
+  expect(panel.error()).toBe('Jar is no longer on the canvas. The message was sent without it.');
 });
 
 test('a skill chosen in the library waits in the composer for its task, and undo brings back what stood there', async () => {
@@ -151,7 +163,7 @@ test('a skill chosen in the library waits in the composer for its task, and undo
   expect(panel.written()).toBe('Go on');
 });
 
-test('a message that fails comes back, unless it is in the conversation or another one was begun', async () => {
+test('a message that fails comes back, also before the next one, unless it is in the conversation', async () => {
   let fail = (_sent: boolean) => {};
   const onSend = vi.fn(() => new Promise<boolean>((resolve) => (fail = resolve)));
   const panel = openPanel({}, { onSend });
@@ -172,7 +184,18 @@ test('a message that fails comes back, unless it is in the conversation or anoth
   await send('First');
   await panel.write('Second');
   await act(async () => fail(false));
-  expect(panel.written()).toBe('Second');
+  expect(panel.written()).toBe('First\n\nSecond');
+});
+
+test('a message that nobody has heard of when the window closed is there again, but not one that was stored', async () => {
+  const panel = openPanel();
+  const sentAt = new Date(0).toISOString();
+  const left = (text: string) => ({ id: text, text, sentAt, draft: { text, caret: 0, attachments: [] } });
+  keptTexts.keep('sent:another', [left('Stored'), left('Lost')]);
+  panel.unmount();
+  const next = openPanel({ id: 'another', messages: [{ ...said('user', 0, 'Stored'), createdAt: sentAt }] });
+  expect(next.written()).toBe('Lost');
+  expect(keptTexts.read('sent:another')).toBeUndefined();
 });
 
 const busy: PanelChange = { state: (id) => ({ busySessionIds: new Set([id]) }) };

@@ -44,7 +44,8 @@ export function useSend(
         !session?.messages.some(({ id }) => id === told.id),
     );
     // A new conversation may have been created before the message failed.
-    if (!sent && !isTold) message.putBack(choice.drafting ? newestChoice.current.draftKey : undefined);
+    if (sent || isTold) message.arrived();
+    else message.putBack(choice.drafting ? newestChoice.current.draftKey : undefined);
   };
 }
 
@@ -63,7 +64,8 @@ async function answerInWords(
   const request = interactionRequest(run.approval.input);
   const isSame = planValues.current?.approvalId === run.approval.id;
   const values = (isSame && planValues.current?.values) || (request ? interactionDefaultValues(request) : {});
-  const sent = await answers.answer(run, 'allow_once', { source: 'message', values, message: message.text });
+  const sent = await answers.answer(run, 'allow_once', { source: 'message', values, message: message.textWithCards });
   const failure = lastFailure();
   if (!sent || (failure && failure !== failureBefore)) message.putBack();
+  else message.arrived();
 }

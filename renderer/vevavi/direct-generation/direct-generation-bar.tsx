@@ -201,7 +201,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
           composerToken: promptReferenceToken(reference.id),
         }))}
         aria={{ 'aria-label': t('directGeneration.label') }}
-        onChange={(text, caret) => prompt.write(text, caret, true)}
+        onChange={prompt.write}
         onInsert={(inserted, { start, end }) =>
           prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(end), start + inserted.length)
         }

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react';
-import { composerDrafts } from '../../agent/composer/composer-drafts.js';
+import { composerDrafts, type Typing } from '../../agent/composer/composer-drafts.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import {
   insertReferenceToken,
@@ -12,7 +12,7 @@ export interface BarPrompt {
   /** The prompt, with a token for each reference that it names. */
   text: string;
   caret: number;
-  write(text: string, caret: number, typed?: boolean): void;
+  write(text: string, caret: number, typing?: Typing): void;
   undo(): boolean;
   redo(): void;
   insertReference(nodeId: string): void;
@@ -49,8 +49,8 @@ export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
 
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(key));
   const text = withoutLostReferences(draft.text, referenceIds);
-  const write = (changed: string, caret = changed.length, typed = false) => {
-    composerDrafts.write(key, { text: changed, caret, attachments: [] }, typed);
+  const write = (changed: string, caret = changed.length, typing?: Typing) => {
+    composerDrafts.write(key, { text: changed, caret, attachments: [] }, typing);
     onOrderChange(namedReferences(changed, referenceIds));
   };
   return {

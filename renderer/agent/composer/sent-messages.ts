@@ -1,0 +1,69 @@
+import { keptTexts } from '../../app/bridge/kept-texts.js';
+import type { Draft } from './composer-drafts.js';
+
+interface SentMessage {
+  id: string;
+  /** As it was sent. */
+  text: string;
+  sentAt: string;
+  draft: Draft;
+}
+
+const keyOf = (draftKey: string) => `sent:${draftKey}`;
+const messagesOf = (draftKey: string) => keptTexts.read<readonly SentMessage[]>(keyOf(draftKey)) ?? [];
+
+function keep(draftKey: string, messages: readonly SentMessage[]): void {
+  if (messages.length) keptTexts.keep(keyOf(draftKey), messages);
+  else keptTexts.forget(keyOf(draftKey));
+}
+
+/** Those of this window, whose senders hear of a failure themselves. */
+const underWay = new Map<string, { draftKey: string }>();
+
+/** Messages on their way, by the draft that they come from. Whatever ends the window or the runtime, they are still there. */
+export const sentMessages = {
+  /** Answers the id under which it can be forgotten. */
+  add(draftKey: string, text: string, draft: Draft): string {
+    const id = crypto.randomUUID();
+    underWay.set(id, { draftKey });
+    keep(draftKey, [...messagesOf(draftKey), { id, text, sentAt: new Date().toISOString(), draft }]);
+    return id;
+  },
+
+  /** Once it has arrived, or its words are in a draft again. */
+  forget(id: string): void {
+    const { draftKey } = underWay.get(id) ?? {};
+    underWay.delete(id);
+    if (draftKey !== undefined) {
+      keep(
+        draftKey,
+        messagesOf(draftKey).filter((message) => message.id !== id),
+      );
+    }
+  },
+
+  /** A conversation that a message has created takes it over. */
+  move(from: string, to: string): void {
+    const moved = messagesOf(from).filter(({ id }) => underWay.has(id));
+    if (!moved.length) return;
+    for (const { id } of moved) underWay.set(id, { draftKey: to });
+    keep(
+      from,
+      messagesOf(from).filter((message) => !moved.includes(message)),
+    );
+    keep(to, [...messagesOf(to), ...moved]);
+  },
+
+  /** What an earlier window has sent without hearing of it again. Only once. */
+  takeLeft(draftKey: string): readonly SentMessage[] {
+    const messages = messagesOf(draftKey);
+    const left = messages.filter(({ id }) => !underWay.has(id));
+    if (left.length) {
+      keep(
+        draftKey,
+        messages.filter((message) => !left.includes(message)),
+      );
+    }
+    return left;
+  },
+};
