@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import type { ScriptedAnswer } from '../../packages/local-services/index.js';
 import { AmbrelAuthenticationError } from './ambrel-account-requests.js';
@@ -79,6 +80,16 @@ describe('signing in', () => {
       status: 'signed_out',
       lastsUntilClosed: true,
     });
+  });
+
+  it('lasts for this start where its file cannot be written', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const fixture = await authFixture();
+    writeFileSync(dirname(fixture.credentialPath), 'in the way');
+    const { broker } = fixture.start();
+    expect(await broker.signIn()).toMatchObject({ status: 'signed_in' });
+    expect(warn).toHaveBeenCalledOnce();
+    expect(await fixture.start().broker.initialize()).toMatchObject({ status: 'signed_out' });
   });
 
   it('waits on when some other program or page calls in place of the service', async () => {

@@ -32,7 +32,7 @@ export class AuthCredentialStore {
   #writtenChange = 0;
   /** What the file holds, as far as we know. */
   #written: string | undefined;
-  /** The token for which the key store was not available. */
+  /** The token that could not be stored. The sign-in lasts as long as the application runs. */
   #unsavedToken: string | undefined;
 
   constructor(path: string, secrets: SecretStore) {
@@ -66,7 +66,13 @@ export class AuthCredentialStore {
     }
     const ciphertext = Buffer.from(await this.#secrets.encrypt(text)).toString('base64');
     if (change < this.#writtenChange) return;
-    writeJsonStateFile(this.#path, { version: 1, ciphertext }, { mode: 0o600 });
+    try {
+      writeJsonStateFile(this.#path, { version: 1, ciphertext }, { mode: 0o600 });
+    } catch (error) {
+      console.warn('[Account] The sign-in cannot be stored, and ends with the application', error);
+      this.#unsavedToken = credentials.refreshToken;
+      return;
+    }
     this.#writtenChange = change;
     this.#written = text;
   }
