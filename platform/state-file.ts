@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /** Replaces the file in one step: whoever reads it, after a crash too, finds the old content or the new one. */
@@ -24,4 +24,51 @@ export function writeJsonStateFile(
 ): void {
   const content = options.compact ? JSON.stringify(value) : `${JSON.stringify(value, null, 2)}\n`;
   writeStateFile(path, content, options);
+}
+
+/**
+ * The one way to read a state file. Only a missing one means that there is nothing: one that cannot be read at this moment
+ * fails, or whoever goes on would write over it. A damaged one, for which `read` gives nothing, is set aside, and counts as
+ * missing from then on.
+ */
+export function readJsonStateFile<T>(path: string, read: (value: unknown) => T | undefined): T | undefined {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+  const value = read(parse(text));
+  if (value === undefined) setAside(path);
+  return value;
+}
+
+/** Reads, changes and writes without a pause, so that of two changes neither undoes the other. */
+export function changeJsonStateFile<T>(
+  path: string,
+  {
+    read,
+    change,
+    ...options
+  }: { read: (value: unknown) => T | undefined; change: (value: T | undefined) => T } & {
+    mode?: number;
+    compact?: boolean;
+  },
+): void {
+  writeJsonStateFile(path, change(readJsonStateFile(path, read)), options);
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function setAside(path: string): void {
+  const keptPath = `${path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
+  renameSync(path, keptPath);
+  console.error(`[State] ${path} is damaged, and was set aside as ${keptPath}`);
 }

@@ -74,7 +74,7 @@ describe('the version of a data root', () => {
     expect(() => inspectDesktopStorageLayoutVersion(root)).toThrow(new UnsupportedDesktopStorageLayoutError(9));
   });
 
-  it.each([{ version: 0 }, { version: -1 }, { version: 1.5 }, { version: '5' }, {}, null])('is not %o', (marker) => {
+  it.each([{ version: 0 }, { version: -1 }, { version: 1.5 }, { version: '5' }, {}])('is not %o', (marker) => {
     const root = temporaryFolder();
     putMarker(root, 3, marker);
     expect(() => inspectDesktopStorageLayoutVersion(root)).toThrow(

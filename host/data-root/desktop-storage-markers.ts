@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { writeJsonStateFile } from '../../platform/state-file.js';
+import { existsSync, readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
 import { isCount, type JsonRecord } from './state-file-values.js';
@@ -39,11 +39,31 @@ export function highestStorageLayoutMarker(stateRoot: string): number {
 }
 
 function readMarkerVersion(stateRoot: string, name: string): number {
-  const version = readJson(join(stateRoot, name))?.version;
+  const { version } = readJson(join(stateRoot, name)) ?? remakeMarker(stateRoot, name);
   if (!isCount(version) || version < 1) throw new Error(`Storage Layout marker is invalid: ${name}`);
   if (version > desktopStorageLayoutVersion) throw new UnsupportedDesktopStorageLayoutError(version);
   return version;
 }
+
+/** What a damaged one said lies in its name and in the folders. */
+function remakeMarker(stateRoot: string, name: string): JsonRecord {
+  const version = Number(/\d+/.exec(name));
+  const marker = {
+    schema: layoutMarkerSchema(version),
+    version,
+    ...(version === desktopStorageLayoutVersion && {
+      stableRoot: dirname(stateRoot),
+      ...ownRoots,
+      scratchRoot: existsSync(join(dirname(stateRoot), 'scratch')) ? 'scratch' : 'external',
+    }),
+    initializedAt: new Date().toISOString(),
+  };
+  writeJsonStateFile(join(stateRoot, name), marker);
+  return marker;
+}
+
+/** Of layout 5, below the data root. */
+const ownRoots = { webViewDataRoot: 'state/webview', agentDataRoot: 'agent-data', extensionsRoot: 'extensions' };
 
 /** An existing marker stays as it is: it tells since when the data have this layout, and where they came from. */
 export function writeStorageLayoutMarker(stateRoot: string, version: 4 | 5, fields: JsonRecord): void {
@@ -67,9 +87,7 @@ export function readStorageLayoutMarker(stateRoot: string, version: 4 | 5): Json
 export function assertStorageV5Marker(stateRoot: string): void {
   const marker = readStorageLayoutMarker(stateRoot, 5);
   const ownsItsRoots =
-    marker.webViewDataRoot === 'state/webview' &&
-    marker.agentDataRoot === 'agent-data' &&
-    marker.extensionsRoot === 'extensions' &&
+    Object.entries(ownRoots).every(([name, root]) => marker[name] === root) &&
     (marker.scratchRoot === 'scratch' || marker.scratchRoot === 'external');
   if (!ownsItsRoots) throw new Error('Storage Layout V5 root ownership marker is invalid');
   if (marker.migration !== undefined && !isMigrationEvidence(marker.migration)) {
@@ -83,12 +101,8 @@ export function hasStorageV5Marker(stateRoot: string): boolean {
 
 /** Records that `state/webview` is the profile of the web view. */
 export function activateWebViewDataMarker(stateRoot: string): void {
-  const path = webViewMarkerPath(stateRoot);
-  if (existsSync(path)) {
-    readWebViewDataMarker(stateRoot);
-    return;
-  }
-  writeJsonStateFile(path, {
+  if (readWebViewDataMarker(stateRoot)) return;
+  writeJsonStateFile(webViewMarkerPath(stateRoot), {
     schema: webViewMarkerSchema,
     version: 1,
     root: 'state/webview',
@@ -97,12 +111,16 @@ export function activateWebViewDataMarker(stateRoot: string): void {
 }
 
 export function assertWebViewDataMarker(stateRoot: string): void {
-  if (readWebViewDataMarker(stateRoot).root !== 'state/webview') throw invalidWebViewMarker();
+  const wasThere = existsSync(webViewMarkerPath(stateRoot));
+  const marker = readWebViewDataMarker(stateRoot);
+  // A damaged one was set aside.
+  if (!marker && wasThere) activateWebViewDataMarker(stateRoot);
+  else if (marker?.root !== 'state/webview') throw invalidWebViewMarker();
 }
 
-function readWebViewDataMarker(stateRoot: string): JsonRecord {
+function readWebViewDataMarker(stateRoot: string): JsonRecord | undefined {
   const marker = readJson(webViewMarkerPath(stateRoot));
-  if (marker?.schema !== webViewMarkerSchema || marker.version !== 1) throw invalidWebViewMarker();
+  if (marker && (marker.schema !== webViewMarkerSchema || marker.version !== 1)) throw invalidWebViewMarker();
   return marker;
 }
 
@@ -123,4 +141,4 @@ const layoutMarkerSchema = (version: number) => `ambrel.desktop-storage-layout.v
 const webViewMarkerPath = (stateRoot: string) => join(stateRoot, 'webview-data-layout-v1.json');
 const webViewMarkerSchema = 'ambrel.webview-data-layout.v1';
 const invalidWebViewMarker = () => new Error('Web View Data Layout V1 marker is invalid');
-const readJson = (path: string): JsonRecord | null => JSON.parse(readFileSync(path, 'utf8'));
+const readJson = (path: string) => readJsonStateFile(path, (value) => (isRecord(value) ? value : undefined));

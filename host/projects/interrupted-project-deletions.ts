@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { writeJsonStateFile } from '../../platform/state-file.js';
+import { changeJsonStateFile, readJsonStateFile } from '../../platform/state-file.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 
@@ -9,15 +10,14 @@ type ProjectDeletions = Record<string, string>;
 
 /** Written before the folder goes: whatever happens then, the project is not left without it. */
 export function noteProjectDeletion(applicationDataRoot: string, projectId: string, directory: string): void {
-  write(applicationDataRoot, { ...readProjectDeletions(applicationDataRoot), [projectId]: directory });
+  change(applicationDataRoot, (deletions) => ({ ...deletions, [projectId]: directory }));
 }
 
 /** Never fails: it follows something that has happened, and the next start finds out that the note is old. */
 export function forgetProjectDeletion(applicationDataRoot: string, projectId: string): void {
-  const { [projectId]: noted, ...others } = readProjectDeletions(applicationDataRoot);
-  if (noted === undefined) return;
   try {
-    write(applicationDataRoot, others);
+    if (readProjectDeletions(applicationDataRoot)[projectId] === undefined) return;
+    change(applicationDataRoot, ({ [projectId]: _noted, ...others }) => others);
   } catch (error) {
     console.error(`[Projects] the note of the deletion of ${projectId} stays`, error);
   }
@@ -62,17 +62,24 @@ function isGone(directory: string): boolean {
 }
 
 function readProjectDeletions(applicationDataRoot: string): ProjectDeletions {
-  try {
-    const stored: object = JSON.parse(readFileSync(storePath(applicationDataRoot), 'utf8'));
-    return Object.fromEntries(Object.entries(stored).filter(([, directory]) => typeof directory === 'string'));
-  } catch {
-    // None was ever noted, or the file is damaged: then the user deletes the project once more.
-    return {};
-  }
+  return readJsonStateFile(storePath(applicationDataRoot), readDeletions) ?? {};
 }
 
-function write(applicationDataRoot: string, deletions: ProjectDeletions): void {
-  writeJsonStateFile(storePath(applicationDataRoot), deletions, { mode: 0o600 });
+function change(applicationDataRoot: string, changed: (deletions: ProjectDeletions) => ProjectDeletions): void {
+  changeJsonStateFile(storePath(applicationDataRoot), {
+    read: readDeletions,
+    change: (deletions = {}) => changed(deletions),
+    mode: 0o600,
+  });
+}
+
+function readDeletions(stored: unknown): ProjectDeletions | undefined {
+  if (!isRecord(stored)) return undefined;
+  return Object.fromEntries(
+    Object.entries(stored).flatMap(([projectId, directory]) =>
+      typeof directory === 'string' ? [[projectId, directory]] : [],
+    ),
+  );
 }
 
 function storePath(applicationDataRoot: string): string {

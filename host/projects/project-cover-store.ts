@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeJsonStateFile } from '../../platform/state-file.js';
+import { changeJsonStateFile, readJsonStateFile } from '../../platform/state-file.js';
 import type { ProjectCover } from '../../shared/contracts/desktop.js';
+import { isRecord } from '../../shared/values/is-record.js';
 
 type ProjectCovers = Record<string, ProjectCover>;
 
@@ -17,9 +17,8 @@ export function validProjectCover(value: unknown): value is ProjectCover {
   );
 }
 
-/** A damaged file counts as no covers. */
 export async function loadProjectCovers(applicationDataRoot: string): Promise<ProjectCovers> {
-  return readCovers(applicationDataRoot);
+  return readJsonStateFile(storePath(applicationDataRoot), readCovers) ?? {};
 }
 
 export async function saveProjectCover(applicationDataRoot: string, record: unknown): Promise<void> {
@@ -32,21 +31,22 @@ export async function removeProjectCover(applicationDataRoot: string, projectId:
   changeCovers(applicationDataRoot, ({ [projectId]: _removed, ...others }) => others);
 }
 
-/** Reads and writes without a pause, so that of two changes neither undoes the other. */
 function changeCovers(applicationDataRoot: string, change: (covers: ProjectCovers) => ProjectCovers): void {
-  const covers = change(readCovers(applicationDataRoot));
-  writeJsonStateFile(storePath(applicationDataRoot), covers, { mode: 0o600, compact: true });
+  changeJsonStateFile(storePath(applicationDataRoot), {
+    read: readCovers,
+    change: (covers = {}) => change(covers),
+    mode: 0o600,
+    compact: true,
+  });
 }
 
-function readCovers(applicationDataRoot: string): ProjectCovers {
-  try {
-    const stored: object = JSON.parse(readFileSync(storePath(applicationDataRoot), 'utf8'));
-    return Object.fromEntries(
-      Object.entries(stored).filter(([projectId, cover]) => validProjectCover(cover) && cover.projectId === projectId),
-    );
-  } catch {
-    return {};
-  }
+function readCovers(stored: unknown): ProjectCovers | undefined {
+  if (!isRecord(stored)) return undefined;
+  return Object.fromEntries(
+    Object.entries(stored).flatMap(([projectId, cover]) =>
+      validProjectCover(cover) && cover.projectId === projectId ? [[projectId, cover]] : [],
+    ),
+  );
 }
 
 function storePath(applicationDataRoot: string): string {

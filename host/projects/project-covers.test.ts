@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -39,8 +39,24 @@ test('drops covers that nobody can have saved', async () => {
     JSON.stringify({ one: cover('one'), two: cover('three'), four: { ...cover('four'), dataUrl: '' } }),
   );
   expect(await loadProjectCovers(root)).toEqual({ one: cover('one') });
+});
+
+test('a damaged list of covers is set aside, and one that cannot be read now is not replaced', async () => {
+  const root = temporaryFolder();
+  const file = join(root, 'state', 'project-covers.v1.json');
+  mkdirSync(dirname(file));
   writeFileSync(file, '[');
-  expect(await loadProjectCovers(root)).toEqual({});
+  await saveProjectCover(root, cover('one'));
+  expect(await loadProjectCovers(root)).toEqual({ one: cover('one') });
+  const [, kept = ''] = readdirSync(dirname(file)).sort();
+  expect(kept).toMatch(/^project-covers\.v1\.json\.damaged-/);
+  expect(readFileSync(join(dirname(file), kept), 'utf8')).toBe('[');
+
+  // As good as a file that somebody has locked.
+  renameSync(file, `${file}.elsewhere`);
+  mkdirSync(file);
+  await expect(saveProjectCover(root, cover('two'))).rejects.toThrow('EISDIR');
+  await expect(loadProjectCovers(root)).rejects.toThrow('EISDIR');
 });
 
 function openCovers() {

@@ -53,6 +53,35 @@ it('starts with the backup again, and keeps the damaged database', async () => {
   startRuntime(await prepare(root));
 });
 
+it('offers the last backup in place of a database that was emptied', async () => {
+  const root = dataRoot();
+  const layout = resolveDesktopStorageLayout(root);
+  startRuntime(await prepare(root));
+  const database = readFileSync(layout.databasePath);
+  const empty = () => writeFileSync(layout.databasePath, '');
+  empty();
+  // Without one, a new workspace begins.
+  await expect(prepare(root)).resolves.toBeDefined();
+  mkdirSync(join(layout.stateRoot, 'backups'), { recursive: true });
+  writeFileSync(join(layout.stateRoot, 'backups/workspace-before-last.sqlite'), database);
+  await expect(prepare(root)).rejects.toMatchObject({ code: 'data_unavailable' });
+  expect(await isWorkspaceDamaged(layout)).toBe(true);
+  await replaceDamagedWorkspace(layout, 'backups/workspace-before-last.sqlite');
+  expect(readFileSync(layout.databasePath).length).toBe(database.length);
+  startRuntime(await prepare(root));
+});
+
+it('starts although a power cut has emptied what it noted of the data', async () => {
+  const root = dataRoot();
+  const { stateRoot } = resolveDesktopStorageLayout(root);
+  startRuntime(await prepare(root));
+  for (const name of ['desktop-upgrade-state.json', 'storage-layout-v5.json', 'webview-data-layout-v1.json']) {
+    writeFileSync(join(stateRoot, name), '');
+    startRuntime(await prepare(root));
+    expect(readFileSync(join(stateRoot, name), 'utf8')).toContain('"schema"');
+  }
+});
+
 it('takes an older backup although the start of this version has failed on the damaged data', async () => {
   const root = dataRoot();
   const layout = resolveDesktopStorageLayout(root);

@@ -1,8 +1,9 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { hasWorkspaceData } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { validBackupRelativePath } from './backup-locator.js';
-import { forgetState } from './desktop-upgrade-state.js';
+import { forgetState, readState } from './desktop-upgrade-state.js';
 import { databaseFiles, replaceWorkspace } from './restore-workspace-backup.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
 import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
@@ -11,12 +12,22 @@ import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
  * Reads all of it, which takes a while: for when something has failed already. A database that cannot be opened may be
  * sound, as when it belongs to another user, and no backup may take its place.
  */
-export async function isWorkspaceDamaged({ databasePath }: DesktopStorageLayout): Promise<boolean> {
+export async function isWorkspaceDamaged(layout: DesktopStorageLayout): Promise<boolean> {
+  const { databasePath } = layout;
   if (!existsSync(databasePath)) return false;
   return runInUpgradeThread('verifyDatabase', databasePath).then(
-    () => false,
+    () => isWorkspaceEmptied(layout),
     ({ code }: NodeJS.ErrnoException) => /^SQLITE_(?:CORRUPT|NOTADB)/.test(code ?? ''),
   );
+}
+
+/**
+ * Whether a database without tables stands where one with the user's projects was. Without a backup there is no way back,
+ * and a new workspace may begin in it.
+ */
+export async function isWorkspaceEmptied(layout: DesktopStorageLayout): Promise<boolean> {
+  const isEmpty = existsSync(layout.databasePath) && !hasWorkspaceData(layout.databasePath);
+  return isEmpty && readState(layout)?.status === 'completed' && (await findLastBackup(layout)) !== undefined;
 }
 
 /** The newest backup that is whole. */
@@ -53,8 +64,8 @@ export async function replaceDamagedWorkspace(
     await replaceWorkspace(layout, backup);
     return kept;
   } catch (error) {
-    // The database is in its place still. On a full disk, each attempt would leave less room for the next.
-    rmSync(kept, { recursive: true, force: true });
+    // On a full disk, each attempt would leave less room for the next.
+    if (existsSync(layout.databasePath)) rmSync(kept, { recursive: true, force: true });
     throw error;
   }
 }

@@ -4,6 +4,7 @@ import { hasWorkspaceData } from '../../platform/workspace-database.js';
 import type { AppCompatibilityManifest } from '../../shared/compatibility/app-compatibility.js';
 import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { desktopStorageLayoutVersion } from '../data-root/desktop-storage-markers.js';
+import { isWorkspaceEmptied } from './damaged-workspace.js';
 import {
   assertSupportedLayout,
   assertWorkspaceDataReadable,
@@ -46,7 +47,7 @@ type PlanTarget = Pick<
 >;
 type SpaceEstimate = DesktopUpgradeState['estimate'];
 
-/** Decides what this start has to do with the data. Writes nothing: what is refused here stays as it was. */
+/** Decides what this start has to do with the data. What is refused here stays as it was. */
 export async function planDesktopUpgrade(request: DesktopUpgradeRequest): Promise<DesktopUpgradePlan> {
   const manifest = compatibilityManifest(request);
   const layout = resolveDesktopStorageLayout(request.applicationDataRoot, request.scratchRoot);
@@ -56,6 +57,9 @@ export async function planDesktopUpgrade(request: DesktopUpgradeRequest): Promis
     workspaceSchema: assertWorkspaceDataReadable(layout, manifest),
   };
   const previous = readState(layout);
+  if (observed.workspaceSchema === 0 && (await isWorkspaceEmptied(layout))) {
+    throw new DesktopUpgradeError('data_unavailable', 'The Workspace database is empty');
+  }
   const target = planTarget(manifest);
   const plan = (state: DesktopUpgradeState, storageMigrationIds: readonly string[] = []) => ({
     layout,

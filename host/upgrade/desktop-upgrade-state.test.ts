@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
@@ -44,10 +44,14 @@ describe('the upgrade record', () => {
       'a step that ended at no time',
       (state) => ({ ...state, steps: state.steps.map(({ completedAt: _, ...step }) => step) }),
     ],
-  ])('is refused with %s', async (_, change) => {
+  ])('is set aside with %s, and the next plan is made from the data', async (_, change) => {
     const prepared = await prepare(dataRoot());
     put(prepared, change(prepared.state));
-    expect(() => readState(prepared.layout)).toThrow('Desktop upgrade state invalid');
+    expect(readState(prepared.layout)).toBeUndefined();
+    const { stateRoot, applicationDataRoot } = prepared.layout;
+    const kept = readdirSync(stateRoot).find((name) => name.startsWith('desktop-upgrade-state.json.damaged-'))!;
+    expect(JSON.parse(readFileSync(join(stateRoot, kept), 'utf8'))).toEqual(change(prepared.state));
+    expect((await prepare(applicationDataRoot)).state).toMatchObject({ status: 'prepared', attempt: 1 });
   });
 
   it('of the first kind is known, but never resumed', async () => {

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeJsonStateFile } from '../../platform/state-file.js';
+import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
 import type { DesktopUpgradeFailureCode } from '../../shared/contracts/desktop.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
@@ -49,14 +49,19 @@ export interface LegacyDesktopUpgradeState
   schema: typeof legacyDesktopUpgradeStateSchema;
 }
 
+/** A damaged one is set aside: the plan is made again, from whatever data there are. */
 export function readState(layout: DesktopStorageLayout): DesktopUpgradeState | LegacyDesktopUpgradeState | undefined {
-  const path = statePath(layout);
-  if (!existsSync(path)) return undefined;
-  const state = parse(path);
-  if (!isRecord(state) || !hasCommonFields(state)) throw invalidState();
+  try {
+    return readJsonStateFile(statePath(layout), parseState);
+  } catch (cause) {
+    throw new DesktopUpgradeError('data_unavailable', 'Unable to read Desktop upgrade state', { cause });
+  }
+}
+
+function parseState(state: unknown): DesktopUpgradeState | LegacyDesktopUpgradeState | undefined {
+  if (!isRecord(state) || !hasCommonFields(state)) return undefined;
   if (state.schema === legacyDesktopUpgradeStateSchema) return state as unknown as LegacyDesktopUpgradeState;
-  if (!isState(state)) throw invalidState();
-  return withNormalizedLocators(state);
+  return isState(state) ? withNormalizedLocators(state) : undefined;
 }
 
 /** The folder must exist. */
@@ -68,14 +73,6 @@ export function writeState(layout: DesktopStorageLayout, state: DesktopUpgradeSt
 /** The next start makes a new plan, from whatever data it finds. */
 export function forgetState(layout: DesktopStorageLayout): void {
   rmSync(statePath(layout), { force: true });
-}
-
-function parse(path: string): unknown {
-  try {
-    return JSON.parse(readFileSync(path, 'utf8'));
-  } catch (cause) {
-    throw new DesktopUpgradeError('data_unavailable', 'Unable to read Desktop upgrade state', { cause });
-  }
 }
 
 function hasCommonFields(state: JsonRecord): boolean {
@@ -137,4 +134,3 @@ function normalized<T extends { backupRelativePath?: unknown }>(record: T): T {
 }
 
 const statePath = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'desktop-upgrade-state.json');
-const invalidState = () => new DesktopUpgradeError('data_unavailable', 'Desktop upgrade state invalid');

@@ -263,7 +263,6 @@ describe('data that this build cannot work with', () => {
       dataRoot,
       (root) => writeFileSync(join(root, 'state/workspace.sqlite'), 'no database'.repeat(100)),
     ],
-    ['a damaged upgrade record', 'data_unavailable', dataRoot, (root) => writeFileSync(statePath(root), '{')],
     ['a damaged layout marker', 'migration_failed', dataRoot, putMarker(0)],
   ])('are refused before anything is written: %s', async (_, code, makeData, damage) => {
     const root = makeData();

@@ -58,8 +58,13 @@ export async function replaceWorkspace(
       cause,
     });
   } finally {
-    rmSync(work, { recursive: true, force: true });
+    removeUnlessNeeded(layout, work);
   }
+}
+
+/** Where neither database could be put in place, as while another program holds them, the next start tries again. */
+function removeUnlessNeeded({ databasePath }: DesktopStorageLayout, work: string): void {
+  if (existsSync(databasePath) || !existsSync(setAside(work, ''))) rmSync(work, { recursive: true, force: true });
 }
 
 /**
@@ -73,7 +78,7 @@ export function recoverInterruptedRestore(layout: DesktopStorageLayout): void {
     const folder = join(root, name);
     if (name.startsWith(restorePrefix)) bringBack(layout, folder);
     else if (!name.startsWith(backupStagingPrefix)) continue;
-    rmSync(folder, { recursive: true, force: true });
+    removeUnlessNeeded(layout, folder);
   }
 }
 
