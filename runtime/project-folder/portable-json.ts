@@ -1,22 +1,26 @@
+import { parseJson } from './parse-json.js';
+
 /** Members of stored JSON that mean something on this machine alone. */
 const localMembers = new Set(['localPath', 'runtimeLocator', 'absolutePath', 'previewUrl', 'projectFile']);
 const mentionsLocalMember = new RegExp([...localMembers].join('|'));
 
-/** Takes the local members out of stored JSON, at any depth. */
-export function createPortableJson(): (json: string) => string {
+/** Takes the local members out of stored JSON, at any depth. Nothing when it mentions any and cannot be read. */
+export function createPortableJson(): (json: string) => string | undefined {
   // The history holds the data of the same nodes many times over.
   const knownNodeData = new Map<string, string>();
 
-  function portableJson(json: string): string {
+  function portableJson(json: string): string | undefined {
     if (!mentionsLocalMember.test(json)) return json;
-    return JSON.stringify(JSON.parse(json), (key, value: unknown) => {
+    const stored = parseJson(json);
+    if (stored === undefined) return undefined;
+    return JSON.stringify(stored, (key, value: unknown) => {
       if (localMembers.has(key)) return undefined;
       return key === 'dataJson' && typeof value === 'string' ? portableNodeData(value) : value;
     });
   }
 
   function portableNodeData(json: string): string {
-    const portable = knownNodeData.get(json) ?? portableJson(json);
+    const portable = knownNodeData.get(json) ?? portableJson(json) ?? '{}';
     knownNodeData.set(json, portable);
     return portable;
   }

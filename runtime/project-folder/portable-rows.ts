@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import type { SessionScope } from '../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { reportDamagedValue } from '../infrastructure/sqlite/damaged-values.js';
 import { createPortableJson } from './portable-json.js';
 import { portableSelections } from './portable-selections.js';
 import { projectSessionTranscriptRelativeLocator } from './project-package.js';
@@ -29,7 +30,10 @@ export function createPortableRows(project: ProjectSource): (table: string, row:
   return (table, stored) => {
     const row = changes[table]?.(stored) ?? { ...stored };
     for (const [column, value] of Object.entries(row)) {
-      if (typeof value === 'string' && column.endsWith('_json')) row[column] = portableJson(value);
+      if (typeof value !== 'string' || !column.endsWith('_json')) continue;
+      const json = portableJson(value);
+      if (json === undefined) reportDamagedValue({ table, column, id: String(row.id ?? row.item_id) });
+      row[column] = json ?? '{}';
     }
     return row;
   };

@@ -151,6 +151,31 @@ describe('the asset manifest', () => {
     expect(deliveries()).toEqual(before);
   });
 
+  it('leaves out alone what is behind a link or closed to us, and lists it again later', () => {
+    const { deliver, writeManifest, deliveries, projectRoot, readManifest } = setUp();
+    for (const id of ['closed', 'kept']) deliver(id, id);
+    const before = deliveries();
+    const refusing = vi.fn((path: string) => {
+      if (path.endsWith('closed.png')) throw Object.assign(new Error('EACCES: permission denied'), { code: 'EACCES' });
+      return fileContentIdentity(path);
+    });
+    expect(writeManifest(refusing).versions.map(({ versionId }) => versionId)).toEqual(['kept']);
+
+    const listed = writeManifest();
+    const outputs = join(projectRoot, 'outputs');
+    renameSync(outputs, `${projectRoot} outputs`);
+    symlinkSync(`${projectRoot} outputs`, outputs);
+    const { projectId, checkpointRevision } = listed;
+    const opened = readProjectAssetManifest({ projectRoot, projectId, checkpointRevision, leaveOutChanged: true });
+    expect(opened.versions).toEqual([]);
+    expect(writeManifest().versions).toEqual([]);
+    expect(deliveries()).toEqual(before);
+    rmSync(outputs);
+    renameSync(`${projectRoot} outputs`, outputs);
+    expect(writeManifest()).toEqual(listed);
+    expect(readManifest()).toEqual(listed);
+  });
+
   it('refuses what is no file version', () => {
     const { deliver, writeManifest } = setUp();
     deliver('folder', 'folder', 'folder');

@@ -17,6 +17,7 @@ import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchem
 import {
   canonicalProjectRoot,
   createProjectEntryResolver,
+  isClosedPath,
   resolveProjectEntry,
   resolveProjectPath,
 } from './project-paths.js';
@@ -48,7 +49,7 @@ export type FileIdentityReader = (filePath: string) => FileContentIdentity;
 
 /**
  * Lists the delivered files that still hold what was delivered. The delivery of any other one counts as failed from then
- * on, and is made again later.
+ * on, and is made again later. One that cannot be looked at now is left out of this list alone.
  */
 export function writeProjectAssetManifest(input: {
   source: SQLiteConnection;
@@ -64,14 +65,16 @@ export function writeProjectAssetManifest(input: {
   const resolveEntry = createProjectEntryResolver(projectRoot);
   const deliveries = listCompletedDeliveries(source, projectId).map(({ folderId, entry }) => {
     assertEntry(entry);
-    return { folderId, entry, fault: findReplicaFault(resolveEntry(entry.replica.relativeLocator), entry, identity) };
+    const find = () => findReplicaFault(resolveEntry(entry.replica.relativeLocator), entry, identity);
+    const found = unlessClosed(() => ({ fault: find(), isClosed: false }), { fault: undefined, isClosed: true });
+    return { folderId, entry, ...found };
   });
   const manifest: ProjectAssetManifest = {
     schema: projectAssetManifestSchema,
     projectId,
     checkpointRevision: revision,
     updatedAt,
-    versions: deliveries.filter(({ fault }) => !fault).map(({ entry }) => entry),
+    versions: deliveries.filter(({ fault, isClosed }) => !fault && !isClosed).map(({ entry }) => entry),
   };
   const manifestPath = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   // What a crash has left half written would travel with the project.
@@ -117,14 +120,23 @@ export function readProjectAssetManifest(input: {
     assertEntry(entry);
     if (versionIds.has(entry.versionId)) throw new Error('Project Asset manifest contains a duplicate version');
     versionIds.add(entry.versionId);
-    const replicaPath = resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
-    if (input.leaveOutChanged) return isDelivered(replicaPath, entry, budget);
-    const fault = findReplicaFault(replicaPath, entry, fileContentIdentity);
+    const resolveReplica = () => resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
+    if (input.leaveOutChanged) return unlessClosed(() => isDelivered(resolveReplica(), entry, budget), false);
+    const fault = findReplicaFault(resolveReplica(), entry, fileContentIdentity);
     if (fault) throw new Error(fault);
     return true;
   });
   if (isTransitional && !input.leaveOutChanged) writeJsonAtomic(path, manifest);
   return { ...manifest, versions: soundEntries };
+}
+
+function unlessClosed<Answer, Closed>(look: () => Answer, answerIfClosed: Closed): Answer | Closed {
+  try {
+    return look();
+  } catch (error) {
+    if (isClosedPath(error)) return answerIfClosed;
+    throw error;
+  }
 }
 
 /** Where there is too much to read, the size has to do. */

@@ -202,13 +202,19 @@ describe('the checkpoint of a project', () => {
     expect(readdirSync(folder).sort()).toEqual([...others, basename(checkpointPath)].sort());
   });
 
+  it('goes without what is damaged', () => {
+    const { save, database, checkpointPath } = setUp();
+    database.prepare(`UPDATE vevavi_nodes SET data_json = '{"localPath"'`).run();
+    save();
+    const checkpoint = openSQLiteConnection(checkpointPath);
+    expect(checkpoint.prepare('SELECT DISTINCT data_json FROM vevavi_nodes').pluck().all()).toEqual(['{}']);
+    checkpoint.close();
+  });
+
   it('is replaced whole or not at all', () => {
     const { save, database, checkpointPath, projectRoot } = setUp();
     save();
     const before = readFileSync(checkpointPath);
-    database.prepare(`UPDATE vevavi_nodes SET data_json = '{"localPath"'`).run();
-    expect(save).toThrow(SyntaxError);
-    database.prepare(`UPDATE vevavi_nodes SET data_json = '{}'`).run();
     database.pragma('foreign_keys = OFF');
     database.prepare(`DELETE FROM artifact_versions WHERE item_id = 'parent'`).run();
     expect(save).toThrow('Project checkpoint SQLite foreign-key check failed');

@@ -65,6 +65,8 @@ export function changeCheckpoint<T>(path: string, change: (target: SQLiteConnect
   try {
     // What is deleted must not travel in the gaps that it leaves. SQLite makes some while it moves rows, too.
     target.pragma('secure_delete = ON');
+    // A damaged value travels as it is. Whoever reads the checkpoint leaves it out.
+    target.pragma('ignore_check_constraints = ON');
     return change(target);
   } finally {
     target.close();

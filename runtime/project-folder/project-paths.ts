@@ -1,6 +1,16 @@
 import { type Dirent, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 
+/** Something stands there that we may not look at. */
+class ClosedPathError extends Error {
+  readonly code = 'ELOOP';
+}
+
+/** Whether only this file cannot be read, as behind a link of the user's or without the right to. Others still can. */
+export function isClosedPath(error: unknown): boolean {
+  return ['ELOOP', 'EACCES', 'EPERM'].includes((error as { code?: string }).code ?? '');
+}
+
 /** The absolute path of a stored one, which comes from a database or from a manifest that somebody sent. */
 export function resolveProjectPath(projectRoot: string, relativePath: string): string {
   const { root, target } = locate(projectRoot, relativePath);
@@ -114,7 +124,7 @@ function followWithoutLinks(
   const deepest = followWithoutLinks(root, folder, known);
   if (deepest !== folder) return deepest;
   const kind = known.kindOf(target);
-  if (kind === 'link') throw new Error('Project path must not traverse a symbolic link');
+  if (kind === 'link') throw new ClosedPathError('Project path must not traverse a symbolic link');
   if (!kind) return folder;
   known.soundPaths.add(target);
   return target;

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../../shared/values/is-record.js';
 import { DomainError } from '../kernel/domain-error.js';
@@ -51,7 +51,7 @@ const known = new Map<string, KnownOwners>();
 
 function readOwners(projectRoot: string): readonly string[] {
   const path = join(projectRoot, projectManifestRelativePath);
-  const status = statSync(path, { throwIfNoEntry: false });
+  const status = statusOf(path);
   // Whoever made the folder may have put a pipe there, which would keep us waiting.
   if (!status?.isFile()) return [];
   const stamp = [status.dev, status.ino, status.size, status.mtimeMs].join(':');
@@ -60,6 +60,15 @@ function readOwners(projectRoot: string): readonly string[] {
   const owners = ownersIn(path);
   known.set(path, { stamp, owners });
   return owners;
+}
+
+function statusOf(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    // What hides the manifest also keeps us from writing, and says why.
+    return undefined;
+  }
 }
 
 function ownersIn(path: string): readonly string[] {

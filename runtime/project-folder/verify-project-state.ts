@@ -133,8 +133,12 @@ function verifyTranscriptFile(row: CheckpointRow, path: string, budget: ReadingB
   const status = wasRecorded ? lstatSync(path) : lstatSync(path, { throwIfNoEntry: false });
   if (!status) return row;
   const notRegular = 'Project transcript is not an importable regular file';
-  if (!status.isFile() || status.size > maximumTranscriptBytes) throw new Error(notRegular);
-  if (!budget.take(status.size)) throw new Error('Project transcripts are too large to be imported');
+  if (!status.isFile()) throw new Error(notRegular);
+  if (status.size > maximumTranscriptBytes || !budget.take(status.size)) {
+    // It stays where it is. What was said stands in the records, and its length is no reason to lock the user out.
+    if (!wasRecorded) return row;
+    throw new Error('Project transcripts are too large to be imported');
+  }
   const { contentHash, byteSize } = identifyFile(path, { notRegular, cutShort }, { followLinks: false });
   if (wasRecorded && (contentHash !== row.content_hash || byteSize !== Number(row.byte_size))) {
     throw new Error('Project checkpoint transcript file does not match its metadata');

@@ -29,6 +29,21 @@ it('is found whole when its folder is opened again, whatever was done a moment b
   expect(JSON.stringify(describe(opened.projectId))).toContain('Another one');
 });
 
+it('lists a material once that was placed on a canvas from the library', async () => {
+  const { services, projectId, sessionId, vevaviId, importFile, open, root } = openFilm();
+  const elsewhere = services.workspaceCreation.createManagedProject('Moon');
+  importFile(elsewhere.sessionId, 'moon.png', 'moon');
+  const materials = (session: string) => services.assetFabric.searchAssets(session, {}).items.map(({ name }) => name);
+  const [moon] = services.assetFabric.searchAssets(elsewhere.sessionId, {}).items;
+  await services.materialProjections.projectVersion(sessionId, moon!.versionId);
+  const shown = services.vevaviStateReads.getVevavi(vevaviId).nodes;
+  services.projectDeletion.delete(projectId);
+  const before = materials(elsewhere.sessionId);
+  const opened = open(root, 'Film');
+  expect(services.vevaviStateReads.getVevavi(opened.vevaviId).nodes).toHaveLength(shown.length);
+  expect(materials(opened.sessionId)).toEqual(before);
+});
+
 it('stays when its folder cannot be completed, until the user asks again', () => {
   const { services, projectId, root, write } = openFilm();
   const exists = () => services.workspaceCatalog.projectExists(projectId);

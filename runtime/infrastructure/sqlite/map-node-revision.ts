@@ -1,9 +1,14 @@
 import type { NodeRevision } from '../../../shared/contracts/vevavi.js';
+import { readStoredJson } from './damaged-values.js';
 import { optionalText } from './optional-text.js';
 import type { SQLiteRow } from './record-mappers.js';
 
 /** One row of `node_revisions`. */
 export function mapNodeRevision(row: SQLiteRow): NodeRevision {
+  const read = (column: 'recipe_json' | 'source_revision_ids_json') =>
+    readStoredJson(row[column], { table: 'node_revisions', column, id: String(row.id) });
+  const recipe = read('recipe_json');
+  const sourceRevisionIds = read('source_revision_ids_json');
   return {
     id: String(row.id),
     nodeId: String(row.node_id),
@@ -15,13 +20,9 @@ export function mapNodeRevision(row: SQLiteRow): NodeRevision {
     ...(typeof row.byte_size === 'number' && { byteSize: row.byte_size }),
     ...optionalText('locator', row.locator),
     ...optionalText('artifactItemId', row.artifact_item_id),
-    ...(typeof row.recipe_json === 'string' && { recipe: JSON.parse(row.recipe_json) as unknown }),
-    sourceRevisionIds: sourceRevisionIds(row.source_revision_ids_json),
+    ...(recipe !== undefined && { recipe }),
+    sourceRevisionIds: Array.isArray(sourceRevisionIds) ? sourceRevisionIds.map(String) : [],
     ...optionalText('agentRunId', row.agent_run_id),
     createdAt: String(row.created_at),
   };
-}
-
-function sourceRevisionIds(stored: unknown): string[] {
-  return typeof stored === 'string' ? (JSON.parse(stored) as string[]) : [];
 }

@@ -72,13 +72,13 @@ describe('the references of a message', () => {
   });
 
   it.each([
-    ['too many', Array(65).fill(reference), 'Message references storage is invalid'],
-    ['no list', reference, 'Message references storage is invalid'],
-    ['a title too long', [{ ...reference, title: 'x'.repeat(161) }], 'Message reference is invalid'],
-    ['an empty id', [{ ...reference, nodeId: '' }], 'Message reference is invalid'],
-    ['nothing', [null], 'Message reference is invalid'],
-  ])('are refused when stored wrongly: %s', (_case, references, message) => {
-    expect(() => map(references)).toThrow(message);
+    ['too many', Array(65).fill(reference), Array(64).fill(reference)],
+    ['no list', reference, undefined],
+    ['a title too long', [reference, { ...reference, title: 'x'.repeat(161) }], [reference]],
+    ['an empty id', [{ ...reference, nodeId: '' }, reference], [reference]],
+    ['nothing', [null], undefined],
+  ])('are left out where they are stored wrongly, and nothing else: %s', (_case, references, shown) => {
+    expect(map(references)).toEqual(shown);
   });
 });
 

@@ -3,6 +3,7 @@ import { isThinkingLevel } from '../../../shared/contracts/thinking-levels.js';
 import { isMessageReference, maximumMessageReferences } from '../../../shared/contracts/timeline-message-values.js';
 import type { VevaviEdge, VevaviNode, VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { MessageReference, SessionSummary, TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { readStoredJson, reportDamagedValue } from './damaged-values.js';
 import { optionalText } from './optional-text.js';
 import { readCoordinate, readNodeData } from './read-node-values.js';
 
@@ -78,7 +79,7 @@ export function mapSessionSummary(row: SQLiteRow): SessionSummary {
 }
 
 export function mapTimelineMessage(row: SQLiteRow): TimelineMessage {
-  const references = messageReferences(row.references_json);
+  const references = messageReferences(row);
   return {
     id: String(row.id),
     role: String(row.role) as TimelineMessage['role'],
@@ -91,6 +92,8 @@ export function mapTimelineMessage(row: SQLiteRow): TimelineMessage {
 
 /** A run without its steps, which other readers add. */
 export function mapOperationRun(row: SQLiteRow): Omit<AgentRun, 'steps'> {
+  const place = { table: 'agent_runs', column: 'approval_json', id: String(row.id) };
+  const approval = readStoredJson(row.approval_json, place) as AgentRun['approval'];
   return {
     id: String(row.id),
     sessionId: String(row.session_id),
@@ -101,25 +104,20 @@ export function mapOperationRun(row: SQLiteRow): Omit<AgentRun, 'steps'> {
     progress: Number(row.progress),
     ...optionalText('toolName', row.tool_name),
     ...optionalText('detail', row.detail),
-    ...(typeof row.approval_json === 'string' && { approval: JSON.parse(row.approval_json) as AgentRun['approval'] }),
+    ...(approval !== undefined && { approval }),
     createdAt: String(row.created_at),
     updatedAt: String(row.updated_at),
   };
 }
 
-function messageReferences(stored: unknown): MessageReference[] {
-  if (typeof stored !== 'string') return [];
-  const references: unknown = JSON.parse(stored);
-  if (!Array.isArray(references) || references.length > maximumMessageReferences) {
-    throw new Error('Message references storage is invalid');
-  }
-  return references.map(messageReference);
-}
-
-function messageReference(stored: unknown): MessageReference {
-  if (!isMessageReference(stored)) throw new Error('Message reference is invalid');
-  const { nodeId, marker, title } = stored;
-  return { nodeId, marker, title };
+/** Those that can be read. */
+function messageReferences({ id, references_json }: SQLiteRow): MessageReference[] {
+  const place = { table: 'messages', column: 'references_json', id: String(id) };
+  const stored = readStoredJson(references_json, place);
+  if (stored === undefined) return [];
+  const references = Array.isArray(stored) ? stored.filter(isMessageReference).slice(0, maximumMessageReferences) : [];
+  if (!Array.isArray(stored) || references.length < stored.length) reportDamagedValue(place);
+  return references.map(({ nodeId, marker, title }) => ({ nodeId, marker, title }));
 }
 
 /** An absent size must not become 0, as `Number(null)` would have it. */

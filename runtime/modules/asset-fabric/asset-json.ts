@@ -1,5 +1,6 @@
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { isPlainObject } from '../../kernel/plain-object.js';
 
 const maxDepth = 20;
@@ -54,15 +55,15 @@ export function sortedJson(value: unknown, refusal: string): string {
     .join(',')}}`;
 }
 
-/** Nothing for an empty column, and for JSON that is no object. */
-export function storedJsonObject(text: string | null): Record<string, unknown> | undefined {
-  if (text === null) return undefined;
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch (error) {
-    throw new Error('Asset Fabric persisted JSON is corrupted', { cause: error });
-  }
+/** What is known of a version besides its columns. Nothing where that is damaged: the material is listed without it. */
+export function storedMetadata({
+  id,
+  metadata_json,
+}: {
+  id: string;
+  metadata_json: string | null;
+}): Record<string, unknown> | undefined {
+  const value = readStoredJson(metadata_json, { table: 'asset_fabric_versions', column: 'metadata_json', id });
   return isRecord(value) ? value : undefined;
 }
 

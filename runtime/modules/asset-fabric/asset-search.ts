@@ -1,7 +1,7 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import type { AssetMember, AssetSearchOptions, AssetSummary, AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
-import { storedJsonObject } from './asset-json.js';
+import { storedMetadata } from './asset-json.js';
 import { assertSession, ownedScopes, readableScopes, requireScope } from './asset-scopes.js';
 import { checkedSearch } from './asset-search-options.js';
 import { type AssetVersionRow, requireVersionAccess } from './asset-version-access.js';
@@ -169,7 +169,7 @@ export function getVersion(context: AssetFabricContext, sessionId: string, versi
 }
 
 function versionFields(row: AssetVersionRow & Pick<AssetSummaryRow, 'shape' | 'scope_id'>) {
-  const metadata = storedJsonObject(row.metadata_json);
+  const metadata = storedMetadata(row);
   return {
     assetId: row.asset_id,
     versionId: row.id,

@@ -2,7 +2,7 @@ import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import type { AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
-import { canonicalJson, sha256, stableId, storedJsonObject } from './asset-json.js';
+import { canonicalJson, sha256, stableId, storedMetadata } from './asset-json.js';
 import { assertSession } from './asset-scopes.js';
 import { type AssetVersionAccessRow, requireVersionAccess } from './asset-version-access.js';
 
@@ -56,7 +56,7 @@ function findVerification({ database }: AssetFabricContext, id: string): Verific
 }
 
 function isReceiptFor(version: AssetVersionAccessRow, verification: VerificationRow): boolean {
-  const metadata = storedJsonObject(version.metadata_json);
+  const metadata = storedMetadata(version);
   return (
     version.shape === 'file' &&
     version.integrity_status === 'verified' &&

@@ -2,7 +2,7 @@ import type { AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertContentDigest } from './asset-ingest-request.js';
-import { canonicalJson, storedJsonObject } from './asset-json.js';
+import { canonicalJson, storedMetadata } from './asset-json.js';
 import { assertPublicMetadata } from './asset-metadata.js';
 import { requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
@@ -35,7 +35,7 @@ export function mergeVersionMetadata(
 ): Record<string, unknown> {
   const version = requireVersionAccess(context, sessionId, versionId);
   assertPublicMetadata(metadata);
-  const merged = canonicalJson({ ...storedJsonObject(version.metadata_json), ...metadata });
+  const merged = canonicalJson({ ...storedMetadata(version), ...metadata });
   context.database.prepare('UPDATE asset_fabric_versions SET metadata_json = ? WHERE id = ?').run(merged, versionId);
   return JSON.parse(merged) as Record<string, unknown>;
 }

@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
@@ -82,8 +83,8 @@ export class SQLiteArtifactVersionReadRepository implements ArtifactVersionReadR
       ...optionalText('agentToolCallId', row.agent_tool_call_id),
       ...optionalText('agentRunId', row.agent_run_id),
       provider: row.provider,
-      ...(row.parameters_json !== null && { parameters: JSON.parse(row.parameters_json) as unknown }),
-      ...(row.cost_json !== null && { cost: JSON.parse(row.cost_json) as unknown }),
+      ...optionalJson('parameters', row, 'parameters_json'),
+      ...optionalJson('cost', row, 'cost_json'),
       ...optionalText('externalExecutionId', row.external_execution_id),
       ...optionalText('contentHash', row.content_hash),
       parentItemIds: parents.get(row.item_id) ?? [],
@@ -91,6 +92,15 @@ export class SQLiteArtifactVersionReadRepository implements ArtifactVersionReadR
       ...storedItem(row),
     }));
   }
+}
+
+function optionalJson<Name extends 'parameters' | 'cost'>(
+  name: Name,
+  row: VersionRow,
+  column: `${Name}_json`,
+): { [K in Name]?: unknown } {
+  const value = readStoredJson(row[column], { table: 'artifact_versions', column, id: row.item_id });
+  return (value === undefined ? {} : { [name]: value }) as { [K in Name]?: unknown };
 }
 
 function storedItem({ item_json }: VersionRow): Pick<ArtifactVersionRecord, 'item'> {

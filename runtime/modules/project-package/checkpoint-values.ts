@@ -1,11 +1,13 @@
 import { isText } from '../../project-folder/outside-values.js';
+import { parseJson } from '../../project-folder/parse-json.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 // Values from the rows of a package as the workspace takes them. A package may come from anywhere.
 
-/** Stored JSON with the new ids. */
+/** Stored JSON with the new ids. Nothing where it is damaged. */
 export function remapJson({ remapPortableValue }: PortableRestore, stored: unknown): string | null {
-  return isText(stored) ? JSON.stringify(remapPortableValue(JSON.parse(stored))) : null;
+  const value = isText(stored) ? parseJson(stored) : undefined;
+  return value === undefined ? null : JSON.stringify(remapPortableValue(value));
 }
 
 export function textOrNull(value: unknown): string | null {

@@ -118,9 +118,9 @@ export class PortableProjectRestoreService implements PortableProjects {
     this.#restoreNodeSessions(restore, cards);
     connectPortableSessions(restore);
     restorePortableRuns(restore);
-    const items = restorePortableArtifacts(restore, selected.sessionId);
+    const artifacts = restorePortableArtifacts(restore, selected.sessionId);
     const sessionIds = new Map(project.vevavies.map(({ id }, index) => [id, vevavies[index]!.sessionId]));
-    cards.complete(items, sessionIds);
+    cards.complete(artifacts, sessionIds);
     for (const vevavi of project.vevavies) restorePortableRelations(restore, vevavi);
     restorePortableTranscripts(restore, transcripts.targetTranscriptLocators);
     restorePortableMessages(restore);

@@ -57,7 +57,13 @@ export interface PortableRestoreServices {
   repository: PortableProjectRestoreRepository;
   assetFabric: Pick<
     AssetFabricGateway,
-    'writeTogether' | 'ensureSessionProject' | 'ensurePersonalCatalog' | 'ingestAsset' | 'recordAvailableFileReplica'
+    | 'writeTogether'
+    | 'ensureSessionProject'
+    | 'ensurePersonalCatalog'
+    | 'ingestAsset'
+    | 'recordAvailableFileReplica'
+    | 'requireMaterialLibraryVersionForProjection'
+    | 'addSessionReference'
   >;
   assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;
   versions: Pick<ArtifactVersionRecordingService, 'record'>;

@@ -5,6 +5,7 @@ import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
 import { managedRevisionsFolder } from '../../project-folder/node-file-places.js';
 import { isText } from '../../project-folder/outside-values.js';
+import { parseJson } from '../../project-folder/parse-json.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';
 import type { ProjectAssetManifestEntry } from '../../project-folder/project-assets.js';
 import { isDateText } from '../../project-folder/project-package.js';
@@ -17,6 +18,9 @@ import type { PortableRestore } from './portable-project-restore.js';
 
 /** The items of the workspace, by the ids that the package has for them. */
 export type RestoredItems = ReadonlyMap<unknown, ArtifactItem>;
+
+/** By the ids that their versions have in the package. */
+export type DeliveredAssets = ReadonlyMap<unknown, DeliveredAsset>;
 
 interface DeliveredAsset extends ProjectAssetManifestEntry {
   assetRef: AssetRef;
@@ -31,21 +35,24 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
     project.assets.map((asset) => {
       const { versionId, replica, contentDigest, totalBytes } = asset;
       const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
-      const assetRef = assetFabric.ingestAsset(sessionId, {
-        ingestKey: `project-package:${versionId}`,
-        name: fittingTitle(asset.name),
-        kind: asset.mediaKind,
-        shape: 'file',
-        contentDigest,
-        totalBytes,
-        integrityStatus: asset.integrityStatus === 'verified' ? 'verified' : 'unverified',
-        replica: { runtimeLocator: path },
-        metadata: {
-          portableSourceAssetId: asset.assetId,
-          portableSourceVersionId: versionId,
-          portableManifestDigest: asset.manifestDigest,
-        },
-      });
+      const present = findPresentVersion(restore, sessionId, asset);
+      const assetRef =
+        present ??
+        assetFabric.ingestAsset(sessionId, {
+          ingestKey: `project-package:${versionId}`,
+          name: fittingTitle(asset.name),
+          kind: asset.mediaKind,
+          shape: 'file',
+          contentDigest,
+          totalBytes,
+          integrityStatus: asset.integrityStatus === 'verified' ? 'verified' : 'unverified',
+          replica: { runtimeLocator: path },
+          metadata: {
+            portableSourceAssetId: asset.assetId,
+            portableSourceVersionId: versionId,
+            portableManifestDigest: asset.manifestDigest,
+          },
+        });
       repository.insert('project_artifact_deliveries', {
         version_id: assetRef.versionId,
         project_id: projectId,
@@ -65,8 +72,27 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
   );
 }
 
+/** What the project once got from a library that is still here must not stand in it twice. */
+function findPresentVersion(
+  { services: { assetFabric } }: PortableRestore,
+  sessionId: string,
+  { versionId, contentDigest }: ProjectAssetManifestEntry,
+): AssetRef | undefined {
+  try {
+    const { detail } = assetFabric.requireMaterialLibraryVersionForProjection(sessionId, versionId);
+    const isSame = detail.contentDigest === contentDigest;
+    return isSame ? assetFabric.addSessionReference(sessionId, versionId, 'library_projection') : undefined;
+  } catch {
+    // Nobody here has it.
+    return undefined;
+  }
+}
+
 /** Every version that something was made in, with its file where the folder still has that. */
-export function restorePortableArtifacts(restore: PortableRestore, sessionId: string): RestoredItems {
+export function restorePortableArtifacts(
+  restore: PortableRestore,
+  sessionId: string,
+): { items: RestoredItems; assets: DeliveredAssets } {
   const { services, project, ids, timestamp } = restore;
   const { artifactVersions, artifactLineage } = project.state;
   const assets = importPortableAssets(restore, sessionId);
@@ -74,8 +100,9 @@ export function restorePortableArtifacts(restore: PortableRestore, sessionId: st
   const portableJson = createPortableJson();
   const items = new Map<unknown, ArtifactItem>();
   for (const row of artifactVersions) {
-    const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json)) : undefined;
-    if (!source) throw new Error('Project checkpoint Artifact Version is missing an item snapshot');
+    const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json) ?? '') : undefined;
+    // A damaged one is gone with what it said of its file. The card still has that.
+    if (!source) continue;
     const version = positiveIntegerOr1(row.version_number);
     const familyId = ids.family.get(row.family_id);
     if (familyId === undefined) throw new Error('Project checkpoint Artifact Version mapping is missing');
@@ -104,7 +131,7 @@ export function restorePortableArtifacts(restore: PortableRestore, sessionId: st
       external_execution_id: textOrNull(row.external_execution_id),
       content_hash: isText(restored.contentHash) ? restored.contentHash : null,
       source_node_ids_json: JSON.stringify(
-        listOf(isText(row.source_node_ids_json) ? JSON.parse(row.source_node_ids_json) : [])
+        listOf(isText(row.source_node_ids_json) ? parseJson(row.source_node_ids_json) : [])
           .flatMap((id) => ids.node.get(id) ?? [])
           .sort(),
       ),
@@ -114,13 +141,14 @@ export function restorePortableArtifacts(restore: PortableRestore, sessionId: st
     items.set(row.item_id, restored);
   }
   for (const { child_item_id, parent_item_id, relation } of artifactLineage) {
+    if (!items.has(child_item_id) || !items.has(parent_item_id)) continue;
     services.repository.insert('artifact_lineage', {
       child_item_id: ids.artifact.get(child_item_id)!,
       parent_item_id: ids.artifact.get(parent_item_id)!,
       relation: isText(relation) ? relation : 'derived_from',
     });
   }
-  return items;
+  return { items, assets };
 }
 
 function listOf(value: unknown): readonly unknown[] {

@@ -5,7 +5,9 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
 import { isText } from '../../project-folder/outside-values.js';
+import { parseJson } from '../../project-folder/parse-json.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';
 import type { PortableVevaviNode } from '../../project-folder/portable-manifests.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
@@ -14,7 +16,7 @@ import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import type { PortableVevavi } from './portable-project.js';
 import { type PortableRestore, type RestoredRow, rowsByVevavi } from './portable-project-restore.js';
-import type { RestoredItems } from './restore-portable-artifacts.js';
+import type { DeliveredAssets, RestoredItems } from './restore-portable-artifacts.js';
 import { insertPortableRevisions } from './restore-portable-revisions.js';
 
 interface RestoredCard {
@@ -26,6 +28,8 @@ interface RestoredCard {
   data: VevaviNodeData;
   /** What the card showed in the other workspace, by the ids of the package. */
   itemIds: readonly unknown[];
+  /** The same, as the checkpoint has it. */
+  storedItems: readonly unknown[];
   /** The file of a card that is not in the trash. */
   file?: CardFile;
   /** The checkpoint knows nothing of what the card shows. */
@@ -77,10 +81,14 @@ export class RestoredCards {
   }
 
   /** Writes the cards with their revisions, and what they show. */
-  complete(items: RestoredItems, sessionIds: ReadonlyMap<string, string>): void {
+  complete(
+    { items, assets }: { items: RestoredItems; assets: DeliveredAssets },
+    sessionIds: ReadonlyMap<string, string>,
+  ): void {
     const withoutItems = new Set<RestoredCard>();
     for (const card of this.#cards) {
-      const shown = card.itemIds.flatMap((id) => items.get(id) ?? []);
+      const made = card.itemIds.flatMap((id) => items.get(id) ?? []);
+      const shown = made.length > 0 ? made : card.storedItems.flatMap((item) => this.#fromLibrary(item, assets));
       if (shown.length > 0) this.#show(card, shown, items);
       else withoutItems.add(card);
     }
@@ -88,11 +96,22 @@ export class RestoredCards {
     for (const card of this.#cards) {
       const { node, file, isUnknown, itemIds } = card;
       insertPortableRevisions(this.#restore, node, items, file?.path);
-      // What a card got from the library was not made in the project, and is listed as new.
+      // Nobody has listed its file yet.
       if (withoutItems.has(card) && file && (isUnknown || itemIds.some(isText))) {
         this.#listFile(card, file, sessionIds.get(card.vevavi.id)!);
       }
     }
+  }
+
+  /** What a card got from the library was not made in the project. Its file is among the delivered ones. */
+  #fromLibrary(stored: unknown, assets: DeliveredAssets): ArtifactItem[] {
+    const { remapPortableValue, services } = this.#restore;
+    const item = parseArtifactItemSnapshot(JSON.stringify(stored));
+    const asset = assets.get(item?.assetRef?.versionId);
+    if (!item || !asset) return [];
+    const { assetRef, path, totalBytes, contentDigest } = asset;
+    const file = { assetRef, localPath: path, size: totalBytes, contentHash: contentDigest };
+    return [{ ...remapPortableValue(item), id: services.createId(), ...file }];
   }
 
   #insertGroups({ id }: PortableVevavi): ReadonlySet<unknown> {
@@ -152,13 +171,14 @@ export class RestoredCards {
       kind,
       data: rewritten,
       itemIds: isSameRevision && Array.isArray(items) ? items.map((item) => item?.id) : currentItemIds(node),
+      storedItems: isSameRevision && Array.isArray(items) ? items : [],
       ...(content && !node.trashedAt && { file: content }),
       isUnknown: !stored || (!isSameRevision && kindOfFile(node.path) === 'artifact'),
     });
   }
 
   #readData({ data_json }: CheckpointRow): VevaviNodeData | undefined {
-    const data: unknown = isText(data_json) ? JSON.parse(this.#portableJson(data_json)) : undefined;
+    const data = isText(data_json) ? parseJson(this.#portableJson(data_json) ?? '') : undefined;
     return isRecord(data) ? { ...data, title: isText(data.title) ? data.title : '' } : undefined;
   }
 

@@ -8,6 +8,7 @@ import {
   maximumMessageReferences,
 } from '../../../shared/contracts/timeline-message-values.js';
 import { isText } from '../../project-folder/outside-values.js';
+import { parseJson } from '../../project-folder/parse-json.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
@@ -127,27 +128,16 @@ export function restorePortableMessages(restore: PortableRestore): void {
 }
 
 function portableMessageReferences({ ids }: PortableRestore, stored: CheckpointRow[string] | undefined): string | null {
-  if (stored === null || stored === undefined) return null;
   const references = isText(stored) ? parseJson(stored) : undefined;
-  if (!Array.isArray(references) || references.length > maximumMessageReferences) {
-    throw new Error('Project checkpoint Message references are invalid');
-  }
-  if (references.length === 0) return null;
+  const sound = Array.isArray(references) ? references.filter(isMessageReference) : [];
+  if (sound.length === 0) return null;
   return JSON.stringify(
-    references.map((reference: unknown) => {
-      if (!isMessageReference(reference)) throw new Error('Project checkpoint Message reference is invalid');
-      const { nodeId, marker, title } = reference;
-      return { nodeId: ids.node.get(nodeId) ?? nodeId, marker, title };
-    }),
+    sound.slice(0, maximumMessageReferences).map(({ nodeId, marker, title }) => ({
+      nodeId: ids.node.get(nodeId) ?? nodeId,
+      marker,
+      title,
+    })),
   );
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function timesOf({ timestamp }: PortableRestore, { created_at, updated_at }: CheckpointRow) {

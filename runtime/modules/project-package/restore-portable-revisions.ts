@@ -30,7 +30,7 @@ export function insertPortableRevisions(
       content_kind: vevaviContentKinds.includes(contentKind) ? (contentKind as string) : null,
       content_hash: isText(contentHash) && contentHash.length === 64 ? contentHash : null,
       byte_size: Number.isSafeInteger(byteSize) && (byteSize as number) >= 0 ? (byteSize as number) : null,
-      artifact_item_id: ids.artifact.get(revision.artifactItemId) ?? null,
+      artifact_item_id: items.get(revision.artifactItemId)?.id ?? null,
       recipe_json: typeof recipe === 'object' && recipe !== null ? JSON.stringify(remapPortableValue(recipe)) : null,
       source_revision_ids_json: JSON.stringify(sources.map((id) => ids.revision.get(id) ?? id)),
       agent_run_id: ids.run.get(revision.agentRunId) ?? null,

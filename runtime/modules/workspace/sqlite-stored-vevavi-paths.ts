@@ -1,4 +1,5 @@
 import { basename, join, posix } from 'node:path';
+import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import type { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import {
@@ -111,7 +112,8 @@ function rewriteJson(
   );
   for (const id of ids) {
     const stored = sql.value(`SELECT ${column} FROM ${table} WHERE ${key} = ?`, id)!;
-    const json = rewriteStoredPathsInJson(stored, rewriter);
+    const value = readStoredJson(stored, { table, column, id });
+    const json = value === undefined ? stored : rewriteStoredPathsInJson(stored, rewriter);
     if (json !== stored) sql.change(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, json, id);
   }
 }

@@ -263,16 +263,19 @@ describe('a renaming that a crash interrupts', () => {
 
   it('waits for a later start when it cannot be finished, and the canvas works until then', () => {
     const { vevaviId, projectId, pathOperations, lifecycle, database, addCard, state } = interrupted();
+    // A damaged card is no reason to wait.
     addCard('damaged', {});
     database.exec("UPDATE vevavi_nodes SET data_json = '{ Poster' WHERE id = 'damaged'");
+    database.exec(`CREATE TRIGGER full BEFORE UPDATE OF title ON canvases
+      BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`);
     const onFailure = vi.fn();
     expect(pathOperations.recover({ onFailure })).toBe(0);
-    expect(onFailure).toHaveBeenCalledExactlyOnceWith({ projectId, vevaviId, error: expect.any(SyntaxError) });
+    expect(onFailure).toHaveBeenCalledExactlyOnceWith({ projectId, vevaviId, error: expect.any(Error) });
     expect(state()).toEqual(named('Poster'));
     expect(() => lifecycle.renameVevavi(vevaviId, 'Other')).toThrow(
       'A previous Vevavi directory rename is still pending recovery',
     );
-    database.exec("DELETE FROM vevavi_nodes WHERE id = 'damaged'");
+    database.exec('DROP TRIGGER full');
     expect(pathOperations.recover()).toBe(1);
     expect(state()).toEqual(named('Banner'));
   });

@@ -1,4 +1,6 @@
 import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
+import { parseJson } from '../../../project-folder/parse-json.js';
 import {
   historyDifference,
   type VevaviHistoryDifference,
@@ -77,8 +79,8 @@ function restoredNode(
 }
 
 function isImageToolDraft({ dataJson }: VevaviHistoryNode): boolean {
-  const { draft } = JSON.parse(dataJson) as { draft?: VevaviNodeDraft };
-  return draft?.imageTransform !== undefined;
+  const data = parseJson(dataJson) as { draft?: VevaviNodeDraft } | undefined;
+  return data?.draft?.imageTransform !== undefined;
 }
 
 function withPresentFile(present: VevaviHistoryNode, stored: VevaviHistoryNode): VevaviHistoryNode {
@@ -102,8 +104,9 @@ const fileMembers = ['items', 'localPath'];
 
 function withMembersOf(source: string, members: readonly string[], target: string): string {
   if (source === target) return target;
-  const given = JSON.parse(source) as Record<string, unknown>;
-  const data = JSON.parse(target) as Record<string, unknown>;
+  const [given, data] = [source, target].map(parseJson);
+  // Damaged data have no members that could be taken over.
+  if (!isRecord(given) || !isRecord(data)) return target;
   for (const member of members) {
     if (given[member] === undefined) delete data[member];
     else data[member] = given[member];

@@ -1,4 +1,6 @@
+import { isRecord } from '../../../../shared/values/is-record.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { readStoredJson } from '../../../infrastructure/sqlite/damaged-values.js';
 import type { VevaviHistoryNode } from '../domain/vevavi-history-difference.js';
 
 /**
@@ -13,7 +15,8 @@ export function completeOperationData(
   const operations = new Map<string, Record<string, unknown>>();
   for (const { id, kind, dataJson } of nodes) {
     if (kind !== 'operation') continue;
-    const data = JSON.parse(dataJson) as Record<string, unknown>;
+    const data = readStoredJson(dataJson, { table: 'vevavi_nodes', column: 'data_json', id });
+    if (!isRecord(data)) continue;
     if (typeof data.agentToolCallId !== 'string' || typeof data.agentRunId !== 'string') operations.set(id, data);
   }
   if (operations.size === 0) return [...nodes];

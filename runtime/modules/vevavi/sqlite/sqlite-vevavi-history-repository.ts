@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
+import { readSoundRows } from '../../../infrastructure/sqlite/damaged-values.js';
 import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
@@ -111,7 +112,15 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   }
 
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined {
-    return this.#entries(`${ofStack} ORDER BY created_at DESC, rowid DESC LIMIT 1`, vevaviId, direction)[0];
+    for (;;) {
+      const latest = `SELECT rowid, id FROM vevavi_revisions WHERE ${ofStack} ORDER BY created_at DESC, rowid DESC LIMIT 1`;
+      const [row] = this.#read(latest, vevaviId, direction);
+      if (!row) return undefined;
+      const entry = this.findById(vevaviId, direction, String(row.id));
+      if (entry) return entry;
+      // A damaged step would stand in the way of all earlier ones.
+      this.deleteById(String(row.id));
+    }
   }
 
   findById(vevaviId: string, direction: VevaviHistoryDirection, entryId: string): StoredVevaviHistoryEntry | undefined {
@@ -179,13 +188,17 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
   }
 
   #entries(condition: string, ...parameters: unknown[]): StoredVevaviHistoryEntry[] {
-    return this.#read(`SELECT ${entryColumns} FROM vevavi_revisions WHERE ${condition}`, ...parameters).map((row) => ({
-      rowNumber: Number(row.rowid),
-      id: String(row.id),
-      direction: row.direction === 'redo' ? 'redo' : 'undo',
-      reason: String(row.reason),
-      step: JSON.parse(String(row.snapshot_json)) as StoredVevaviHistoryEntry['step'],
-    }));
+    return readSoundRows(
+      this.#read(`SELECT ${entryColumns} FROM vevavi_revisions WHERE ${condition}`, ...parameters),
+      (row) => ({ table: 'vevavi_revisions', column: 'snapshot_json', id: String(row.id) }),
+      (row) => ({
+        rowNumber: Number(row.rowid),
+        id: String(row.id),
+        direction: row.direction === 'redo' ? 'redo' : 'undo',
+        reason: String(row.reason),
+        step: JSON.parse(String(row.snapshot_json)) as StoredVevaviHistoryEntry['step'],
+      }),
+    );
   }
 
   #read(sql: string, ...parameters: unknown[]): SQLiteRow[] {

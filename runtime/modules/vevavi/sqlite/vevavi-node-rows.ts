@@ -23,8 +23,8 @@ function mapNodeColumns(row: SQLiteRow): Omit<VevaviDocumentNode, 'data'> {
     ...optionalText('groupId', row.group_id),
     x: readCoordinate(row.x),
     y: readCoordinate(row.y),
-    ...optionalNumber('width', row.width),
-    ...optionalNumber('height', row.height),
+    ...optionalLength('width', row.width),
+    ...optionalLength('height', row.height),
     ...optionalText('filePath', row.file_path),
     ...optionalText('currentRevisionId', row.current_revision_id),
     ...optionalText('trashedAt', row.trashed_at),
@@ -58,8 +58,8 @@ export class DocumentNodeList {
       if (typeof groupId === 'string') node.groupId = groupId;
       node.x = readCoordinate(x);
       node.y = readCoordinate(y);
-      if (typeof width === 'number') node.width = width;
-      if (typeof height === 'number') node.height = height;
+      if (isLength(width)) node.width = width;
+      if (isLength(height)) node.height = height;
       if (typeof currentRevisionId === 'string') node.currentRevisionId = currentRevisionId;
       node.data = entry.data;
       return node;
@@ -77,7 +77,9 @@ export function nodeData(row: SQLiteRow): VevaviNodeData {
   return readNodeData(row.id, row.data_json);
 }
 
-/** A member that is there only when its column holds a number: `Number(null)` would be 0. */
-function optionalNumber<Name extends string>(name: Name, value: unknown): { [K in Name]?: number } {
-  return (typeof value === 'number' ? { [name]: value } : {}) as { [K in Name]?: number };
+function optionalLength<Name extends string>(name: Name, value: unknown): { [K in Name]?: number } {
+  return (isLength(value) ? { [name]: value } : {}) as { [K in Name]?: number };
 }
+
+/** No card is 0 wide: such a value is damaged, and the card gets the size of its content. */
+const isLength = (value: unknown): value is number => typeof value === 'number' && value > 0 && value < Infinity;

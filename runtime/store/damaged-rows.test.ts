@@ -1,0 +1,77 @@
+import { expect, it } from 'vitest';
+import { messageOf } from '../../shared/values/message-of.js';
+import { openInstallation } from '../testing/portable-project-fixture.js';
+
+/** A project in which each table with JSON has a row. */
+function openFilm() {
+  const app = openInstallation();
+  const { services, database } = app;
+  const project = services.workspaceCreation.createManagedProject('Film');
+  const { vevaviId, sessionId } = project;
+  app.addText(vevaviId, 'Brief', 'One jar');
+  const pictureId = app.importFile(sessionId, 'sky.png', 'sky');
+  const references = [{ nodeId: pictureId, marker: '[1]', title: 'Sky' }];
+  services.conversationTimeline.addMessage({
+    sessionId,
+    role: 'user',
+    kind: 'message',
+    content: 'Bluer',
+    references,
+  });
+  database
+    .prepare(
+      `INSERT INTO agent_runs (id, session_id, owner_project_id, owner_vevavi_id, kernel, title, status, progress,
+         approval_json, context_json, created_at, updated_at)
+       VALUES ('run', ?, ?, ?, 'pi', 'Bluer', 'completed', 100, '{"localPath":1}', '{"localPath":1}', '2030', '2030')`,
+    )
+    .run(sessionId, project.projectId, vevaviId);
+  return { ...app, ...project };
+}
+
+/** What everybody does with a project, from looking at it to opening its folder again. */
+function work({ services, projectId, vevaviId, sessionId, ...app }: ReturnType<typeof openFilm>): void {
+  const shown = services.vevaviStateReads.getVevavi(vevaviId);
+  expect(shown.nodes).toHaveLength(2);
+  services.sessionActivation.activateSession(sessionId);
+  const { sessions } = services.conversationSessionQueries.snapshot();
+  const { activeSession } = services.activeWorkspaceQueries.snapshot(sessions);
+  expect(activeSession?.messages.at(-1)?.content).toBe('Bluer');
+  expect(services.assetFabric.searchAssets(sessionId, {}).items).toHaveLength(1);
+
+  app.addText(vevaviId, 'Shot 1', 'Rain');
+  services.vevaviNodeTrash.remove(vevaviId, [shown.nodes[0]!.id]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  services.workspaceCatalogLifecycle.renameVevavi(vevaviId, 'Storyboard');
+  expect(services.vevaviStateReads.getVevavi(vevaviId)).toMatchObject({ title: 'Storyboard', nodes: { length: 3 } });
+
+  const root = app.rootOf(projectId);
+  services.projectDeletion.delete(projectId);
+  const opened = app.open(root);
+  expect(services.vevaviStateReads.getVevavi(opened.vevaviId).nodes).toHaveLength(3);
+  expect(app.rows('messages').at(-1)?.content).toBe('Bluer');
+}
+
+it('a damaged value hides nothing but itself', () => {
+  const { database } = openFilm();
+  const columns = database
+    .prepare<[], { table: string; column: string }>(
+      `SELECT entry.name AS "table", info.name AS "column"
+       FROM sqlite_schema AS entry JOIN pragma_table_info(entry.name) AS info
+       WHERE entry.type = 'table' AND info.name LIKE '%\\_json' ESCAPE '\\'`,
+    )
+    .all();
+  const faults = columns.flatMap(({ table, column }) => {
+    const film = openFilm();
+    // As a fault of the disk would do it.
+    film.database.pragma('ignore_check_constraints = ON');
+    film.database.exec(`UPDATE ${table} SET ${column} = '{"localPath":"/a","ti' WHERE ${column} IS NOT NULL`);
+    film.database.pragma('ignore_check_constraints = OFF');
+    try {
+      work(film);
+      return [];
+    } catch (error) {
+      return [`${table}.${column}: ${messageOf(error)}`];
+    }
+  });
+  expect(faults).toEqual([]);
+});
