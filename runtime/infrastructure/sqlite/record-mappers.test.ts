@@ -30,11 +30,12 @@ describe('a canvas node', () => {
 
   it('stands there without what is damaged, whoever has written it', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-    const data = (value: object) => mapVevaviNode({ ...row, data_json: JSON.stringify(value) }).data;
+    // As pages get it.
+    const data = (value: object) => structuredClone(mapVevaviNode({ ...row, data_json: JSON.stringify(value) }).data);
     const item = { id: 'item', name: 'cat.png', kind: 'image' };
     expect(data({ title: 'Cat', eyebrow: {}, items: 'none', draft: null, own: 1 })).toEqual({ title: 'Cat', own: 1 });
     expect(data({ title: 7, items: [item] })).toEqual({ title: '', items: [item] });
-    expect(data({ title: 'Cat', items: [item, { name: 'dog.png' }] })).toEqual({ title: 'Cat' });
+    expect(data({ title: 'Cat', items: [item, { name: 'dog.png' }] })).toEqual({ title: 'Cat', items: [item] });
     const generation = { kind: 'image', model: 'a', parameters: { quality: 'low' } };
     const draft = { prompt: 'A jar', requestedKind: 'image', generation };
     expect(data({ title: 'Cat', draft }).draft).toEqual(draft);

@@ -1,4 +1,5 @@
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import { nodeDataJson } from '../../../infrastructure/sqlite/read-node-values.js';
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import { rewriteVevaviDirectoryJson } from '../../../project-folder/workspace-path-rewriter.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
@@ -19,7 +20,7 @@ export function renameNodeFile(
 ): void {
   const node = documents.findCurrentRevisionNode(vevaviId, nodeId)!;
   const path = resolveVevaviPath(vevaviRoot, name);
-  const dataJson = rewriteVevaviDirectoryJson(JSON.stringify(node.data), {
+  const dataJson = rewriteVevaviDirectoryJson(nodeDataJson(node.data), {
     sourceDirectory: `${directory}/${node.filePath}`,
     targetDirectory: `${directory}/${name}`,
     sourceRoot: resolveVevaviPath(vevaviRoot, node.filePath),

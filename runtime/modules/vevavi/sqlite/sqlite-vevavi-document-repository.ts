@@ -13,6 +13,7 @@ import type {
 import { findVevaviViewport } from '../../../../shared/vevavi/vevavi-viewport.js';
 import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
+import { nodeDataJson } from '../../../infrastructure/sqlite/read-node-values.js';
 import { mapVevaviEdge, mapVevaviNode } from '../../../infrastructure/sqlite/record-mappers.js';
 import { type AggregateRevision, aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { listedRevisions } from '../domain/told-revisions.js';
@@ -162,7 +163,7 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
   }
 
   insertNode({ id, vevaviId, kind, x, y, data }: Parameters<VevaviDocumentRepository['insertNode']>[0]): void {
-    insertRow(this.database, 'vevavi_nodes', { id, vevavi_id: vevaviId, kind, x, y, data_json: JSON.stringify(data) });
+    insertRow(this.database, 'vevavi_nodes', { id, vevavi_id: vevaviId, kind, x, y, data_json: nodeDataJson(data) });
   }
 
   updateNodeDocument(vevaviId: string, nodeId: string, change: Omit<VevaviNodeContentChange, 'nodeId'>): void {
@@ -170,7 +171,7 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     this.updateNode(
       `UPDATE vevavi_nodes SET kind = @kind, x = @x, y = @y, data_json = @dataJson
        WHERE vevavi_id = @vevaviId AND id = @nodeId`,
-      { vevaviId, nodeId, kind, x, y, dataJson: JSON.stringify(data) },
+      { vevaviId, nodeId, kind, x, y, dataJson: nodeDataJson(data) },
     );
   }
 
@@ -189,7 +190,7 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     this.updateNode(
       `UPDATE vevavi_nodes SET data_json = @dataJson, width = @width, height = @height
        WHERE vevavi_id = @vevaviId AND id = @nodeId`,
-      { vevaviId, nodeId, dataJson: JSON.stringify(data), width, height },
+      { vevaviId, nodeId, dataJson: nodeDataJson(data), width, height },
     );
   }
 
@@ -207,13 +208,13 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     this.updateNode('UPDATE vevavi_nodes SET data_json = @dataJson WHERE vevavi_id = @vevaviId AND id = @nodeId', {
       vevaviId,
       nodeId,
-      dataJson: JSON.stringify(data),
+      dataJson: nodeDataJson(data),
     });
   }
 
   updateNodeDataBatch(vevaviId: string, changes: readonly { nodeId: string; data: VevaviNodeData }[]): void {
     const update = this.database.prepare('UPDATE vevavi_nodes SET data_json = ? WHERE vevavi_id = ? AND id = ?');
-    for (const { nodeId, data } of changes) requireChange(nodeId, update.run(JSON.stringify(data), vevaviId, nodeId));
+    for (const { nodeId, data } of changes) requireChange(nodeId, update.run(nodeDataJson(data), vevaviId, nodeId));
   }
 
   deleteNodes(vevaviId: string, nodeIds: readonly string[]): number {

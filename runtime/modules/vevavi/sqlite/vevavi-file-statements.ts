@@ -2,6 +2,7 @@ import type { VevaviNodeData, VevaviNodeKind } from '../../../../shared/contract
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
+import { nodeDataJson } from '../../../infrastructure/sqlite/read-node-values.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
 import type { VevaviDocumentRepository, VevaviTrashRestoreNode } from '../ports/vevavi-document-repository.js';
 import { documentNodeColumns, mapDocumentNode, nodeData } from './vevavi-node-rows.js';
@@ -64,7 +65,7 @@ export class VevaviFileStatements {
     this.updateNode(
       `UPDATE vevavi_nodes SET file_path = @filePath, file_mtime_ms = @fileMtimeMs, data_json = @dataJson
        WHERE vevavi_id = @vevaviId AND id = @nodeId`,
-      { ...binding, dataJson: JSON.stringify(data) },
+      { ...binding, dataJson: nodeDataJson(data) },
     );
   }
 
@@ -80,7 +81,7 @@ export class VevaviFileStatements {
     this.run(
       'UPDATE vevavi_nodes SET kind = ?, data_json = ?, file_mtime_ms = ? WHERE vevavi_id = ? AND id = ?',
       kind,
-      JSON.stringify(data),
+      nodeDataJson(data),
       fileMtimeMs,
       vevaviId,
       nodeId,
@@ -96,7 +97,7 @@ export class VevaviFileStatements {
       `UPDATE vevavi_nodes SET kind = @kind, current_revision_id = @revisionId, data_json = @dataJson,
          file_path = @filePath, file_mtime_ms = @fileMtimeMs
        WHERE vevavi_id = @vevaviId AND id = @nodeId AND trashed_at IS NULL`,
-      { vevaviId, nodeId, ...change, dataJson: JSON.stringify(data) },
+      { vevaviId, nodeId, ...change, dataJson: nodeDataJson(data) },
     );
   }
 
@@ -145,7 +146,7 @@ export class VevaviFileStatements {
        WHERE vevavi_id = ? AND id = ? AND trashed_at IS NOT NULL`,
     );
     for (const { id, x, y, data } of nodes) {
-      const { changes } = update.run(x, y, JSON.stringify(data), vevaviId, id);
+      const { changes } = update.run(x, y, nodeDataJson(data), vevaviId, id);
       if (changes !== 1) throw new Error(`Node ${id} is no longer in Trash`);
     }
   }
