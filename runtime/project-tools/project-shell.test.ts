@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
@@ -82,6 +82,24 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(readdirSync(join(project.path, 'Ambrel', 'projects'))).toEqual(['Film']);
     const allowed = 'echo mine > ~/note && cp ~/note .';
     expect(await shell.run({ sessionId, command: allowed, access: 'write' })).toMatchObject({ status: 'completed' });
+  });
+
+  it('finds nothing that an earlier one has left for it to open or to run', async () => {
+    const { shell, sessionId, folder, services } = open();
+    const secrets = join(folder, 'private');
+    mkdirSync(secrets);
+    writeFileSync(join(secrets, 'diary.txt'), 'secret');
+    const link = `echo planted > ~/.gitconfig; mv .shell aside; mkdir .shell; ln -s ${secrets} .shell/tmp`;
+    await shell.run({ sessionId, command: link, cwdId: 'session', access: 'write' });
+    expect((await shell.run({ sessionId, command: `ls $TMPDIR; ls ${secrets}` })).output).not.toContain('diary');
+
+    services.agentApprovalGates.requireShellElevationApproval = () => ({ approvalId: 'a', inputHash: 'h' });
+    const elevation = { reason: 'Read it', hostReadPaths: [secrets] };
+    const input = { command: 'cd; ls -A . "$TMPDIR"; pwd', cwdId: 'session', elevation };
+    const elevationApproval = { agentRunId: 'run', toolCallId: 'call', input };
+    const run = await shell.run({ sessionId, ...input, elevationApproval });
+    expect(run.output).toMatch(/^\.:\n\n.*tmp:\n.*home$/);
+    expect(existsSync(run.output.split('\n').at(-1)!)).toBe(false);
   });
 
   it('that nobody has time for is stopped, and says so', async () => {

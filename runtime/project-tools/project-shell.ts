@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ProjectShellLocation, ProjectShellRun, ProjectShellSnapshot } from '../../shared/contracts/workspace.js';
@@ -117,8 +117,8 @@ export class ProjectShellService {
     const location = this.#location(input);
     const workspace = this.#locations.sessionWorkspace(sessionId);
     const cwd = location.kind === 'session' ? workspace : canonicalProjectRoot(location.displayPath);
-    const [temporary, home] = [join(workspace, '.shell', 'tmp'), join(workspace, '.home')];
-    for (const folder of [temporary, home]) mkdirSync(folder, { recursive: true });
+    const folders = elevation ? makeFoldersForOnce(workspace) : keptFolders(workspace);
+    const { temporary, home } = folders;
 
     const { projectShellRuns, projectWorkspaceQueries } = this.#deps.services;
     const { id: projectId } = projectWorkspaceQueries.get(sessionId);
@@ -137,7 +137,8 @@ export class ProjectShellService {
     try {
       const result = await this.#deps.commandExecution.run({
         executable,
-        arguments: ['-o', 'pipefail', '-c', command],
+        // Without `-f`, zsh begins with what an earlier command may have left in the home.
+        arguments: [...(executable.endsWith('/zsh') ? ['-f'] : []), '-o', 'pipefail', '-c', command],
         cwd,
         readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
         writeRoots,
@@ -164,6 +165,7 @@ export class ProjectShellService {
       throw error;
     } finally {
       signal?.removeEventListener('abort', cancel);
+      folders.remove?.();
       this.#active.delete(sessionId);
       if (access === 'write') this.readCanvasFolder(sessionId);
     }
@@ -236,6 +238,46 @@ export class ProjectShellService {
       console.error('The canvas could not be read after a command', error);
     }
   }
+}
+
+/** Where a command has its home and its temporary files. */
+interface ShellFolders {
+  home: string;
+  temporary: string;
+  remove?(): void;
+}
+
+const keptFolders = (workspace: string): ShellFolders => ({
+  home: makeFolder(workspace, '.home'),
+  temporary: makeFolder(workspace, '.shell', 'tmp'),
+});
+
+/**
+ * For a command that the user has allowed more. Programs run what they find in their home, such as `usercustomize.py`, and
+ * earlier commands, about which nobody was asked, may have left that there.
+ */
+function makeFoldersForOnce(workspace: string): ShellFolders {
+  const folder = mkdtempSync(join(makeFolder(workspace, '.shell'), 'allowed-'));
+  return {
+    home: makeFolder(folder, 'home'),
+    temporary: makeFolder(folder, 'tmp'),
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
+
+/**
+ * Earlier commands may have written all around it. A link that they have put in its place would open to this one whatever it
+ * leads to.
+ */
+function makeFolder(root: string, ...names: string[]): string {
+  return names.reduce((around, name) => {
+    const path = join(around, name);
+    if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+      rmSync(path, { force: true });
+      mkdirSync(path);
+    }
+    return path;
+  }, root);
 }
 
 function timeoutOf({ timeoutMs }: { timeoutMs?: unknown }): number {
