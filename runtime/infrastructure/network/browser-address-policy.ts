@@ -68,7 +68,7 @@ export async function resolveBrowserHost(hostname: string, options: BrowserHostO
   const { allowPrivateNetwork = false, resolveHost = defaultResolver, signal } = options;
   const host = normalizedHostname(hostname);
   const isAddress = isIP(host) !== 0;
-  if (!allowPrivateNetwork && !isAddress && isLocalName(host)) throw privateNetworkRefusal();
+  if (!allowPrivateNetwork && !isAddress && isLocalName(host)) throw new PrivateNetworkError();
   const cancelled = () => new Error('Browser operation was cancelled');
   const addresses = isAddress ? [host] : await rejectWhenAborted(() => resolveHost(host), signal, cancelled);
   if (signal?.aborted) throw cancelled();
@@ -76,7 +76,7 @@ export async function resolveBrowserHost(hostname: string, options: BrowserHostO
   if (first === undefined) throw new Error(`Browser could not resolve host ${host}`);
   const isRefused = (address: string) =>
     isPrivateBrowserAddress(address) && (isAddress || !isClashFakeIpAddress(address));
-  if (!allowPrivateNetwork && addresses.some(isRefused)) throw privateNetworkRefusal();
+  if (!allowPrivateNetwork && addresses.some(isRefused)) throw new PrivateNetworkError();
   return first;
 }
 
@@ -101,7 +101,14 @@ function withoutMapping(address: string): string {
 /** Names that only this machine or its network know, a printer's or a router's for instance. */
 const isLocalName = (host: string): boolean => !host.includes('.') || /\.(?:localhost|local|internal)$/.test(host);
 
-const privateNetworkRefusal = () => new Error('Browser blocks local and private-network access by default');
+/** The address is not public. Nothing has been asked there. */
+export class PrivateNetworkError extends Error {
+  override readonly name = 'PrivateNetworkError';
+
+  constructor() {
+    super('Browser blocks local and private-network access by default');
+  }
+}
 
 async function defaultResolver(hostname: string): Promise<string[]> {
   try {

@@ -82,14 +82,18 @@ it('admits nobody without its credentials', async () => {
 it('refuses this machine, private networks and whatever is no web address', async () => {
   const site = await serveWeb((_request, response) => response.end('secret'));
   const privateName = { resolveHost: async () => ['93.184.216.34', '127.0.0.1'] };
-  const { ask } = await startProxy(privateName);
-  for (const line of [
-    ...[`GET http://127.0.0.1:${site}/`, `GET http://shop.example:${site}/`, `GET http://[::ffff:127.0.0.1]:${site}/`],
-    ...['GET ftp://shop.example/', 'GET /', 'GET http://a:b@shop.example/'],
-    ...[`CONNECT 127.0.0.1:${site}`, `CONNECT localhost:${site}`, `CONNECT shop.example:${site}`, 'CONNECT 8.8.8.8:0'],
-    ...['CONNECT a:b@8.8.8.8:80', 'CONNECT 8.8.8.8:80/path'],
-  ]) {
-    expect(await ask(line), line).toMatch(/^HTTP\/1.1 502 Bad Gateway\r\n/);
+  const explanations = { refused: 'Not public', unreachable: 'Out of reach' };
+  const { ask } = await startProxy({ ...privateName, explanations });
+  const hosts = [`127.0.0.1:${site}`, `localhost:${site}`, `shop.example:${site}`, `[::ffff:127.0.0.1]:${site}`];
+  for (const host of hosts) {
+    expect(await ask(`GET http://${host}/`), host).toMatch(/^HTTP\/1.1 403 Forbidden\r\n.*Not public\n/s);
+    expect(await ask(`CONNECT ${host}`), host).toMatch(/^HTTP\/1.1 403 Forbidden\r\n/);
+  }
+  for (const line of ['GET ftp://shop.example/', 'GET /', 'GET http://a:b@shop.example/']) {
+    expect(await ask(line), line).toMatch(/^HTTP\/1.1 502 Bad Gateway\r\n.*Out of reach\n/s);
+  }
+  for (const target of ['8.8.8.8:0', 'a:b@8.8.8.8:80', '8.8.8.8:80/path']) {
+    expect(await ask(`CONNECT ${target}`), target).toMatch(/^HTTP\/1.1 502 Bad Gateway\r\n/);
   }
   expect(await ask('GET http://shop.example/', ['Connection: upgrade', 'Upgrade: websocket'])).toMatch(
     /^HTTP\/1.1 403 /,
@@ -104,7 +108,7 @@ it('reaches the one local service that it was told of', async () => {
   expect(await ask(`GET http://127.0.0.1:${service}/`, [close])).toContain('service');
   expect(await ask(`CONNECT 127.0.0.1:${service}`, [], insideTunnel)).toContain('service');
   for (const origin of [`127.0.0.1:${other}`, `localhost:${other}`, '10.0.0.1']) {
-    expect(await ask(`GET http://${origin}/`)).toMatch(/^HTTP\/1.1 502 /);
+    expect(await ask(`GET http://${origin}/`)).toMatch(/^HTTP\/1.1 403 /);
   }
 });
 

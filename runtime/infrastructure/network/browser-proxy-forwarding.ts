@@ -2,25 +2,38 @@ import { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse, re
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { connect as connectSecurely } from 'node:tls';
-import { normalizedHostname } from './browser-address-policy.js';
+import { normalizedHostname, PrivateNetworkError } from './browser-address-policy.js';
 import { type ProxyRoutes, proxyAuthorization, serverName } from './proxy-route.js';
+
+/** What clients read in place of a page. Without it the answer is empty, and programs such as `curl` take that for a success. */
+export interface ProxyExplanations {
+  /** For addresses that are not public. It says nothing of the network behind them. */
+  refused: string;
+  unreachable: string;
+}
 
 /** Sends a request on whose target is a whole address, as clients of a proxy write it, and passes back the answer. */
 export async function handleHttp(
   request: IncomingMessage,
   response: ServerResponse,
   routes: ProxyRoutes,
+  explanations?: ProxyExplanations,
 ): Promise<void> {
   try {
     const answer = await sendOn(request, response, routes);
     response.writeHead(answer.statusCode ?? 502, endToEndHeaders(answer.headers));
     // Whatever breaks off breaks off for the client, too: an end would pass half an answer for a whole one.
     await pipeline(answer, response);
-  } catch {
-    if (response.headersSent) response.destroy();
-    else response.writeHead(502, { connection: 'close' }).end();
+  } catch (failure) {
+    if (response.headersSent) return void response.destroy();
+    const isRefused = failure instanceof PrivateNetworkError;
+    const text = isRefused ? explanations?.refused : explanations?.unreachable;
+    response.writeHead(isRefused ? 403 : 502, { connection: 'close', ...(text && plainText) });
+    response.end(text && `${text}\n`);
   }
 }
+
+const plainText = { 'content-type': 'text/plain; charset=utf-8' };
 
 async function sendOn(request: IncomingMessage, response: ServerResponse, routes: ProxyRoutes) {
   const url = forwardedUrl(request.url ?? '');

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { PrivateNetworkError } from './browser-address-policy.js';
 import { LargeReads } from './large-reads.js';
 import type { ProxyRoutes } from './proxy-route.js';
 
@@ -18,9 +19,9 @@ export async function handleConnect(
     const route = await routes.find(hostname, port, 'https');
     if ('address' in route) reads = new LargeReads(client);
     target = await routes.connect(route, reads?.onread);
-  } catch {
-    // The reason would tell the client about the network behind the proxy.
-    endWithStatus(client, '502 Bad Gateway');
+  } catch (failure) {
+    // More would tell the client about the network behind the proxy.
+    endWithStatus(client, failure instanceof PrivateNetworkError ? '403 Forbidden' : '502 Bad Gateway');
     return;
   }
   const ended = new Promise<void>((resolve) => target.once('close', resolve));

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo, ListenOptions, Server as SocketServer } from 'node:net';
-import { handleHttp } from './browser-proxy-forwarding.js';
+import { handleHttp, type ProxyExplanations } from './browser-proxy-forwarding.js';
 import { endWithStatus, handleConnect } from './browser-proxy-tunnel.js';
 import { type BrowserUpstreamProxies, discoverBrowserUpstreamProxy } from './browser-upstream-proxy.js';
 import { ProxyConnections } from './proxy-connections.js';
@@ -12,6 +12,7 @@ export interface BrowserNetworkProxyOptions extends ProxyRouteOptions {
   upstreamProxy?: BrowserUpstreamProxies;
   /** Looks at each start for the proxies that the user has set up. */
   discoverUpstreamProxy?: boolean;
+  explanations?: ProxyExplanations;
 }
 
 const challenge = 'Basic realm="Ambrel Browser"';
@@ -19,6 +20,7 @@ const challenge = 'Basic realm="Ambrel Browser"';
 /** One start of the proxy. Once closed, it does not start again. */
 export class RunningProxy {
   readonly #authorization: string;
+  readonly #explanations?: ProxyExplanations;
   readonly #connections = new ProxyConnections();
   readonly #listeners: Server[] = [];
   readonly #routes: Promise<ProxyRoutes>;
@@ -27,6 +29,7 @@ export class RunningProxy {
 
   constructor(options: BrowserNetworkProxyOptions, authorization: string) {
     this.#authorization = authorization;
+    this.#explanations = options.explanations;
     this.#routes = findRoutes(options, this.#connections);
     this.port = this.listen({ host: '127.0.0.1', port: 0 });
   }
@@ -62,7 +65,7 @@ export class RunningProxy {
     // A request may take as long as its body does.
     return createServer({ requestTimeout: 0 }, (request, response) => {
       connections.trackHandler(request.socket, async () => {
-        if (isAuthorized(request)) await handleHttp(request, response, routes);
+        if (isAuthorized(request)) await handleHttp(request, response, routes, this.#explanations);
         else response.writeHead(407, { connection: 'close', 'proxy-authenticate': challenge }).end();
       });
     })

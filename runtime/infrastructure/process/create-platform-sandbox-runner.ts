@@ -1,5 +1,6 @@
 import { BrowserNetworkProxy } from '../network/browser-network-proxy.js';
 import { BubblewrapRunner } from './bubblewrap-runner.js';
+import { HeldFolders } from './held-folders.js';
 import { type HostDetectionOptions, resolveBubblewrapExecutable } from './host-runtimes.js';
 import { MacSeatbeltRunner } from './mac-seatbelt-runner.js';
 import type { SandboxRunner } from './sandbox-runner.js';
@@ -7,8 +8,17 @@ import { SandboxedCommandExecutionService } from './sandboxed-command-execution-
 import { WindowsAppContainerRunner } from './windows-app-container-runner.js';
 import { resolveWindowsSandboxHelperPath } from './windows-sandbox-helper.js';
 
+const explanationsForCommands = {
+  refused:
+    'Ambrel: only the public internet can be reached from here. For this computer or a private network use shell_exec with localNetwork.',
+  unreachable: 'Ambrel: this address could not be reached.',
+};
+
 /** Fails where nothing can confine a command. */
-export function createPlatformSandboxRunner(options: HostDetectionOptions = {}): SandboxRunner {
+export function createPlatformSandboxRunner(
+  options: HostDetectionOptions = {},
+  heldFolders = new HeldFolders(),
+): SandboxRunner {
   const { platform = process.platform, exists } = options;
   switch (platform) {
     case 'darwin':
@@ -20,7 +30,7 @@ export function createPlatformSandboxRunner(options: HostDetectionOptions = {}):
     }
     case 'linux': {
       const bubblewrap = resolveBubblewrapExecutable(exists);
-      if (bubblewrap) return new BubblewrapRunner(bubblewrap);
+      if (bubblewrap) return new BubblewrapRunner(bubblewrap, heldFolders);
     }
   }
   throw new Error(`The current platform has no trusted Sandbox Runner: ${platform}`);
@@ -30,9 +40,14 @@ export function createPlatformSandboxRunner(options: HostDetectionOptions = {}):
  * The runtime has one, which serves every caller. Without a sandbox it refuses each command with the reason, until the user
  * has installed one.
  */
-export function createPlatformCommandExecution(options?: HostDetectionOptions): SandboxedCommandExecutionService {
+export function createPlatformCommandExecution({
+  heldFoldersNote,
+  ...options
+}: HostDetectionOptions & { heldFoldersNote?: string } = {}): SandboxedCommandExecutionService {
+  const heldFolders = new HeldFolders(heldFoldersNote);
   return new SandboxedCommandExecutionService({
-    runner: () => createPlatformSandboxRunner(options),
-    createPublicNetworkProxy: (proxy) => new BrowserNetworkProxy({ ...proxy, discoverUpstreamProxy: true }),
+    runner: () => createPlatformSandboxRunner(options, heldFolders),
+    createPublicNetworkProxy: (proxy) =>
+      new BrowserNetworkProxy({ ...proxy, discoverUpstreamProxy: true, explanations: explanationsForCommands }),
   });
 }
