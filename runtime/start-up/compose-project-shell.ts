@@ -29,7 +29,8 @@ export function composeProjectShell(
 ): CommandParts {
   const platform = { repoRoot, ...(windowsSandboxHelperPath && { windowsSandboxHelperPath }) };
   const hostRuntimes = detectHostRuntimes(platform);
-  const commandExecution = createPlatformCommandExecution(platform);
+  const heldFoldersNote = join(scratchRoot, 'held-folders.json');
+  const commandExecution = createPlatformCommandExecution({ ...platform, heldFoldersNote });
   const projectShell = new ProjectShellService({
     services,
     workspaceRoot: join(scratchRoot, 'accounts', localAccountKey),

@@ -6,8 +6,10 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -16,6 +18,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { BrowserNetworkProxy } from '../network/browser-network-proxy.js';
 import { serveWeb } from '../network/network-fixture.js';
 import { BubblewrapRunner } from './bubblewrap-runner.js';
+import { HeldFolders } from './held-folders.js';
 import { resolveBubblewrapExecutable } from './host-runtimes.js';
 import { openProxyPortScript } from './programs-in-the-sandbox.js';
 import { type SandboxCommandRequest, SandboxedCommandExecutionService } from './sandboxed-command-execution-service.js';
@@ -31,8 +34,9 @@ function openSandbox() {
     return join(folder, name);
   };
   const [project, home] = [place('project'), place('home')];
+  const heldFolders = new HeldFolders();
   const service = new SandboxedCommandExecutionService({
-    runner: () => new BubblewrapRunner(bubblewrap!),
+    runner: () => new BubblewrapRunner(bubblewrap!, heldFolders),
     // Names lead to this machine, as a public site would look from here.
     createPublicNetworkProxy: () =>
       new BrowserNetworkProxy({ allowPrivateNetwork: true, resolveHost: async () => ['127.0.0.1'] }),
@@ -97,6 +101,55 @@ itConfines('closes folders in a project to every way of changing them', async ()
   expect(readdirSync(project).sort()).toEqual(['.agents', '.ambrel']);
   expect(readdirSync(join(project, '.agents'))).toEqual(['own']);
   expect(readFileSync(join(project, '.ambrel/state'), 'utf8')).toBe('kept');
+});
+
+itConfines('closes linked folders together with their links', async () => {
+  const { project, place, run } = openSandbox();
+  const closedRoots = [join(project, '.agents/skills')];
+  const plant = 'mkdir -p .agents/skills/evil && echo x > .agents/skills/evil/SKILL.md';
+  place('elsewhere');
+  place('project/shared');
+  place('project/.agents');
+  for (const target of ['../../elsewhere', '../shared', '../missing']) {
+    symlinkSync(target, join(project, '.agents/skills'));
+    for (const attempt of [plant, `rm .agents/skills; ${plant}`, `mv .agents aside; ${plant}`, 'mkdir shared/evil']) {
+      const isElsewhere = attempt.startsWith('mkdir shared') && target !== '../shared';
+      if (!isElsewhere) expect((await run(attempt, { closedRoots })).exitCode, `${target}: ${attempt}`).not.toBe(0);
+    }
+    expect(readlinkSync(join(project, '.agents/skills'))).toBe(target);
+    rmSync(join(project, '.agents/skills'));
+  }
+  expect(readdirSync(project).sort()).toEqual(['.agents', 'shared']);
+  rmSync(join(project, '.agents'), { recursive: true });
+  symlinkSync('shared', join(project, '.agents'));
+  await expect(run('true', { closedRoots })).rejects.toThrow('Make it a folder to run commands here');
+});
+
+it('removes the folders that a killed process has held closed, unless they are used', () => {
+  const { folder, place } = openSandbox();
+  const note = join(folder, 'state/held.json');
+  const killed = new HeldFolders(note);
+  for (const name of ['.agents', '.agents/skills', '.pi']) killed.hold(join(folder, name));
+  place('.pi/own');
+  new HeldFolders(note);
+  expect(readdirSync(folder).sort()).toEqual(['.pi', 'home', 'project', 'state']);
+});
+
+itConfines("keeps commands from the kernel's keyrings, other processes and namespaces of their own", async () => {
+  const { run } = openSandbox();
+  const keyctl = process.arch === 'x64' ? 250 : 219;
+  const ask = (call: string) =>
+    `python3 -c "import ctypes; print(ctypes.CDLL(None, use_errno=True).${call}, ctypes.get_errno())"`;
+  const { output } = await run(
+    `${ask('ptrace(0, 0, 0, 0)')}; ${ask(`syscall(${keyctl}, 0, -3, 0)`)}; unshare -U echo made`,
+  );
+  expect(output).toMatch(/^-1 1\n-1 1\nunshare: /);
+});
+
+itConfines('counts letters where the language of the user is not installed', async () => {
+  const { run } = openSandbox();
+  const environment = { PATH: '/usr/bin:/bin', LANG: 'xx_XX.UTF-8', LC_ALL: 'xx_XX.UTF-8' };
+  expect((await run('printf 春茶上市 | wc -m', { environment })).output.trim()).toBe('4');
 });
 
 itConfines('makes a file that was allowed before it existed, and nothing beside it', async () => {

@@ -1,23 +1,22 @@
 import { spawn } from 'node:child_process';
 import type { Server } from 'node:net';
+import type { Writable } from 'node:stream';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { CommandView } from './command-view.js';
+import type { HeldFolders } from './held-folders.js';
+import { installedLocale } from './installed-locale.js';
 import { fetchThroughProxyOption, openProxyPortScript } from './programs-in-the-sandbox.js';
 import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
 import { captureSandboxProcess, killProcessGroup } from './sandbox-process-capture.js';
 import type { SandboxCommandResult, SandboxRunner, SandboxRunnerRequest } from './sandbox-runner.js';
+import { systemCallFilter } from './system-call-filter.js';
+import { withoutNamespaces } from './try-bubblewrap.js';
 
 /** Whatever the runtime has open must not reach a command, and some of it may come from whoever has started the runtime. */
 const closeInheritedFiles = `for f in /proc/self/fd/*; do f=\${f##*/}; ((f > 2)) && eval "exec $f>&-"; done`;
 const startCommand = `${closeInheritedFiles}; exec "$@"`;
 /** The port is open and answered before the command starts, and nothing is left in the sandbox that knows the runtime. */
 const openPortFirst = `NODE_OPTIONS= "$1" -e "$2" || exit; shift 2; unset NODE_CHANNEL_FD NODE_CHANNEL_SERIALIZATION_MODE; ${startCommand}`;
-
-/** Callers name a locale that a small system may lack, and shells and Perl would say so in the output of each command. */
-function installedLocale(environment: Readonly<Record<string, string>>): Record<string, string> {
-  const variables = Object.entries(environment);
-  return Object.fromEntries(variables.map(([name, value]) => [name, value === 'en_US.UTF-8' ? 'C.UTF-8' : value]));
-}
 
 /**
  * Runs commands on Linux, each with a view of the files, a network and process numbers of its own. All its processes end
@@ -26,9 +25,11 @@ function installedLocale(environment: Readonly<Record<string, string>>): Record<
 export class BubblewrapRunner implements SandboxRunner {
   readonly backend = 'bubblewrap';
   readonly #executable: string;
+  readonly #heldFolders: HeldFolders;
 
-  constructor(executable: string) {
+  constructor(executable: string, heldFolders: HeldFolders) {
     this.#executable = executable;
+    this.#heldFolders = heldFolders;
   }
 
   async run(request: SandboxRunnerRequest): Promise<SandboxCommandResult> {
@@ -38,11 +39,15 @@ export class BubblewrapRunner implements SandboxRunner {
     }
     const command = [executable, ...request.arguments];
     const usesProxy = networkProxyPort !== undefined && networkAccess;
-    const env = { ...runtimeBundleEnvironment(request), ...installedLocale(request.environment) };
+    const env: Record<string, string> = { ...runtimeBundleEnvironment(request), ...request.environment };
+    for (const name of ['LANG', 'LC_ALL']) if (env[name]) env[name] = await installedLocale(env[name]);
     if (usesProxy) env.NODE_OPTIONS = [env.NODE_OPTIONS, fetchThroughProxyOption].filter(Boolean).join(' ');
-    const view = new CommandView(request);
+    const filter = systemCallFilter();
+    const view = new CommandView(request, this.#heldFolders);
     const sandbox = [
       ...['--unshare-all', '--cap-drop', 'ALL', '--die-with-parent'],
+      ...withoutNamespaces(this.#executable),
+      ...(filter ? ['--seccomp', '4'] : []),
       ...(networkAccess && !usesProxy ? ['--share-net'] : []),
       ...view.arguments,
       ...['--chdir', canonicalPath(request.cwd), '--', '/bin/bash', '-c'],
@@ -56,9 +61,10 @@ export class BubblewrapRunner implements SandboxRunner {
         start: () => {
           const child = spawn(this.#executable, sandbox, {
             env,
-            stdio: ['ignore', 'pipe', 'pipe', ...(usesProxy ? ['ipc' as const] : [])],
+            stdio: ['ignore', 'pipe', 'pipe', usesProxy ? 'ipc' : 'ignore', 'pipe'],
             detached: true,
           });
+          (child.stdio[4] as Writable).on('error', () => {}).end(filter); // whoever reads it may have been stopped
           child.once('message', async (_, socket) => {
             try {
               await serveProxy?.(socket as Server);

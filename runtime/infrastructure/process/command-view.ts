@@ -1,7 +1,9 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
-import { basename, dirname, join, relative, sep } from 'node:path';
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
+import { closedPlaces } from './closed-places.js';
+import type { HeldFolders } from './held-folders.js';
 import { installedPrograms } from './installed-programs.js';
 import type { SandboxRunnerRequest } from './sandbox-runner.js';
 
@@ -17,6 +19,9 @@ type CommandPlaces = Pick<
   'readRoots' | 'writeRoots' | 'closedRoots' | 'runtimeBundles' | 'environment'
 >;
 
+/** Of links that lead to links. */
+const mostLinks = 10;
+
 const readable = (path: string): Mount => ({ kind: '--ro-bind', source: path, target: path });
 const writable = (path: string): Mount => ({ kind: '--bind', source: path, target: path });
 
@@ -28,8 +33,11 @@ export class CommandView {
   readonly arguments: readonly string[];
   /** What is left to do at the end, the last first. */
   readonly #endings: (() => void)[] = [];
+  readonly #heldFolders: HeldFolders;
 
-  constructor({ readRoots, writeRoots, closedRoots = [], runtimeBundles, environment }: CommandPlaces) {
+  constructor(places: CommandPlaces, heldFolders: HeldFolders) {
+    const { readRoots, writeRoots, runtimeBundles, environment } = places;
+    this.#heldFolders = heldFolders;
     try {
       const bundleRoots = runtimeBundles.flatMap(({ readOnlyRoots }) => readOnlyRoots);
       const writableRoots = writeRoots.map(canonicalPath);
@@ -37,15 +45,15 @@ export class CommandView {
       const readableRoots = [...readRoots, ...bundleRoots]
         .map(canonicalPath)
         .filter((path) => existsSync(path) && !isWritable(path));
+      const closed = closedPlaces(places).flatMap((path) => this.#closedFolder(path, writableRoots));
       const programs = installedPrograms(environment.PATH);
       const mounts = [
         ...[...programs.folders.filter((path) => !isWritable(path)), ...readableRoots].map(readable),
         ...writableRoots.filter((path) => existsSync(path)).map(writable),
         ...this.#placesToMake(writableRoots, readableRoots),
-        ...closedRoots
-          .map(canonicalPath)
-          .filter(isWritable)
-          .flatMap((path) => this.#closedFolder(path, writableRoots)),
+        // A folder that lies around two of them may be closed for one alone.
+        ...closed.filter(({ kind }) => kind === '--bind'),
+        ...closed.filter(({ kind }) => kind === '--ro-bind'),
       ];
       this.arguments = viewArguments(mounts, programs.links);
     } catch (error) {
@@ -60,19 +68,27 @@ export class CommandView {
 
   /**
    * A folder that the command may neither change nor make anew. Those above it are mounted each for itself, as nothing can
-   * be moved away then.
+   * be moved away then. A link on the way is closed together with the folder around it, and so is what it leads to.
    */
-  #closedFolder(path: string, writableRoots: readonly string[]): Mount[] {
-    const root = writableRoots.find((candidate) => isNativePathInside(candidate, path))!;
+  #closedFolder(path: string, writableRoots: readonly string[], linksBefore = 0): Mount[] {
+    const root = writableRoots.find((candidate) => isNativePathInside(candidate, path));
+    if (root === undefined) return [];
     const names = relative(root, path).split(sep).filter(Boolean);
-    const folders = names.map((_, index) => join(root, ...names.slice(0, index + 1)));
-    for (const folder of folders) {
+    const mounts: Mount[] = [];
+    for (const [index, name] of names.entries()) {
+      const around = join(root, ...names.slice(0, index));
+      const folder = join(around, name);
       if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) {
-        throw new Error(`${folder} is a link, which a command could replace. Make it a folder to run commands here`);
+        if (around === root || linksBefore > mostLinks) {
+          throw new Error(`${folder} is a link, which a command could replace. Make it a folder to run commands here`);
+        }
+        const target = resolve(canonicalPath(around), readlinkSync(folder), ...names.slice(index + 1));
+        return [...mounts, readable(around), ...this.#closedFolder(target, writableRoots, linksBefore + 1)];
       }
-      this.#endings.push(holdFolder(folder));
+      this.#endings.push(this.#heldFolders.hold(folder));
+      mounts.push(folder === path ? readable(folder) : writable(folder));
     }
-    return folders.map((folder) => (folder === path ? readable(folder) : writable(folder)));
+    return mounts;
   }
 
   /**
@@ -114,33 +130,4 @@ function viewArguments(mounts: readonly Mount[], links: readonly [string, string
     // Whatever is written elsewhere fails, and does not get lost.
     ...(isWhole ? [] : ['--remount-ro', '/']),
   ];
-}
-
-/** The folders that were made only to be closed, and how many commands need them just now. */
-const heldFolders = new Map<string, number>();
-
-/** Makes the folder unless it is there, and gives what removes it again after the last command that needs it. */
-function holdFolder(folder: string): () => void {
-  const holders = heldFolders.get(folder) ?? 0;
-  if (holders === 0) {
-    if (existsSync(folder)) return () => {};
-    mkdirSync(folder);
-  }
-  heldFolders.set(folder, holders + 1);
-  return () => {
-    const left = heldFolders.get(folder)! - 1;
-    if (left > 0) heldFolders.set(folder, left);
-    else {
-      heldFolders.delete(folder);
-      removeUnlessUsed(folder);
-    }
-  };
-}
-
-function removeUnlessUsed(folder: string): void {
-  try {
-    rmdirSync(folder);
-  } catch {
-    // Somebody has put something into it, or taken it away.
-  }
 }

@@ -18,3 +18,22 @@ export function tryBubblewrap(executable: string): string | undefined {
   known.add(executable);
   return undefined;
 }
+
+const namespaceOptions = new Map<string, readonly string[]>();
+
+/**
+ * Keeps commands from making namespaces of their own, in which they could ask more of the kernel. Earlier versions, and
+ * those that run with the rights of root, cannot do that.
+ */
+export function withoutNamespaces(executable: string): readonly string[] {
+  const known = namespaceOptions.get(executable);
+  if (known) return known;
+  const options = ['--unshare-user', '--disable-userns'];
+  const { status } = spawnSync(executable, [...options, '--ro-bind', '/', '/', '/bin/bash', '-c', ':'], {
+    stdio: 'ignore',
+    timeout: 10_000,
+  });
+  const found = status === 0 ? options : [];
+  namespaceOptions.set(executable, found);
+  return found;
+}
