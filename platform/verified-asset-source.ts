@@ -19,20 +19,19 @@ const chunkBytes = 1024 ** 2;
 /** Opens the file and checks all but its content, which `streamAndVerify` reads. */
 export async function openVerifiedSource(descriptor: AssetAccessDescriptor): Promise<VerifiedAssetSource> {
   assertDescriptor(descriptor);
-  let handle: FileHandle | undefined;
+  const { handle, snapshot, isRegularFile } = await openNoFollow(descriptor.runtimeLocator).catch((cause) => {
+    // The system's own message would tell the path.
+    throw new Error('Asset does not exist or is not a safe regular file', { cause });
+  });
   try {
-    const opened = await openNoFollow(descriptor.runtimeLocator);
-    handle = opened.handle;
-    if (!opened.isRegularFile) throw new Error('Asset is not a readable regular file');
-    const size = Number(opened.snapshot.size);
+    if (!isRegularFile) throw new Error('Asset is not a readable regular file');
+    const size = Number(snapshot.size);
     if (!isSupportedLocalAssetSize(size)) throw new Error('Asset file size is invalid');
     if (size !== descriptor.totalBytes) throw new Error('Asset file size does not match the authorized version');
-    return { descriptor, handle, snapshot: opened.snapshot };
+    return { descriptor, handle, snapshot };
   } catch (error) {
-    await handle?.close();
-    if (error instanceof Error && error.message.startsWith('Asset ')) throw error;
-    // The system's own message would tell the path.
-    throw new Error('Asset does not exist or is not a safe regular file', { cause: error });
+    await handle.close();
+    throw error;
   }
 }
 

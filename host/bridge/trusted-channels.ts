@@ -5,7 +5,6 @@ import {
   type ShellWindow,
 } from '../../packages/desktop-shell/index.js';
 import { type AmbrelDesktop, assetTokenOutdated } from '../../shared/contracts/desktop.js';
-import type { RuntimeErrorEnvelope } from '../../shared/failures/agent-error-category.js';
 import { runtimeErrorDetailFromStructuredValue } from '../../shared/failures/runtime-error-detail.js';
 import { messageOf } from '../../shared/values/message-of.js';
 import { AssetAccessGrantError } from '../asset-access/asset-access-grant.js';
@@ -57,14 +56,10 @@ export class TrustedChannels {
   }
 }
 
-/** Only the message of an error reaches a page. Where the exact reason is known, it travels there, so that the page can word it. */
+/** Where the exact reason is known, it travels with the message, so that the page can word it. */
 function withReason(error: unknown): unknown {
   const detail = runtimeErrorDetailFromStructuredValue(
     error instanceof RuntimeFailureError ? error.failure.error.detail : error,
   );
-  if (!detail) return error;
-  const diagnostic = messageOf(error);
-  return new Error(JSON.stringify({ runtimeError: detail, diagnostic } satisfies RuntimeErrorEnvelope), {
-    cause: error,
-  });
+  return detail ? new PageFailure(messageOf(error), detail.code, detail.values, { cause: error }) : error;
 }

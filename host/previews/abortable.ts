@@ -1,3 +1,5 @@
+import { HtmlRenderError } from './html-render-error.js';
+
 /** The result, unless the signal aborts first. The work itself goes on; whoever began it has to end it. */
 export async function abortable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   let onAbort = () => {};
@@ -14,5 +16,5 @@ export async function abortable<Result>(work: Promise<Result>, signal: AbortSign
 }
 
 export function abortError({ reason }: AbortSignal): Error {
-  return reason instanceof Error ? reason : new Error('HTML browser rendering was cancelled');
+  return reason instanceof Error ? reason : new HtmlRenderError('HTML browser rendering was cancelled');
 }

@@ -1,6 +1,7 @@
 import { type HtmlLayout, htmlLayoutMaxCounts } from '../../shared/contracts/html-page-layout.js';
 import { wholeNumber } from '../../shared/contracts/value-tests.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { HtmlRenderError } from './html-render-error.js';
 
 /** Runs in the page, where nothing of this module exists. */
 export async function waitUntilPainted(): Promise<void> {
@@ -27,12 +28,12 @@ export function measureLayout(): HtmlLayout {
 
 /** The page is the agent's, so it may answer anything. */
 export function parseMetrics(value: unknown): HtmlLayout {
-  if (!isRecord(value)) throw new Error('HTML browser returned no structured layout evidence');
+  if (!isRecord(value)) throw new HtmlRenderError('HTML browser returned no structured layout evidence');
   const { horizontalOverflow } = value;
-  if (typeof horizontalOverflow !== 'boolean') throw new Error('HTML browser overflow evidence is invalid');
+  if (typeof horizontalOverflow !== 'boolean') throw new HtmlRenderError('HTML browser overflow evidence is invalid');
   const counts = Object.entries(htmlLayoutMaxCounts).map(([name, max]) => {
     const count = value[name];
-    if (!wholeNumber(0, max)(count)) throw new Error('HTML browser layout evidence is invalid');
+    if (!wholeNumber(0, max)(count)) throw new HtmlRenderError('HTML browser layout evidence is invalid');
     return [name, count];
   });
   return { ...Object.fromEntries(counts), horizontalOverflow };

@@ -13,6 +13,7 @@ import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import type { HtmlRenderResult } from '../../shared/contracts/runtime-messages.js';
 import { abortable, abortError } from './abortable.js';
 import { measureLayout, parseMetrics, waitUntilPainted } from './html-layout.js';
+import { HtmlRenderError } from './html-render-error.js';
 import { assertHtmlRenderInput, type HtmlRenderInput } from './html-render-input.js';
 
 export type { HtmlRenderInput } from './html-render-input.js';
@@ -55,7 +56,7 @@ export class HtmlRenderBroker {
 
   async #renderAlone(input: HtmlRenderInput, signal: AbortSignal): Promise<HtmlRenderResult> {
     if (signal.aborted) throw abortError(signal);
-    if (!this.#dependencies.isReady()) throw new Error('HTML browser rendering service is not ready');
+    if (!this.#dependencies.isReady()) throw new HtmlRenderError('HTML browser rendering service is not ready');
     assertHtmlRenderInput(input);
 
     const trouble: HtmlTrouble = { blockedRequestCount: 0, consoleErrorCount: 0, rendererCrashed: false };
@@ -100,11 +101,13 @@ export class HtmlRenderBroker {
     await abortable(view.run(`(${waitUntilPainted})()`), signal);
     const layout = parseMetrics(await abortable(view.run(`(${measureLayout})()`), signal));
     if (!isCompletePage(layout, trouble)) {
-      throw new Error('HTML browser rendering did not produce a complete visible page without external requests');
+      throw new HtmlRenderError(
+        'HTML browser rendering did not produce a complete visible page without external requests',
+      );
     }
     const { png, width, height } = await abortable(view.capture(), signal);
     if (png.length === 0 || png.length > HTML_RENDER_MAX_SCREENSHOT_BYTES) {
-      throw new Error('HTML browser screenshot size is invalid');
+      throw new HtmlRenderError('HTML browser screenshot size is invalid');
     }
     return {
       renderer: HTML_RENDERER_ID,

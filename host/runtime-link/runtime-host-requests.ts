@@ -2,6 +2,7 @@ import { credentialRefusals } from '../../shared/contracts/credential-refusals.j
 import type { RuntimeHostRequest, RuntimeHostResponse } from '../../shared/contracts/runtime-messages.js';
 import type { AuthBroker } from '../account/auth-broker.js';
 import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
+import { HtmlRenderError } from '../previews/html-render-error.js';
 
 export interface RuntimeHostServices {
   /** Nothing until sign-in has started. */
@@ -66,7 +67,7 @@ export class RuntimeHostRequests {
       const result = await this.#services.htmlRenderBroker.render({ verificationId, contentHash, html, signal });
       answer({ kind, requestId, ok: true, result });
     } catch (error) {
-      answer({ kind, requestId, ok: false, error: renderFailure(messageOf(error), abort.signal.aborted) });
+      answer({ kind, requestId, ok: false, error: renderFailure(error, abort.signal.aborted) });
     } finally {
       this.#renders.delete(requestId);
     }
@@ -74,8 +75,10 @@ export class RuntimeHostRequests {
 }
 
 /** The agent reads this text, so only what was written for it may pass; other failures could tell of the host's files. */
-function renderFailure(message: string, aborted: boolean): string {
-  if (message.startsWith('HTML browser')) return message.slice(0, maxErrorLength);
+function renderFailure(error: unknown, aborted: boolean): string {
+  const isForAgent =
+    error instanceof HtmlRenderError || (error instanceof DOMException && error.name === 'TimeoutError');
+  if (isForAgent) return error.message.slice(0, maxErrorLength);
   return aborted ? 'HTML browser rendering was cancelled' : 'HTML browser rendering verification failed';
 }
 

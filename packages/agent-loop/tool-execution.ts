@@ -40,6 +40,16 @@ async function executeToolCall(call: ToolCallContent, tool: AgentTool | undefine
   run.emit({ type: 'tool_execution_end', ...named, result, isError });
 }
 
+/** The model reads the message. Whoever shows or classifies the failure goes by its code, if it has one. */
+function failureResult(error: unknown): AgentToolResult {
+  if (!(error instanceof Error)) return textResult(String(error));
+  const { code, details } = error as { code?: unknown; details?: unknown };
+  const result = textResult(error.message || error.name);
+  return typeof code === 'string'
+    ? { ...result, details: { code, ...(details !== undefined && { details }) } }
+    : result;
+}
+
 async function outcomeOf(
   call: ToolCallContent,
   tool: AgentTool | undefined,
@@ -60,7 +70,7 @@ async function outcomeOf(
     if (!Array.isArray(content)) throw new Error(`The tool ${call.name} gave no content`);
     return { result: details === undefined ? { content } : { content, details }, isError: false };
   } catch (error) {
-    return { result: textResult(error instanceof Error ? error.message || error.name : String(error)), isError: true };
+    return { result: failureResult(error), isError: true };
   } finally {
     running = false;
   }

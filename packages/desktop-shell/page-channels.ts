@@ -7,14 +7,16 @@ export interface PageSender {
   frame?: { main: boolean; url: string };
 }
 
-/** Thrown by a handler, it reaches the page with its code: an `Error` with this message and `code`. */
+/** Thrown by a handler, it reaches the page with its code: an `Error` with this message, `code` and `details`. */
 export class PageFailure extends Error {
   override readonly name = 'PageFailure';
   readonly code: string;
+  readonly details?: Readonly<Record<string, unknown>>;
 
-  constructor(message: string, code: string) {
-    super(message);
+  constructor(message: string, code: string, details?: Readonly<Record<string, unknown>>, options?: ErrorOptions) {
+    super(message, options);
     this.code = code;
+    this.details = details;
   }
 }
 

@@ -7,6 +7,7 @@ import {
 import { runApproved } from '../agent/tools/approved-call.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import { pageCommandCalls } from '../modules/durable-task/durable-task-binding.js';
+import { failureText } from '../modules/durable-task/durable-task-errors.js';
 import type { Services } from '../store/store-services.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
@@ -82,7 +83,7 @@ async function generate(
     runId,
     work: (signal) => payFor(dependencies, { runId, sessionId, call, signal }),
     completed: workspaceCopy(`run.${kind}.completed`),
-    describeFailure: (error) => failureText(error, kinds[kind].failure),
+    describeFailure: (error) => describeFailure(error, kinds[kind].failure),
   });
 }
 
@@ -138,8 +139,8 @@ async function payFor(
   });
 }
 
-function failureText(error: unknown, fallback: string): string {
+function describeFailure(error: unknown, fallback: string): string {
   const { outcomeText, message } = (error ?? {}) as { outcomeText?: unknown; message?: unknown };
   const text = [outcomeText, message].find((value) => typeof value === 'string' && value !== '');
-  return normalizeAgentToolBatchError((text as string | undefined) ?? fallback);
+  return normalizeAgentToolBatchError(failureText(error, (text as string | undefined) ?? fallback));
 }

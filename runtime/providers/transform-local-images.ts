@@ -1,4 +1,5 @@
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
+import { DomainError } from '../kernel/domain-error.js';
 import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
 import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
 import { artifactFileStem } from './artifact-file-stem.js';
@@ -71,7 +72,9 @@ async function transformBatch(options: LocalImageTransformOptions): Promise<Loca
     for (const [ordinal, { name, bytes: source }] of sources.entries()) {
       session.signal.throwIfAborted();
       const { bytes, width, height } = await transformImage(source, options);
-      if (bytes.length > MAX_GENERATED_IMAGE_BYTES) throw new Error('An output image exceeds the 50 MB limit');
+      if (bytes.length > MAX_GENERATED_IMAGE_BYTES) {
+        throw new DomainError('image_result_too_large', 'An output image exceeds the 50 MB limit');
+      }
       await session.writeBytes({ ordinal, bytes, extension, mediaType });
       written.push({ name: `${artifactFileStem(name, 120) || 'image'}-processed${extension}`, width, height });
     }

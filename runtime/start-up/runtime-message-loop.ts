@@ -7,7 +7,7 @@ import { isRecord } from '../../shared/values/is-record.js';
 import type { HandleCommand } from '../commands/runtime-command-dispatch.js';
 import type { HandleQuery } from '../commands/runtime-query-handler.js';
 import type { HostAnswerClient, ParentPort } from '../host-link/parent-port.js';
-import { DomainError } from '../kernel/domain-error.js';
+import { reasonOf } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { RuntimeLifecycleCoordinator } from './runtime-lifecycle-coordinator.js';
@@ -109,6 +109,7 @@ function presentFailure(error: unknown): RuntimeFailure {
   const message = error instanceof Error ? error.message : 'Unknown Agent Runtime error';
   const presented = presentAgentError(error, 'system');
   // Pages have words for some codes only; the host goes by all of them.
-  const detail = presented.detail ?? (error instanceof DomainError ? { code: error.code } : undefined);
+  const reason = reasonOf(error);
+  const detail = presented.detail ?? (reason && { code: reason.code });
   return { diagnostic: normalizeAgentToolBatchError(message), error: detail ? { ...presented, detail } : presented };
 }

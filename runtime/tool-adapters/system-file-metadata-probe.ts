@@ -38,23 +38,26 @@ export function createSystemFileMetadataProbe({ executable = '/usr/bin/file', ti
       program,
     ]),
     async inspect(grant, signal) {
-      if (!probe.available) throw new Error('Asset metadata probe is unavailable');
+      if (!probe.available) throw new AssetProbeError('Asset metadata probe is unavailable');
       const deadline = AbortSignal.timeout(wholeTimeMs);
       try {
         return await inspectFile(grant, AbortSignal.any([signal, deadline]), (file, stop) =>
           readMediaType(executable, { file, stop, timeoutMs }),
         );
       } catch (cause) {
-        if (signal.aborted) throw new Error('Asset metadata probe was cancelled', { cause });
-        if (deadline.aborted) throw new Error(timedOut, { cause });
-        if (cause instanceof Error && cause.message.startsWith('Asset ')) throw cause;
+        if (signal.aborted) throw new AssetProbeError('Asset metadata probe was cancelled', { cause });
+        if (deadline.aborted) throw new AssetProbeError(timedOut, { cause });
+        if (cause instanceof AssetProbeError) throw cause;
         // The message of the system would name the place of the file.
-        throw new Error('Asset does not exist or cannot be read', { cause });
+        throw new AssetProbeError('Asset does not exist or cannot be read', { cause });
       }
     },
   };
   return probe;
 }
+
+/** Its message tells no place of this machine. */
+class AssetProbeError extends Error {}
 
 const timedOut = 'Asset metadata probe timed out';
 
@@ -73,20 +76,21 @@ async function inspectFile(
   readType: (file: FileHandle, signal: AbortSignal) => Promise<string>,
 ): Promise<FileMetadata> {
   signal.throwIfAborted();
-  if (!(await lstat(localPath)).isFile()) throw new Error('Asset is not a readable regular file');
+  if (!(await lstat(localPath)).isFile()) throw new AssetProbeError('Asset is not a readable regular file');
   const canonical = await stat(await realpath(localPath), { bigint: true });
   const { handle, snapshot, isRegularFile } = await openNoFollow(localPath);
   try {
     if (!isRegularFile || canonical.dev !== snapshot.device || canonical.ino !== snapshot.inode) {
-      throw new Error('Asset file authorization changed before the read');
+      throw new AssetProbeError('Asset file authorization changed before the read');
     }
     const byteSize = Number(snapshot.size);
-    if (!isSupportedLocalAssetSize(byteSize)) throw new Error('Asset file size is invalid');
+    if (!isSupportedLocalAssetSize(byteSize)) throw new AssetProbeError('Asset file size is invalid');
     const observedContentHash = await sha256OfFile(handle, signal);
     const mediaType = await readType(handle, signal);
-    if (!sameSnapshot(snapshot, await takeSnapshot(handle))) throw new Error('Asset file changed during the read');
+    if (!sameSnapshot(snapshot, await takeSnapshot(handle)))
+      throw new AssetProbeError('Asset file changed during the read');
     if (indexedContentHash !== undefined && indexedContentHash !== observedContentHash) {
-      throw new Error('Asset content does not match the verified version');
+      throw new AssetProbeError('Asset content does not match the verified version');
     }
     return { byteSize, mediaType, observedContentHash };
   } finally {
@@ -111,7 +115,7 @@ function readMediaType(
     });
     const refuse = (message: string) => {
       child.kill('SIGKILL');
-      reject(new Error(message));
+      reject(new AssetProbeError(message));
     };
     const timer = setTimeout(() => refuse(timedOut), timeoutMs).unref();
     const output: Buffer[] = [];
@@ -123,10 +127,10 @@ function readMediaType(
         else if (keep) output.push(chunk);
       });
     }
-    child.on('error', () => reject(new Error('Asset metadata probe is unavailable')));
+    child.on('error', () => reject(new AssetProbeError('Asset metadata probe is unavailable')));
     child.on('close', (exitCode) => {
       clearTimeout(timer);
-      if (exitCode !== 0) reject(new Error('Asset metadata probe failed'));
+      if (exitCode !== 0) reject(new AssetProbeError('Asset metadata probe failed'));
       else resolve(Buffer.concat(output).toString());
     });
   }).then(checkedMediaType);
@@ -135,8 +139,9 @@ function readMediaType(
 export const mediaTypePattern = /^[a-z0-9][a-z0-9.+-]{0,63}\/[a-z0-9][a-z0-9.+-]{0,127}$/;
 
 function checkedMediaType(output: string): string {
-  if (output.includes('\ufffd')) throw new Error('Asset metadata probe returned invalid text');
+  if (output.includes('\ufffd')) throw new AssetProbeError('Asset metadata probe returned invalid text');
   const mediaType = output.trim().toLowerCase();
-  if (!mediaTypePattern.test(mediaType)) throw new Error('Asset metadata probe returned an invalid media type');
+  if (!mediaTypePattern.test(mediaType))
+    throw new AssetProbeError('Asset metadata probe returned an invalid media type');
   return mediaType;
 }

@@ -1,5 +1,6 @@
 import type { ToolStepKind } from '../../shared/contracts/agent-execution.js';
 import type { PersistedConversationCopyKey } from '../../shared/copy/persisted-conversation-copy.js';
+import { type FailureReason, PassedOnError } from '../kernel/domain-error.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import type { DurableTaskSpec } from '../modules/durable-task/durable-task-spec.js';
 
@@ -36,17 +37,17 @@ export interface BoundToolDescriptor {
   /** The same for the same call. */
   durableTaskId(agentRunId: string, toolCallId: string): string;
   decodeTaskInput(persisted: unknown): DecodedToolTaskInput;
-  executionError(status: BoundToolFailureStatus, message: string, outcomeText?: string): Error;
+  executionError(...failure: ConstructorParameters<typeof BoundToolDurableTaskExecutionError>): Error;
 }
 
-export class BoundToolDurableTaskExecutionError extends Error {
+export class BoundToolDurableTaskExecutionError extends PassedOnError {
   override readonly name: string = 'BoundToolDurableTaskExecutionError';
   readonly status: BoundToolFailureStatus;
   /** What the model reads. */
   readonly outcomeText: string;
 
-  constructor(status: BoundToolFailureStatus, message: string, outcomeText = message) {
-    super(message);
+  constructor(status: BoundToolFailureStatus, message: string, outcomeText = message, reason?: FailureReason) {
+    super(message, reason);
     this.status = status;
     this.outcomeText = outcomeText;
   }

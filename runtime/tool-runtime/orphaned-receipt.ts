@@ -1,4 +1,5 @@
 import { sanitizePersistedText, type ToolJsonObject } from '../kernel/tool-json.js';
+import { readStoredFailure } from '../modules/durable-task/durable-task-errors.js';
 import type { DurableTaskStepStatus } from '../modules/durable-task/durable-task-record.js';
 import type { ToolManifest } from './tool-effects.js';
 
@@ -42,7 +43,11 @@ export function endOfOrphanedReceipt(
     );
   }
   return status === 'failed'
-    ? end('failed', 'scheduler_failed', shortText(item.error) ?? 'Durable Task Item execution failed')
+    ? end(
+        'failed',
+        'scheduler_failed',
+        shortText(item.error && readStoredFailure(item.error).error) ?? 'Durable Task Item execution failed',
+      )
     : end('cancelled', 'scheduler_cancelled', shortText(item.detail) ?? 'Durable Task Item was cancelled');
 }
 

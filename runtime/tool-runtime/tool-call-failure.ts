@@ -1,7 +1,9 @@
+import { isRecord } from '../../shared/values/is-record.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { sanitizePersistedText, type ToolJsonObject } from '../kernel/tool-json.js';
-import { durableTaskFailureMessage } from '../modules/durable-task/durable-task-errors.js';
+import { stepFailureOf } from '../modules/durable-task/durable-task-errors.js';
 import { mayHaveHadEffect } from './orphaned-receipt.js';
+import { sanitizeToolJson } from './persistable-tool-json.js';
 import { isTerminalToolReceiptPhase, type ToolReceipt } from './tool-receipt.js';
 
 /** A call ended midway, and nobody can tell whether it has had its effect. */
@@ -36,11 +38,11 @@ const maxMessageLength = 16_000;
 
 /** A failure as a receipt keeps it. */
 export function toolFailureNote(error: unknown, retryable: boolean): ToolJsonObject {
-  const isRefusal = error instanceof DomainError;
-  const message = isRefusal ? error.message : durableTaskFailureMessage(error);
+  const { error: message, reason } = stepFailureOf(error);
   return {
-    code: isRefusal ? error.code : plainCode,
+    code: reason?.code ?? plainCode,
     message: sanitizePersistedText(message).slice(0, maxMessageLength),
+    ...(reason?.details && { details: sanitizeToolJson(reason.details as ToolJsonObject) }),
     retryable,
   };
 }
@@ -48,7 +50,6 @@ export function toolFailureNote(error: unknown, retryable: boolean): ToolJsonObj
 /** The failure with which the call of a receipt has ended. */
 export function failureOfReceipt({ id, phase, error }: ToolReceipt): Error {
   const message = typeof error?.message === 'string' ? error.message : `Tool Receipt ${id} has ended as ${phase}`;
-  return typeof error?.code === 'string' && error.code !== plainCode
-    ? new DomainError(error.code, message)
-    : new Error(message);
+  if (typeof error?.code !== 'string' || error.code === plainCode) return new Error(message);
+  return new DomainError(error.code, message, isRecord(error.details) ? error.details : undefined);
 }

@@ -1,5 +1,5 @@
 import type { ToolJson } from '../kernel/tool-json.js';
-import { durableTaskFailureMessage, RetryableDurableTaskError } from '../modules/durable-task/durable-task-errors.js';
+import { RetryableDurableTaskError, stepFailureOf } from '../modules/durable-task/durable-task-errors.js';
 import type { DurableTaskExecutionContext } from '../modules/durable-task/durable-task-executor.js';
 import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
 import type { ToolCatalog } from './catalog.js';
@@ -127,7 +127,7 @@ export class ToolCall {
     const mayPass = this.#parts.isRetryable(error) || this.#parts.adapter.isRetryable?.(error) === true;
     if (!mayPass) return error;
     if (manifest.recovery !== 'manual') {
-      return new RetryableDurableTaskError(durableTaskFailureMessage(error), { cause: error });
+      return new RetryableDurableTaskError(stepFailureOf(error).error, { cause: error });
     }
     // A locked database, for instance, says nothing about what the effect has done.
     return this.#hasBegunEffect ? new ToolInterruptedError(capability, { cause: error }) : error;

@@ -4,6 +4,7 @@ import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-co
 import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import { scanStoredAgentContext } from '../modules/agent-execution/domain/durable-agent-context.js';
 import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
+import { storedStepFailure } from '../modules/durable-task/durable-task-errors.js';
 import type { BoundTask } from './bound-task-identity.js';
 import { outcomeOf, stepOf } from './bound-task-outcome.js';
 import type { BoundTaskProjection, TaskCoordinatorServices } from './bound-task-projection.js';
@@ -118,7 +119,7 @@ export function pageCommandDetail(
 ): string {
   if (status === 'cancelled') return conversationCopy('durable.direct.cancelled');
   if (status !== 'completed') {
-    const { error } = stepOf(task);
+    const error = storedStepFailure(stepOf(task));
     const { category, detail } = presentAgentError(error, 'system');
     // Nobody may be told to start again what may have been paid for, or what would fail again for a reason that is known.
     const saysMore = category === 'submission_unknown' || detail !== undefined;

@@ -1,8 +1,9 @@
 import { messageOf } from '../../shared/values/message-of.js';
+import { reasonOf } from '../kernel/domain-error.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import { adviceInDoubt } from '../modules/agent-execution/domain/abandoned-outcome.js';
 import type { DurableTaskToolOutcome } from '../modules/agent-execution/domain/durable-agent-context.js';
-import { lastAttemptLostError } from '../modules/durable-task/durable-task-errors.js';
+import { attemptLostCode, failureText } from '../modules/durable-task/durable-task-errors.js';
 import { type DurableTaskStep, requireDurableTaskStep } from '../modules/durable-task/durable-task-record.js';
 import type { BoundTask } from './bound-task-identity.js';
 
@@ -20,8 +21,10 @@ export function requireOutput(task: BoundTask): ToolJson {
       if (step.output !== undefined) return step.output;
       throw tool.executionError('invalid', `${subject} completed without output`);
     case 'failed': {
+      const { reason } = step;
       const text = terminalStepErrorText(step) + (isInDoubt(task) ? adviceInDoubt : '');
-      throw tool.executionError('failed', `${subject} failed: ${text}`, text);
+      const named = reason && reason.code !== attemptLostCode ? ` (${reason.code})` : '';
+      throw tool.executionError('failed', `${subject} failed: ${text}${named}`, text, reason);
     }
     case 'cancelled': {
       const text = terminalStepErrorText(step);
@@ -34,7 +37,7 @@ export function requireOutput(task: BoundTask): ToolJson {
 
 /** Did a crash come in the middle of a change? */
 function isInDoubt(task: BoundTask): boolean {
-  return task.tool.stepKind !== 'read' && stepOf(task).error === lastAttemptLostError;
+  return task.tool.stepKind !== 'read' && stepOf(task).reason?.code === attemptLostCode;
 }
 
 function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {
@@ -56,11 +59,13 @@ export function failureOutcome(error: unknown): DurableTaskToolOutcome {
   const { outcomeText, message } = (error ?? {}) as { outcomeText?: unknown; message?: unknown };
   const isText = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
   const value = [outcomeText, message, String(error)].find(isText) ?? 'Host Tool execution failed';
-  return { type: 'error-text', value };
+  return { type: 'error-text', value: failureText(error, value) };
 }
 
 /** Another connection holds the database, for instance a backup program. */
 export function isRetryableLocalError(error: unknown): boolean {
+  // A refusal may quote anything, such as what a service says of its own database.
+  if (reasonOf(error)) return false;
   const text = messageOf(error);
   return /SQLITE_BUSY|database is locked|database is busy/i.test(text);
 }

@@ -127,6 +127,9 @@ export interface RuntimeErrorEnvelope {
   diagnostic?: string;
 }
 
+/** Of a call that the user has refused. */
+export const userDeclined = 'USER_DECLINED';
+
 /** Codes from outside: business codes of the Ambrel service, codes of its command-line tool, and of the platform. */
 const failureCodes = {
   invalid_input: [
@@ -156,7 +159,7 @@ const failureCodes = {
     ...['ERR_NAME_NOT_RESOLVED', 'ERR_NETWORK_CHANGED'],
   ],
   timeout: ['ETIMEDOUT'],
-  cancelled: ['ABORT_ERR'],
+  cancelled: ['ABORT_ERR', userDeclined],
 } satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;
 
 /** Turns "category: codes", which reads well, into "code: category", which answers. */

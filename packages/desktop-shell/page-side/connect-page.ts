@@ -46,8 +46,9 @@ export function connectPage({ binding, receiver }: PageNames): PageConnection | 
   function deliver(message: ShellMessage): void {
     if (message.kind === 'result') settle(message.call, ({ resolve }) => resolve(message.value));
     else if (message.kind === 'failure') {
-      const { call, code } = message;
-      settle(call, ({ reject }) => reject(Object.assign(new Error(message.message), code !== undefined && { code })));
+      const { call, code, details } = message;
+      const reason = code !== undefined && { code, ...(details && { details }) };
+      settle(call, ({ reject }) => reject(Object.assign(new Error(message.message), reason)));
     } else if (message.kind === 'push') {
       for (const listener of listeners.get(message.channel) ?? []) {
         try {

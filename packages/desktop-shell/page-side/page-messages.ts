@@ -26,7 +26,7 @@ export interface KeyStroke {
 /** What the shell tells a page. */
 export type ShellMessage =
   | { kind: 'result'; call: number; value?: unknown }
-  | { kind: 'failure'; call: number; message: string; code?: string }
+  | { kind: 'failure'; call: number; message: string; code?: string; details?: Readonly<Record<string, unknown>> }
   | { kind: 'push'; channel: string; payload?: unknown }
   | { kind: 'fetch'; address: string; call?: number }; // another message lies there, too large for the pipe
 

@@ -235,6 +235,11 @@ async function settleCall(
     answer({ kind: 'result', call, value: await result });
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
-    answer({ kind: 'failure', call, message, ...(error instanceof PageFailure && { code: error.code }) });
+    answer({
+      kind: 'failure',
+      call,
+      message,
+      ...(error instanceof PageFailure && { code: error.code, details: error.details }),
+    });
   }
 }

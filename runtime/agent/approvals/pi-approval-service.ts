@@ -4,6 +4,7 @@ import type {
   InteractionResponse,
 } from '../../../shared/contracts/agent-execution.js';
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
+import { userDeclined } from '../../../shared/failures/agent-error-category.js';
 import type { NewApprovalRequest } from '../../modules/agent-execution/application/approval-requests.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
 import {
@@ -91,7 +92,7 @@ export class PiApprovalService implements ApprovalRuntime {
       if (decision === 'deny') {
         const result = this.#dependencies.services.conversationCopy('approval.userDenied');
         writeOutcome(runId, () => this.complete({ runId, approvalId, result, isError: true }));
-        throw new Error('The user declined the operation');
+        throw Object.assign(new Error('The user declined the operation'), { code: userDeclined });
       }
       return {
         approvalId,

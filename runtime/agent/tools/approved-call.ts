@@ -1,3 +1,4 @@
+import { failureText } from '../../modules/durable-task/durable-task-errors.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import type { Services } from '../../store/store-services.js';
 import { writeOutcome } from '../approvals/call-outcomes.js';
@@ -30,7 +31,7 @@ export async function runApproved<T>(
   } catch (error) {
     // What came of the call is found out by the next start: a paid generation may have begun.
     if (isRuntimeStopped(error)) throw error;
-    const message = (error instanceof Error && error.message) || failure;
+    const message = failureText(error, (error instanceof Error && error.message) || failure);
     writeOutcome(runId, () => {
       if (agentToolCallId) agentToolCallLifecycle.failAgentToolCall(agentToolCallId, message);
       approvalRuntime.complete({ runId, approvalId, result: message, isError: true });

@@ -1,9 +1,10 @@
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import { userDeclined } from '../../../shared/failures/agent-error-category.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { powerPoints } from './assistant-presentation.js';
 
-/** How a refusal of the user reads in results; only these texts tell it from a failure. */
+/** Results of earlier versions, and those that a restart has made up for, tell it by their text alone. */
 const denialText = /^The user declined the operation$|用户(?:拒绝当前操作|选择暂不执行)/;
 /** Most results tell no cost, and some are long. */
 const powerMember = /"power(?:Points)?Consumption"/;
@@ -18,7 +19,8 @@ export function presentToolResult(result: {
   const powerConsumption = powerMember.test(text) ? powerOf(text) : undefined;
   const power = powerConsumption !== undefined && { powerConsumption };
   if (!isError) return { status: 'completed', ...power };
-  const status = denialText.test(text) ? 'denied' : 'failed';
+  const isDenied = (isRecord(error) && error.code === userDeclined) || denialText.test(text);
+  const status = isDenied ? 'denied' : 'failed';
   return {
     status,
     ...power,

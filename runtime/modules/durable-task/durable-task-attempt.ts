@@ -1,11 +1,7 @@
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
 import { completeStep, type DurableTaskClaim } from './durable-task-claims.js';
-import {
-  DurableTaskResourceBusyError,
-  durableTaskFailureMessage,
-  RetryableDurableTaskError,
-} from './durable-task-errors.js';
+import { DurableTaskResourceBusyError, RetryableDurableTaskError, stepFailureOf } from './durable-task-errors.js';
 import type { DurableTaskExecutor } from './durable-task-executor.js';
 import { copyDurableTaskJson } from './durable-task-json.js';
 import {
@@ -18,6 +14,7 @@ import {
   hasLiveLease,
   markCancelled,
   requireDurableTaskStep,
+  setFailure,
 } from './durable-task-record.js';
 import type { DurableTaskSchedulerPort } from './durable-task-scheduler-port.js';
 import { isRuntimeStopped } from './runtime-stopped.js';
@@ -100,7 +97,7 @@ export class DurableTaskAttempt {
         endStep(step, 'failed', detail);
         applyFailurePolicy(record, item, detail);
       }
-      if (step.status !== 'cancelled') step.error = durableTaskFailureMessage(error);
+      if (step.status !== 'cancelled') setFailure(step, stepFailureOf(error));
     });
   }
 

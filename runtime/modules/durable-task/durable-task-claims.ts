@@ -1,6 +1,6 @@
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
-import { lastAttemptLostError, leaseExpiredError } from './durable-task-errors.js';
+import { attemptLost, leaseExpiredError } from './durable-task-errors.js';
 import type { DurableTaskExecutor } from './durable-task-executor.js';
 import { resolveDurableTaskInput } from './durable-task-input.js';
 import {
@@ -17,6 +17,7 @@ import {
   markSkipped,
   normalizeResourceKeys,
   requireDurableTaskStep,
+  setFailure,
 } from './durable-task-record.js';
 import type { DurableTaskItem } from './durable-task-spec.js';
 
@@ -111,7 +112,7 @@ function completeRecorded(record: DurableTaskRecord, { prepared, copy, timestamp
 export function completeStep(step: DurableTaskStep, output: ToolJson | undefined, copy: ConversationCopy): void {
   endStep(step, 'completed', copy('durable.stepCompleted'));
   if (output !== undefined) step.output = output;
-  delete step.error;
+  setFailure(step);
 }
 
 function releaseExpired(record: DurableTaskRecord, { copy, timestamp }: DurableTaskClaimPass): void {
@@ -122,11 +123,11 @@ function releaseExpired(record: DurableTaskRecord, { copy, timestamp }: DurableT
       delete step.lease;
       step.status = 'retry_wait';
       step.nextAttemptAt = timestamp;
-      step.error = leaseExpiredError;
+      setFailure(step, { error: leaseExpiredError });
       step.detail = copy('durable.leaseExpiredRetry');
     } else {
       endStep(step, 'failed', copy('durable.leaseExpiredMaxAttempts'));
-      step.error = lastAttemptLostError;
+      setFailure(step, attemptLost);
       applyFailurePolicy(record, item, copy('durable.leaseExpiredFailure', { itemId: item.id }));
     }
   }
@@ -154,7 +155,7 @@ function failUnprepared(record: DurableTaskRecord, { prepared, copy }: DurableTa
     if (dependencyDecision(record, item) !== 'ready') continue;
     const detail = copy('durable.inputPreparationFailed', { itemId: item.id });
     endStep(step, 'failed', detail);
-    step.error = work.error;
+    setFailure(step, { error: work.error });
     applyFailurePolicy(record, item, detail);
   }
 }
@@ -181,7 +182,7 @@ function beginAttempt(step: DurableTaskStep, resourceKeys: string[], pass: Durab
   step.attempt += 1;
   step.detail = pass.copy('durable.running');
   delete step.nextAttemptAt;
-  delete step.error;
+  setFailure(step);
   step.lease = {
     token: pass.createLeaseToken(),
     owner: pass.workerId,

@@ -1,4 +1,4 @@
-import { DomainError } from '../../kernel/domain-error.js';
+import { type FailureReason, reasonOf } from '../../kernel/domain-error.js';
 
 /** A spec, a run id, a referenced value or an executor's output breaks the rules of durable tasks. */
 export class DurableTaskValidationError extends Error {
@@ -28,13 +28,53 @@ export class DurableTaskResourceBusyError extends Error {
 /** Written to a step that is to run again, and to the row of its lost attempt. */
 export const leaseExpiredError = 'Execution lease expired; awaiting safe recovery';
 
-/** The error of a step whose last attempt was lost. Whether it had done its work, nobody can tell. */
-export const lastAttemptLostError = 'Execution lease expired after the maximum number of attempts';
+/** The last attempt of a step was lost. Whether it had done its work, nobody can tell. */
+export const attemptLostCode = 'attempt_lost';
+const lastAttemptLostError = 'Execution lease expired after the maximum number of attempts';
+export const attemptLost = { error: lastAttemptLostError, reason: { code: attemptLostCode } };
 
-/** The text that a step keeps. The code of a business refusal stays in it, so that pages can word the failure later. */
-export function durableTaskFailureMessage(error: unknown): string {
-  if (error instanceof DomainError) {
-    return JSON.stringify({ runtimeError: { code: error.code }, diagnostic: error.message });
-  }
-  return error instanceof Error ? error.message : 'Agent Tool Call execution failed';
+/** What a step keeps of a failure. */
+export interface StepFailure {
+  error: string;
+  /** Where one of our own components knew it. */
+  reason?: FailureReason;
 }
+
+export function stepFailureOf(error: unknown): StepFailure {
+  // The executor has only said of the cause that it may pass.
+  const reason = reasonOf(error instanceof RetryableDurableTaskError ? error.cause : error);
+  const message = error instanceof Error ? error.message : 'Agent Tool Call execution failed';
+  return { error: message, ...(reason && { reason }) };
+}
+
+/** A failure in a column that holds one text. */
+export function storedFailure({ error, reason }: StepFailure): string {
+  // Earlier versions know this one by its text.
+  if (!reason || reason.code === attemptLostCode) return error;
+  const { code, details: values } = reason;
+  return JSON.stringify({ runtimeError: { code, ...(values && { values }) }, diagnostic: error });
+}
+
+export const storedStepFailure = ({ error, reason }: Partial<StepFailure>): string | undefined =>
+  error === undefined ? undefined : storedFailure({ error, ...(reason && { reason }) });
+
+/** What places that keep one text store of a failure that is told with this message. */
+export function failureText(error: unknown, message: string): string {
+  const reason = reasonOf(error);
+  return storedFailure({ error: message, ...(reason && { reason }) });
+}
+
+export function readStoredFailure(text: string): StepFailure {
+  if (text === lastAttemptLostError) return attemptLost;
+  if (!text.startsWith('{"runtimeError":')) return { error: text };
+  try {
+    const { runtimeError, diagnostic } = JSON.parse(text);
+    const { code, values: details } = runtimeError;
+    return { error: diagnostic, reason: { code, ...(details && { details }) } };
+  } catch {
+    // Cut short, or written by somebody else.
+    return { error: text };
+  }
+}
+
+export const durableTaskFailureMessage = (error: unknown): string => storedFailure(stepFailureOf(error));

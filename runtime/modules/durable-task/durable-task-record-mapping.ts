@@ -1,5 +1,6 @@
 import type { SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
+import { readStoredFailure } from './durable-task-errors.js';
 import type {
   DurableTaskLease,
   DurableTaskRecord,
@@ -113,7 +114,7 @@ function readStep(row: SQLiteRow): DurableTaskStep {
     progress: row.progress as number,
     ...present('nextAttemptAt', row.next_attempt_at_ms),
     ...(row.output_json !== null && { output: parsedJson(row.output_json, `${label} output`) as ToolJson }),
-    ...present('error', row.error),
+    ...(typeof row.error === 'string' && readStoredFailure(row.error)),
     ...present('detail', row.detail),
     ...(typeof row.lease_token === 'string' && {
       lease: {

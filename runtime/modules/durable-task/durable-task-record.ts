@@ -1,5 +1,6 @@
+import type { FailureReason } from '../../kernel/domain-error.js';
 import type { ToolJson } from '../../kernel/tool-json.js';
-import { DurableTaskValidationError } from './durable-task-errors.js';
+import { DurableTaskValidationError, type StepFailure } from './durable-task-errors.js';
 import { evaluateCondition } from './durable-task-input.js';
 import {
   type DurableTaskItem,
@@ -36,6 +37,8 @@ export interface DurableTaskStep {
   nextAttemptAt?: number;
   output?: ToolJson;
   error?: string;
+  /** What the error is, where one of our own components knew it. */
+  reason?: FailureReason;
   detail?: string;
   /** There exactly while the step runs. */
   lease?: DurableTaskLease;
@@ -145,7 +148,14 @@ export function markSkipped(step: DurableTaskStep, detail: string): void {
 export function markCancelled(step: DurableTaskStep, detail: string): void {
   if (isTerminalDurableTaskStep(step)) return;
   endStep(step, 'cancelled', detail);
-  step.error = 'Durable Task was cancelled';
+  setFailure(step, { error: 'Durable Task was cancelled' });
+}
+
+/** Nothing of an earlier failure stays. */
+export function setFailure(step: DurableTaskStep, failure?: StepFailure): void {
+  delete step.error;
+  delete step.reason;
+  Object.assign(step, failure);
 }
 
 export function endStep(

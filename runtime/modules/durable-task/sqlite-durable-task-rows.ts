@@ -1,6 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import type { SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
-import { DurableTaskResourceBusyError, leaseExpiredError } from './durable-task-errors.js';
+import { DurableTaskResourceBusyError, leaseExpiredError, storedStepFailure } from './durable-task-errors.js';
 import type { DurableTaskRecord, DurableTaskStep } from './durable-task-record.js';
 import { jsonText, readDurableTaskRecord } from './durable-task-record-mapping.js';
 import { DurableTaskSQLiteConflictError, invalid } from './durable-task-store-errors.js';
@@ -129,7 +129,7 @@ function itemColumns(record: DurableTaskRecord, step: DurableTaskStep) {
     progress: step.progress,
     nextAttemptAt: step.nextAttemptAt ?? null,
     outputJson: step.output === undefined ? null : jsonText(step.output, `Step ${step.itemId} output`),
-    error: step.error ?? null,
+    error: storedStepFailure(step) ?? null,
     detail: step.detail ?? null,
     leaseToken: lease?.token ?? null,
     leaseOwner: lease?.owner ?? null,

@@ -62,7 +62,7 @@ export function createRecoveredAmbrelDelivery(parts: RecoveredDeliveryParts): Re
       const input = parseAmbrelProviderExecutionInput(record.input);
       const { agentToolCallId, sessionId, runId: agentRunId } = record;
       if (!toolCallReads.get(agentToolCallId)) {
-        throw new Error('Agent Tool Call for the Provider execution does not exist');
+        throw new AmbrelProviderRecoveryAttentionError('Agent Tool Call for the Provider execution does not exist');
       }
       const externalMultimodalApproval = requirePinnedAmbrelRecoveryRoutes(record, input);
       const items = requireStagedItems(record);
@@ -137,7 +137,9 @@ function requireStagedItems(record: ProviderExecution) {
     );
   }
   const items = stagedProviderArtifacts(record);
-  if (items.length === 0) throw new Error('Provider execution has no recoverable staged manifest');
+  if (items.length === 0) {
+    throw new AmbrelProviderRecoveryAttentionError('Provider execution has no recoverable staged manifest');
+  }
   return items;
 }
 

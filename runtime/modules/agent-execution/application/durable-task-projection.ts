@@ -3,6 +3,7 @@ import type { ConversationCopy } from '../../../../shared/copy/persisted-convers
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { canonicalizeProviderInput } from '../../../kernel/canonicalize-provider-input.js';
 import type { ToolJsonObject } from '../../../kernel/tool-json.js';
+import { storedStepFailure } from '../../durable-task/durable-task-errors.js';
 import type { DurableTaskStep, DurableTaskStepStatus } from '../../durable-task/durable-task-record.js';
 import type { AgentToolCallProjection } from '../ports/agent-tool-call-repository.js';
 
@@ -20,7 +21,7 @@ export interface DurableTaskProjectionBinding {
 
 export type DurableTaskStepSnapshot = Pick<
   DurableTaskStep,
-  'itemId' | 'status' | 'attempt' | 'maxAttempts' | 'progress' | 'output' | 'error' | 'detail'
+  'itemId' | 'status' | 'attempt' | 'maxAttempts' | 'progress' | 'output' | 'error' | 'reason' | 'detail'
 >;
 
 const shownStatuses: Readonly<Record<DurableTaskStepStatus, AgentToolCallStatus>> = {
@@ -42,7 +43,7 @@ export function projectionOf(step: DurableTaskStepSnapshot, copy: ConversationCo
     attempt: step.attempt,
     maxAttempts: step.maxAttempts,
     outputJson: step.output === undefined ? undefined : JSON.stringify(step.output),
-    error: step.error,
+    error: storedStepFailure(step),
   };
 }
 

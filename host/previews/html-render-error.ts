@@ -1,0 +1,2 @@
+/** Written for the agent: its message tells nothing of the host's files. */
+export class HtmlRenderError extends Error {}
