@@ -89,6 +89,49 @@ it('lets undo go on to the step before, as a picture that was paid for stays', a
   expect(canvas().vevaviHistory.redoAvailable).toBe(false);
 });
 
+it('gives a card its earlier picture back when undo takes back a new one, and keeps that as a version', async () => {
+  const { services, vevaviId, vevaviRoot, draft, picture, canvas, deliver } = openStudio();
+  await deliver([picture('one')], { targetNodeId: draft });
+  await deliver([picture('two')], { targetNodeId: draft });
+  const card = () => canvas().nodes.find(({ id }) => id === draft)!;
+  const shown = () => readFileSync(join(vevaviRoot, card().file!.vevaviRelativePath), 'utf8');
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect([shown(), card().data.items?.[0]?.name, card().file!.revisions.length]).toEqual(['picture one', 'one.png', 2]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect([shown(), card().data.items?.[0]?.name]).toEqual(['picture two', 'two.png']);
+});
+
+it('goes on to the step before once undo has taken back a cropped picture', async () => {
+  const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
+  const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
+  const before = place();
+  services.vevaviNodeGeometryMutations.move({
+    sessionOrVevaviId: vevaviId,
+    positions: [{ nodeId: note, x: 700, y: 0 }],
+  });
+  const imageTransform = { mode: 'crop', sourceVersionId: 'version' } as const;
+  const crop = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, imageTransform });
+  await deliver([picture('one')], { targetNodeId: crop, undoneWith: 'crop' });
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(canvas().nodes.some(({ id }) => id === crop)).toBe(false);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(place()).toBe(before);
+});
+
+it('leaves to the user what can be redone, and thirty steps to take back, whatever arrives', async () => {
+  const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
+  const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
+  const before = place();
+  for (const x of [700, 800]) {
+    services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: note, x, y: 0 }] });
+  }
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  for (let count = 0; count < 32; count += 1) await deliver([picture(`${count}`)], { agentRunId: 'run' });
+  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect(place()).toBe(800);
+  while (place() !== before) expect(services.vevaviRevisions.restoreLatest(vevaviId, 'undo').restored).toBe(true);
+});
+
 it('does not take a new card away with the picture that was paid for', async () => {
   const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
   await deliver([picture('one')], { targetNodeId: draft });

@@ -84,6 +84,9 @@ export function openVevavi({ hasFolder = true } = {}) {
       const copy = workspace && textCopy(workspace, revisionId);
       return copy && existsSync(copy) ? copy : undefined;
     },
+    showNodeRevision() {
+      throw new Error('There is no earlier content');
+    },
     keepNodeContent: () => {},
     followArtifactFiles: () => {},
     commitVevaviFileJournal: (journal) => {

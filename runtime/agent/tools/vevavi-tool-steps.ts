@@ -7,7 +7,7 @@ import type { PiRunContext } from './pi-run-context.js';
 export type VevaviStep = Omit<ToolLoopCallDefinition, 'kind' | 'maxAttempts'>;
 
 interface StepContext extends Pick<PiRunContext, 'runId' | 'notifySnapshot'> {
-  services: Services<'agentToolCallLifecycle' | 'agentToolCallReads'>;
+  services: Services<'agentToolCallLifecycle' | 'agentToolCallReads' | 'vevaviRevisions'>;
 }
 
 /** A change of the canvas: rows, files and the record of the call are there together, or not at all. */
@@ -57,7 +57,7 @@ function actOnce(
   let hasBegun = false;
   const watched = () => {
     hasBegun = true;
-    return effect();
+    return services.vevaviRevisions.asAgent(effect);
   };
   let output: unknown;
   try {

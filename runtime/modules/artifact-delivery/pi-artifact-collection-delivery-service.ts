@@ -179,6 +179,8 @@ export class PiArtifactCollectionDeliveryService {
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
       undoneWith: options.undoneWith,
+      // A tool that the user works with shares the step of the user.
+      ...(options.agentRunId && !options.undoneWith && { isByAgent: true }),
       write: (_plan, context) => {
         const { placed, changes } = this.#write(delivery, context);
         collection = {

@@ -1,9 +1,24 @@
 import type { Clock } from '../../../kernel/clock.js';
-import { addsOnly, isEmptyDifference, type VevaviHistoryDifference } from '../domain/vevavi-history-difference.js';
-import type { VevaviHistoryDirection, VevaviHistoryRepository } from '../ports/vevavi-history-repository.js';
+import {
+  addsOnly,
+  fillsOnly,
+  isEmptyDifference,
+  type VevaviHistoryDifference,
+} from '../domain/vevavi-history-difference.js';
+import type {
+  VevaviHistoryAuthor,
+  VevaviHistoryDirection,
+  VevaviHistoryRepository,
+} from '../ports/vevavi-history-repository.js';
 import { isDifference } from './vevavi-history-step.js';
 
-const entriesPerDirection = 30;
+/** For each direction and author: what the agent does must not use up what the user can take back. */
+const entriesOfEach = 30;
+/** The lists of entries are cut without reading them, since each may be as large as the canvas. So their ids tell the author. */
+const agentPrefix = 'agent:';
+
+export const historyAuthor = (entryId: string): VevaviHistoryAuthor =>
+  entryId.startsWith(agentPrefix) ? 'agent' : 'user';
 
 export interface VevaviHistoryStacksDependencies {
   history: Pick<VevaviHistoryRepository, 'watch' | 'clearRedo' | 'findById' | 'replaceStep' | 'insert' | 'prune'>;
@@ -16,6 +31,7 @@ export interface RecordedChange {
   reason: string;
   /** The id of the entry that several changes share. */
   undoneWith?: string;
+  isByAgent?: boolean;
 }
 
 /**
@@ -24,22 +40,35 @@ export interface RecordedChange {
  */
 export class VevaviHistoryStacks {
   readonly #deps: VevaviHistoryStacksDependencies;
+  #isAgentAtWork = false;
 
   constructor(deps: VevaviHistoryStacksDependencies) {
     this.#deps = deps;
   }
 
+  /** What is recorded meanwhile, the agent has done. */
+  asAgent<T>(change: () => T): T {
+    const before = this.#isAgentAtWork;
+    this.#isAgentAtWork = true;
+    try {
+      return change();
+    } finally {
+      this.#isAgentAtWork = before;
+    }
+  }
+
   /** Carries out a change so that it can be undone. One that leaves every row as it was has no entry. */
   record<T>(
     vevaviId: string,
-    { reason, undoneWith }: RecordedChange,
+    { reason, undoneWith, isByAgent = this.#isAgentAtWork }: RecordedChange,
     change: () => T,
   ): { result: T; isRecorded: boolean } {
     const { history, createId } = this.#deps;
     const { result, difference } = history.watch(vevaviId, change);
     const isRecorded = !isEmptyDifference(difference);
     if (isRecorded) {
-      history.clearRedo(vevaviId);
+      // The user can still redo what an addition of the agent has not touched.
+      if (!isByAgent || !(addsOnly(difference) || fillsOnly(difference))) history.clearRedo(vevaviId);
       const shared = undoneWith === undefined ? undefined : history.findById(vevaviId, 'undo', undoneWith);
       // What is only added depends on nothing that was done since the entry.
       if (shared && isDifference(shared.step) && addsOnly(difference)) {
@@ -51,7 +80,7 @@ export class VevaviHistoryStacks {
         });
       } else {
         const id = shared ? createId() : undoneWith;
-        this.insertRevision(vevaviId, 'undo', { id, reason, step: difference });
+        this.insertRevision(vevaviId, 'undo', { id, reason, step: difference, author: isByAgent ? 'agent' : 'user' });
       }
     }
     return { result, isRecorded };
@@ -60,10 +89,14 @@ export class VevaviHistoryStacks {
   insertRevision(
     vevaviId: string,
     direction: VevaviHistoryDirection,
-    { id = this.#deps.createId(), ...entry }: { id?: string; reason: string; step: VevaviHistoryDifference },
+    {
+      author,
+      id = `${author === 'agent' ? agentPrefix : ''}${this.#deps.createId()}`,
+      ...entry
+    }: { author: VevaviHistoryAuthor; id?: string; reason: string; step: VevaviHistoryDifference },
   ): void {
     const { history, clock } = this.#deps;
     history.insert({ id, vevaviId, direction, ...entry, createdAt: clock.now().toISOString() });
-    history.prune(vevaviId, direction, entriesPerDirection);
+    history.prune(vevaviId, direction, { idPrefix: agentPrefix, author, retain: entriesOfEach });
   }
 }

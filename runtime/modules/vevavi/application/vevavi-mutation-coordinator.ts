@@ -38,6 +38,8 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
    * the first of them that do no more than add.
    */
   undoneWith?: string;
+  /** Undo keeps the steps of the agent apart from those of the user. Its tools say so themselves. */
+  isByAgent?: boolean;
   /** What has to be there in the state that undo goes back to. */
   prepare?: (plan: Plan, context: VevaviChangeContext) => void;
   /** Writes the rows and files, and answers what pages are to hear of them. Whatever rows it touches, undo takes back. */
@@ -117,7 +119,7 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   events: DomainEventCollector,
 ): VevaviChangeResult<Plan> {
   const { documents, historyStacks, catalog, clock, createEventId } = deps;
-  const { vevaviId, read, prepare, reason, undoneWith, write, isUse = true } = steps;
+  const { vevaviId, read, prepare, reason, undoneWith, isByAgent, write, isUse = true } = steps;
   const before = read?.() ?? { nodes: documents.listActiveDocumentNodes(vevaviId) };
   const revision = documents.getDocumentRevision(vevaviId);
   const plan = steps.plan(VevaviDocument.rehydrate({ id: vevaviId, revision, ...before }), before);
@@ -134,7 +136,7 @@ function mutateVevaviDatabase<Plan extends VevaviMutationPlan>(
   const { result: changes, isRecorded } =
     shownReason === undefined
       ? { result: write(plan, context), isRecorded: false }
-      : historyStacks.record(vevaviId, { reason: shownReason, undoneWith }, () => write(plan, context));
+      : historyStacks.record(vevaviId, { reason: shownReason, undoneWith, isByAgent }, () => write(plan, context));
   if (isUse) catalog.touchVevaviAndProject(vevaviId, clock.now().toISOString());
   if (changes.length === 0 && !isRecorded) return { plan };
   const delta = commitVevaviDocumentDelta({

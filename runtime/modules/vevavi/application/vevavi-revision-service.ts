@@ -1,5 +1,6 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
-import { isEmptyDifference, type VevaviRows } from '../domain/vevavi-history-difference.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import { addsOnly, isEmptyDifference, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
@@ -7,16 +8,17 @@ import type {
 } from '../ports/vevavi-history-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
-import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
+import { historyAuthor, type VevaviHistoryStacks } from './vevavi-history-stacks.js';
 import { isDifference, takeHistoryStep } from './vevavi-history-step.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
   historyStacks: VevaviHistoryStacks;
+  unitOfWork: UnitOfWork;
   mutateVevavi: MutateVevavi;
   historyReads: VevaviHistoryReadRepository;
   now: () => string;
-  host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId'>;
+  host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId' | 'showNodeRevision'>;
 }
 
 /** The changes that undo or redo goes over at once. */
@@ -37,9 +39,9 @@ export class VevaviRevisionService {
   }
 
   /**
-   * One step of undo or redo. A picture that was paid for stays in the card that it has filled: its entry is gone over,
-   * because nobody would see a difference. Only when the card was made just before, and would go with its picture, the step
-   * ends there.
+   * One step of undo or redo. What changes nothing is gone over, because nobody would see a difference: a picture that was
+   * paid for stays in the card that it has filled, and a card in the trash cannot go there again. Only where the next step
+   * would take a card away, this one ends before it.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -52,14 +54,16 @@ export class VevaviRevisionService {
     while (!isStep) {
       const target = history.findLatest(vevaviId, direction);
       if (!target) break;
-      isStep = this.#restore(vevaviId, direction, {
+      reason = target.reason;
+      const steps: HistorySteps = {
         entries: [target],
         takeFromStack: () => history.deleteById(target.id),
         conflict: 'Vevavi History stack changed; retry the operation',
-      });
-      reason = target.reason;
+      };
+      isStep =
+        this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
       const before = isStep ? undefined : history.findLatest(vevaviId, direction);
-      if (before && removesCardsOf(target.step, before.step)) break;
+      if (before && !hasOnlyAdded(target.step) && removesCards(before.step)) break;
     }
     return reason === undefined ? { restored: false } : { restored: true, reason, direction };
   }
@@ -84,6 +88,11 @@ export class VevaviRevisionService {
     return { restored: true, revisionId, direction, stepCount: entries.length, reason: target.reason };
   }
 
+  /** Undo keeps what is changed meanwhile apart from the steps of the user. */
+  asAgent<T>(change: () => T): T {
+    return this.#deps.historyStacks.asAgent(change);
+  }
+
   listHistory(sessionOrVevaviId: string): VevaviHistoryEntry[] {
     return this.#deps.historyReads.list(this.#deps.host.getVevaviId(sessionOrVevaviId));
   }
@@ -101,18 +110,67 @@ export class VevaviRevisionService {
       write: (_plan, { moveFiles }) => {
         if (!steps.takeFromStack()) throw new Error(steps.conflict);
         const present = this.#readTouched(vevaviId, steps.entries);
-        const { next, stepCount } = this.#takeSteps(
-          steps.entries,
-          vevaviId,
-          present,
-          direction === 'undo' ? 'redo' : 'undo',
-        );
+        const { next, stepCount } = this.#takeSteps(steps.entries, vevaviId, present, oppositeOf(direction));
         isStep = stepCount > 0;
         const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
         return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
       },
     });
     return isStep;
+  }
+
+  /**
+   * A picture, film or sound that was made anew in its card gives way to the one before, and stays as a version. False when
+   * the step is another one, or the earlier content is lost.
+   */
+  #showEarlierMedia(
+    sessionOrVevaviId: string,
+    direction: VevaviHistoryDirection,
+    { id: entryId, reason, step }: StoredVevaviHistoryEntry,
+  ): boolean {
+    const { documents, history, historyStacks, mutateVevavi, unitOfWork, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    if (!isDifference(step)) return false;
+    const { nodes: present } = history.readRows(vevaviId, { nodeIds: step.nodes.map(idOf), edgeIds: [] });
+    const earlier = step.nodes.flatMap(({ id, currentRevisionId, trashedAt }) => {
+      const shown = present.get(id);
+      const isReplaced = shown?.currentRevisionId && shown.currentRevisionId === step.rewrittenTexts[id];
+      if (!currentRevisionId || !isReplaced || trashedAt || shown.trashedAt) return [];
+      return host.findNodeText(vevaviId, id, currentRevisionId) ? [] : [{ id, currentRevisionId }];
+    });
+    if (earlier.length === 0) return false;
+    const back = {
+      nodes: earlier.map(({ id }) => present.get(id)!),
+      addedNodeIds: [],
+      edges: [],
+      addedEdgeIds: [],
+      rewrittenTexts: Object.fromEntries(earlier.map(({ id, currentRevisionId }) => [id, currentRevisionId])),
+    };
+    try {
+      unitOfWork.run(() => {
+        for (const { id, currentRevisionId } of earlier)
+          host.showNodeRevision(sessionOrVevaviId, id, currentRevisionId);
+        mutateVevavi({
+          vevaviId,
+          read: () => ({ nodes: [] }),
+          plan: (document) => document.revise(),
+          isUse: false,
+          write: () => {
+            history.deleteById(entryId);
+            historyStacks.insertRevision(vevaviId, oppositeOf(direction), {
+              reason,
+              step: back,
+              author: historyAuthor(entryId),
+            });
+            return [{ type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
+          },
+        });
+      });
+      return true;
+    } catch (error) {
+      console.error(`Undo leaves the content of Vevavi ${vevaviId} as it is, because the earlier one is lost`, error);
+      return false;
+    }
   }
 
   #readTouched(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): VevaviRows {
@@ -140,10 +198,10 @@ export class VevaviRevisionService {
     };
     let next = start;
     let stepCount = 0;
-    for (const { reason, step } of entries) {
+    for (const { id, reason, step } of entries) {
       const taken = takeHistoryStep(next, step, options);
-      if (isEmptyDifference(taken.back) && hasOnlyFilled(step, next)) continue;
-      historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back });
+      if (isEmptyDifference(taken.back)) continue;
+      historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
       next = taken.next;
       stepCount += 1;
     }
@@ -151,17 +209,10 @@ export class VevaviRevisionService {
   }
 }
 
-/** Whether the change gave content to empty cards, which nobody has written anew since. */
-function hasOnlyFilled({ nodes, rewrittenTexts = {} }: StoredStep, present: VevaviRows): boolean {
-  const isFilled = ({ id, currentRevisionId }: { id: string; currentRevisionId?: string }) =>
-    !currentRevisionId && rewrittenTexts[id] && rewrittenTexts[id] === present.nodes.get(id)?.currentRevisionId;
-  return nodes.length > 0 && nodes.every(isFilled);
-}
-
 type StoredStep = StoredVevaviHistoryEntry['step'];
 
-function removesCardsOf({ nodes }: StoredStep, before: StoredStep): boolean {
-  return isDifference(before) && nodes.some(({ id }) => before.addedNodeIds.includes(id));
-}
+const hasOnlyAdded = (step: StoredStep) => isDifference(step) && addsOnly(step);
+const removesCards = (step: StoredStep) => isDifference(step) && step.addedNodeIds.length > 0;
+const oppositeOf = (direction: VevaviHistoryDirection) => (direction === 'undo' ? 'redo' : 'undo');
 
 const idOf = ({ id }: { id: string }) => id;

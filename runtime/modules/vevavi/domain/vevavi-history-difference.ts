@@ -67,6 +67,11 @@ export function addsOnly({ nodes, edges }: VevaviHistoryDifference): boolean {
   return nodes.length === 0 && edges.length === 0;
 }
 
+/** The change has only given content to cards that had none. */
+export function fillsOnly({ nodes, edges, rewrittenTexts }: VevaviHistoryDifference): boolean {
+  return edges.length === 0 && nodes.every(({ id, currentRevisionId }) => !currentRevisionId && rewrittenTexts[id]);
+}
+
 const members = [
   'id',
   'kind',

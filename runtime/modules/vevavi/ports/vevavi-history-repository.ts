@@ -3,6 +3,8 @@ import type { VevaviHistoryDifference, VevaviHistoryNode, VevaviRows } from '../
 
 export type VevaviHistoryDirection = VevaviHistoryEntry['direction'];
 
+export type VevaviHistoryAuthor = 'user' | 'agent';
+
 /** How earlier releases stored a step: with all rows of the other side. */
 export interface VevaviHistorySnapshot {
   nodes: VevaviHistoryNode[];
@@ -37,8 +39,12 @@ export interface VevaviHistoryRepository {
     createdAt: string;
   }): void;
   replaceStep(entryId: string, step: VevaviHistoryDifference): void;
-  /** Keeps the newest `retain` entries; answers how many went. */
-  prune(vevaviId: string, direction: VevaviHistoryDirection, retain: number): number;
+  /** Keeps the newest `retain` entries of one author, whose ids begin with the prefix if it is the agent. */
+  prune(
+    vevaviId: string,
+    direction: VevaviHistoryDirection,
+    kept: { author: VevaviHistoryAuthor; idPrefix: string; retain: number },
+  ): void;
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined;
   findById(vevaviId: string, direction: VevaviHistoryDirection, entryId: string): StoredVevaviHistoryEntry | undefined;
   listFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRowNumber: number): StoredVevaviHistoryEntry[];

@@ -62,6 +62,9 @@ export interface VevaviHost {
    */
   keepNodeContent(vevaviId: string, nodeId: string, file: string): void;
 
+  /** Makes another content of a card its current one. Fails when that is lost. */
+  showNodeRevision(sessionOrVevaviId: string, nodeId: string, revisionId: string): void;
+
   reconcileRestoredVevaviOperations(vevaviId: string): void;
   updateAgentToolCallVevaviNode(stepId: string): void;
 

@@ -19,14 +19,14 @@ export class SQLiteVevaviHistoryReadRepository implements VevaviHistoryReadRepos
   }
 
   /** The newest first. The usual limit takes in both stacks when they are full. */
-  list(vevaviId: string, limit = 60): VevaviHistoryEntry[] {
+  list(vevaviId: string, limit = 120): VevaviHistoryEntry[] {
     const known = this.#counts.get(vevaviId);
     const entries = this.#database
       .prepare<[string, number], SQLiteRow>(
         `SELECT id, direction, reason, created_at FROM vevavi_revisions
          WHERE vevavi_id = ? ORDER BY rowid DESC LIMIT ?`,
       )
-      .all(vevaviId, Math.min(Math.max(Math.floor(limit), 1), 100))
+      .all(vevaviId, Math.min(Math.max(Math.floor(limit), 1), 120))
       .map((row): VevaviHistoryEntry => {
         const id = String(row.id);
         return {

@@ -101,14 +101,18 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
       .run(JSON.stringify(step), entryId);
   }
 
-  prune(vevaviId: string, direction: VevaviHistoryDirection, retain: number): number {
-    return this.#database
+  prune(
+    vevaviId: string,
+    direction: VevaviHistoryDirection,
+    { author, idPrefix, retain }: Parameters<VevaviHistoryRepository['prune']>[2],
+  ): void {
+    this.#database
       .prepare(
         `DELETE FROM vevavi_revisions WHERE rowid IN (
-           SELECT rowid FROM vevavi_revisions WHERE ${ofStack}
+           SELECT rowid FROM vevavi_revisions WHERE ${ofStack} AND (substr(id, 1, ?) = ?) = ?
            ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
       )
-      .run(vevaviId, direction, Math.min(Math.max(Math.floor(retain), 1), 1_000)).changes;
+      .run(vevaviId, direction, idPrefix.length, idPrefix, author === 'agent' ? 1 : 0, retain);
   }
 
   findLatest(vevaviId: string, direction: VevaviHistoryDirection): StoredVevaviHistoryEntry | undefined {
