@@ -10,6 +10,7 @@ import {
   generationInteractionValues,
   isGenerationPlan,
 } from '../../../shared/generation/generation-interaction-fields.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
@@ -20,6 +21,8 @@ import type { InteractionValues } from './interaction-request.js';
 import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
 
 export interface AgentInteractionCardProps {
+  /** Under it the choices are kept until the question is answered, also while the user is elsewhere. */
+  questionId?: string;
   /** What the cards look like that the steps name. */
   references?: ComposerReference[];
   request: InteractionRequest;
@@ -110,22 +113,32 @@ function StepInputs({ step, references }: { step: InteractionStep; references: C
   );
 }
 
+interface Chosen {
+  /** What the form began with. */
+  start: string;
+  values: InteractionValues;
+}
+
 /** The values of the fields start from the request or its answer, and again whenever those say something else. */
 function useInteractionValues({
+  questionId,
   request,
   response,
   onValuesChange,
 }: AgentInteractionCardProps): [InteractionValues, (key: string, value: string) => void] {
   const startValues = generationInteractionValues(request, response?.values ?? {});
   const start = JSON.stringify(startValues);
-  const [chosen, setChosen] = useState({ start, values: startValues });
+  const key = questionId && `plan:${questionId}`;
+  const kept = key ? keptTexts.read<Chosen>(key) : undefined;
+  const [chosen, setChosen] = useState<Chosen>(kept ?? { start, values: startValues });
   const values = chosen.start === start ? chosen.values : startValues;
-  const reportStart = useEffectEvent(() => onValuesChange?.(startValues));
+  const reportStart = useEffectEvent(() => onValuesChange?.(values));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same values may come as other objects.
   useEffect(() => reportStart(), [start]);
-  const change = (key: string, value: string) => {
-    const next = generationInteractionValues(request, { ...values, [key]: value });
+  const change = (field: string, value: string) => {
+    const next = generationInteractionValues(request, { ...values, [field]: value });
     setChosen({ start, values: next });
+    if (key) keptTexts.keep(key, { start, values: next } satisfies Chosen);
     onValuesChange?.(next);
   };
   return [values, change];

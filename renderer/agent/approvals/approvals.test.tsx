@@ -127,6 +127,19 @@ test('a question about anything else names what it asks, and only goes on', asyn
   expect(onConfirm).toHaveBeenCalledOnce();
 });
 
+test('the choices of a plan are still there when the user comes back to it', async () => {
+  const onConfirm = vi.fn();
+  const open = () =>
+    renderPage(<AgentInteractionCard questionId="plan-1" request={plan} disabled={false} onConfirm={onConfirm} />);
+  const page = open();
+  await pageUser().press('Count');
+  await pageUser().press('×4');
+  page.unmount();
+  open();
+  await pageUser().press('Create nodes only');
+  expect(onConfirm).toHaveBeenCalledWith('manual', expect.objectContaining({ 'pour.batch': '4' }));
+});
+
 test('an answered plan shows the answer and nothing to press', () => {
   const response = { source: 'form', values: { 'pour.batch': '4' }, executionMode: 'automatic' } as const;
   const page = renderPage(<AgentInteractionCard request={plan} disabled response={response} />);

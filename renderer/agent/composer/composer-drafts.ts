@@ -21,11 +21,12 @@ interface History {
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
   isComposing?: boolean;
-  /** What the draft began with last. */
+  /** What the draft began with last, and how that looked here. */
   initialPrompt?: string;
+  initialText?: string;
 }
 
-type KeptDraft = Pick<Draft, 'text' | 'attachments' | 'footnotes'> & Pick<History, 'initialPrompt'>;
+type KeptDraft = Pick<Draft, 'text' | 'attachments' | 'footnotes'> & Pick<History, 'initialPrompt' | 'initialText'>;
 
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
 const keptKey = (key: string) => `draft:${key}`;
@@ -108,13 +109,17 @@ export class ComposerDrafts {
 
   /**
    * Begins with what a card asks for: only once, or it would come back over what the user wrote. `text` is how it looks
-   * here.
+   * here. When the card asks for something else, as after it was made anew, that takes the place of the last beginning, but
+   * not of the user's own words.
    */
   takeInitialPrompt(key: string, prompt: string, text = prompt): void {
     const history = this.history(key);
     if (history.initialPrompt === prompt) return;
+    const isUntouched = ['', history.initialText].includes(history.present.text);
     history.initialPrompt = prompt;
-    this.writeText(key, text);
+    history.initialText = text;
+    if (isUntouched) this.writeText(key, text);
+    else this.changed(key);
   }
 
   /** Drops a draft that nobody can come back to. */
@@ -142,15 +147,22 @@ export class ComposerDrafts {
     const kept = keptTexts.read<KeptDraft>(keptKey(key));
     const { text = '', attachments = [], footnotes } = kept ?? {};
     const present = kept ? { text, caret: text.length, attachments, footnotes } : emptyDraft;
-    const history: History = { present, past: [], future: [], initialPrompt: kept?.initialPrompt };
+    const history: History = {
+      present,
+      past: [],
+      future: [],
+      initialPrompt: kept?.initialPrompt,
+      initialText: kept?.initialText,
+    };
     this.histories.set(key, history);
     return history;
   }
 
   private changed(key: string): void {
-    const { present, initialPrompt } = this.history(key);
+    const { present, initialPrompt, initialText } = this.history(key);
     const { text } = present;
-    if (text) keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt } satisfies KeptDraft);
+    if (text)
+      keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt, initialText } satisfies KeptDraft);
     else keptTexts.forget(keptKey(key));
     for (const listener of [...this.listeners]) listener();
   }

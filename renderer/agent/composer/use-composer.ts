@@ -118,15 +118,16 @@ export function useComposer(input: {
       const gone = written.attachments.filter(isGone).map(({ title }) => title);
       const sent = sentMessages.add(draftKey, text, withoutPreviews(written));
       composerDrafts.write(draftKey, { text: '', caret: 0, attachments: [] });
+      if (gone.length) {
+        // Sending begins without the errors from before.
+        setTimeout(() => replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') })));
+      }
       if (references.length && reachesAgent(text)) markUsed(draftKey, true);
       return {
         text,
         nodeIds: [...new Set(cards.filter((card) => !isGone(card)).map(({ token }) => token))],
         textWithCards: textWithCards(text, cards),
-        arrived() {
-          sentMessages.forget(sent);
-          if (gone.length) replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') }));
-        },
+        arrived: () => sentMessages.forget(sent),
         putBack(into = draftKey) {
           sentMessages.forget(sent);
           composerDrafts.putBack(into, written);

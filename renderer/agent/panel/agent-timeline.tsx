@@ -111,6 +111,7 @@ function PendingInteraction({
   if (!request) return null;
   return (
     <AgentInteractionCard
+      questionId={approval.id}
       references={mentions}
       request={request}
       disabled={answers.answeringIds.has(approval.id)}

@@ -142,7 +142,8 @@ test('a message goes without a card that has left the canvas, and says so', asyn
   await panel.enter();
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Like @Jar\u2063', nodeIds: [] });
-  expect(panel.error()).toBe('Jar is no longer on the canvas. The message was sent without it.');
+  const told = 'Jar is no longer on the canvas. The message was sent without it.';
+  await vi.waitFor(() => expect(panel.error()).toBe(told));
 });
 
 test('a skill chosen in the library waits in the composer for its task, and undo brings back what stood there', async () => {

@@ -2,6 +2,7 @@ import './dialogs.css';
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
@@ -31,6 +32,8 @@ export function ReferenceGenerationDialog({
 }): ReactNode {
   const { t } = useLocale();
   const promptField = useRef<HTMLTextAreaElement>(null);
+  // A press beside the dialog must not cost what was written: who comes back with the same finds it.
+  const key = `references:${sources[0]?.id} ${initialPrompt}`;
   const [request, setRequest] = useState<ReferenceGenerationRequest>(() => ({
     prompt: initialPrompt,
     aspectRatio: closestAspectRatio(sources[0]),
@@ -38,9 +41,14 @@ export function ReferenceGenerationDialog({
     quality: 'medium',
     imageSize: '1K',
     background: 'auto',
+    ...keptTexts.read<ReferenceGenerationRequest>(key),
   }));
   const prompt = request.prompt.trim();
-  const change = (changed: Partial<ReferenceGenerationRequest>) => setRequest({ ...request, ...changed });
+  const change = (changed: Partial<ReferenceGenerationRequest>) => {
+    const next = { ...request, ...changed };
+    keptTexts.keep(key, next);
+    setRequest(next);
+  };
   useLayoutEffect(() => promptField.current?.focus({ preventScroll: true }), []);
   return (
     <Dialog
@@ -48,7 +56,9 @@ export function ReferenceGenerationDialog({
       phase={phase}
       onClose={onClose}
       onSubmit={() => {
-        if (prompt.length >= shortestPrompt) onSubmit({ ...request, prompt });
+        if (prompt.length < shortestPrompt) return;
+        keptTexts.forget(key);
+        onSubmit({ ...request, prompt });
       }}
     >
       <DialogHead

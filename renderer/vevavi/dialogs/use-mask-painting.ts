@@ -15,6 +15,11 @@ const blank: MaskPainting = { strokes: [], undone: [], requirement: '' };
 /** The unfinished mask of each picture stays while the page lives: a press beside the dialog must not cost it. */
 const unfinished = new Map<string, MaskPainting>();
 
+/** Drops the masks of a picture when the agent has been asked for the change. */
+export function forgetMasks(sourceNodeId: string): void {
+  for (const key of unfinished.keys()) if (key.startsWith(`${sourceNodeId} `)) unfinished.delete(key);
+}
+
 export function useMaskPainting({ sourceNodeId, width, height }: VevaviMaskRequest) {
   const key = [sourceNodeId, width, height].join(' ');
   const [painting, setPainting] = useState(() => unfinished.get(key) ?? blank);
@@ -34,7 +39,5 @@ export function useMaskPainting({ sourceNodeId, width, height }: VevaviMaskReque
     undo: () => change({ strokes: strokes.slice(0, -1), undone: [...undone, ...strokes.slice(-1)] }),
     redo: () => change({ strokes: [...strokes, ...undone.slice(-1)], undone: undone.slice(0, -1) }),
     clear: () => change({ strokes: [], undone: [] }),
-    /** Drops the mask once it has become a card. */
-    forget: () => unfinished.delete(key),
   };
 }

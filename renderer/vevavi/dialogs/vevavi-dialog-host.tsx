@@ -8,6 +8,7 @@ import type { VevaviViewState } from '../context/vevavi-view.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { CameraAngleDialog } from './camera-angle-dialog.js';
 import { ReferenceGenerationDialog } from './reference-generation-dialog.js';
+import { forgetMasks } from './use-mask-painting.js';
 import { VevaviMaskDialog } from './vevavi-mask-dialog.js';
 import { VevaviShortcutsDialog } from './vevavi-shortcuts-dialog.js';
 
@@ -80,7 +81,10 @@ function References({ request, phase }: { request: ReferenceGeneration; phase: P
       initialPrompt={initialPrompt}
       phase={phase}
       onClose={() => view.update({ referenceGeneration: null })}
-      onSubmit={(generation) => void agent.runReferenceGeneration(generation)}
+      onSubmit={(generation) => {
+        for (const nodeId of sourceNodeIds) forgetMasks(nodeId);
+        void agent.runReferenceGeneration(generation);
+      }}
     />
   );
 }

@@ -48,7 +48,7 @@ export function VevaviMaskDialog({
     try {
       const maskDataUrl = await rasterizeMask(strokes, request);
       if (!maskDataUrl) setError(t('mask.error.needArea'));
-      else if (await onSubmit({ prompt, maskDataUrl })) painting.forget();
+      else await onSubmit({ prompt, maskDataUrl });
     } catch (failure) {
       setError(errorMessage(failure, 'agent.error.maskImport'));
     } finally {

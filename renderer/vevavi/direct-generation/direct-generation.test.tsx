@@ -15,6 +15,7 @@ import {
   promptWithoutReferences,
   referenceOrder,
 } from './prompt-reference-tokens.js';
+import { writeInBar } from './use-bar-prompt.js';
 import { directGenerationPickerBounds } from './use-detachable-picker.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
@@ -146,6 +147,20 @@ test('what was entered at a card is there again after a failure and when its bar
   expect(onGenerate.mock.lastCall).toEqual(sent);
   again.unmount();
   expect(open().text()).toContain('GPT Image 2');
+});
+
+test('what is being written at a card stays when the agent makes its picture anew; only the beginning gives way', () => {
+  const made = (prompt: string) => card('made anew', { contentKind: 'image', prompt });
+  const open = (prompt: string) => {
+    const { text, unmount } = show({ node: made(prompt) });
+    const shown = text();
+    unmount();
+    return shown;
+  };
+  expect(open('A boat')).toContain('A boat');
+  expect(open('A red boat')).toContain('A red boat');
+  writeInBar('made anew', ' at dawn');
+  expect(open('A green boat')).toContain('A red boat at dawn');
 });
 
 test.each<[string, Partial<DirectGenerationBarInput>, string]>([

@@ -37,7 +37,7 @@ export function writeInBar(nodeId: string, text: string): void {
   composerDrafts.writeText(key, composerDrafts.read(key).text + text);
 }
 
-/** What the user writes at a card. It gives way when the card comes to ask for something else. */
+/** What the user writes at a card, until it is sent. Until then it begins with what the card asks for. */
 export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
   const { ownPrompt, referenceIds, onOrderChange } = input;
   const newest = useNewest(input);

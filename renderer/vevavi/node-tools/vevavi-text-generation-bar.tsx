@@ -15,8 +15,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
   const { node, models, busy, onGenerate, onDismiss } = props;
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
-  // A text that was written anew begins with what it was written from.
-  const entry = useCardEntry(`${node.id} ${node.file?.currentRevisionId}`, {
+  const entry = useCardEntry(`write ${node.id}`, {
     prompt: initialTextPrompt(node, props.historicalPrompt),
     modelId: initialTextModel(props),
   });
