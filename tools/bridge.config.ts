@@ -4,8 +4,6 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   build: {
     target: 'chrome120',
-    outDir: 'out/host',
-    emptyOutDir: false, // the programs lie there
     copyPublicDir: false,
     modulePreload: false,
     rolldownOptions: {

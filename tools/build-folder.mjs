@@ -1,46 +1,73 @@
-// Builds what has changed. A process of its own, so that the lock lasts as long as the work: whoever wanted the build may be
-// killed before it is done.
-import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+// Builds what has changed, into a folder of its own below .build/applications, and has out/ lead there once it is whole: whoever
+// runs an older build keeps it. A process of its own, so that the lock lasts as long as the work: whoever wanted the build may
+// be killed before it is done.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join, relative } from 'node:path';
 import Database from 'better-sqlite3';
+import { digestOf } from './digest-of.mjs';
+import { linkLibraries, linkTree } from './link-tree.mjs';
 import { fail, projectRoot, run } from './machine.mjs';
 
 const OTHER_BUILD_LIMIT_MS = 5 * 60_000;
 const sources = ['shared', 'platform', 'packages', 'runtime', 'host', 'renderer', 'config', 'tools'];
-const files = ['package-lock.json', 'tsconfig.json', 'assets/sample-project'];
-const stamp = join(projectRoot, 'out', '.built');
+const files = ['package-lock.json', 'tsconfig.json', 'assets'];
+const builds = join(projectRoot, '.build', 'applications');
+const current = join(projectRoot, 'out');
 
-function* sourceStates(path) {
-  const stat = statSync(join(projectRoot, path), { throwIfNoEntry: false });
-  if (!stat) return;
-  if (!stat.isDirectory()) yield `${path} ${stat.size} ${stat.mtimeMs}`;
-  else for (const name of readdirSync(join(projectRoot, path)).sort()) yield* sourceStates(`${path}/${name}`);
-}
-
-function digestOf(paths) {
-  const digest = createHash('sha256');
-  for (const path of paths) for (const state of sourceStates(path)) digest.update(`${state}\n`);
-  return digest.digest('hex');
-}
-
-// Another build of this folder is waited for, and usually saves us ours. One that is still true is left alone: emptying
-// out/ would pull the ground from under a running application.
+// Another build of this folder is waited for, and usually saves us ours.
 const lock = lockBuild();
-const digest = digestOf([...sources, ...files]);
-if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digest) {
+const name = digestOf([...sources, ...files]).slice(0, 16);
+const folder = join(builds, name);
+if (!existsSync(join(folder, '.built'))) {
   console.log('Building …');
-  build();
-  writeFileSync(stamp, digest);
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(join(folder, 'users'), { recursive: true });
+  await build();
+  writeFileSync(join(folder, '.built'), '');
+}
+const previous = switchTo(join(folder, 'out'));
+for (const other of readdirSync(builds)) {
+  // From the previous one somebody may be starting at this moment; the next command removes it.
+  if (other !== name && !previous?.includes(other) && !isUsed(join(builds, other))) {
+    rmSync(join(builds, other), { recursive: true, force: true });
+  }
 }
 lock.close();
 
-function build() {
+/** All that the application has of its own, so that neither a later build nor a new installation takes anything from it. */
+async function build() {
+  const parts = { programs: 'out', cli: 'out/ambrel-cli', bridge: 'out/host', pages: 'dist' };
   const vite = join(projectRoot, 'node_modules', 'vite', 'bin', 'vite.js');
-  // The first one empties out/, into which the others write.
-  for (const part of ['programs', 'cli', 'bridge', 'pages']) {
-    const config = `tools/${part}.config.ts`;
-    if (run(process.execPath, [vite, 'build', '-c', config, '--logLevel', 'warn'])) process.exit(1);
+  const builders = Object.entries(parts).map(([part, target]) => {
+    const args = [
+      'build',
+      '-c',
+      `tools/${part}.config.ts`,
+      '--outDir',
+      join(folder, target),
+      '--emptyOutDir=false',
+      '--logLevel=warn',
+    ];
+    return once(spawn(process.execPath, [vite, ...args], { cwd: projectRoot, stdio: 'inherit' }), 'exit');
+  });
+  if ((await Promise.all(builders)).some(([code]) => code !== 0)) process.exit(1);
+  linkLibraries(folder);
+  if (!existsSync(join(projectRoot, 'assets'))) return;
+  for (const asset of readdirSync(join(projectRoot, 'assets')).filter((asset) => asset !== 'sample-project')) {
+    linkTree(join(projectRoot, 'assets', asset), join(folder, 'assets', asset));
   }
   buildSampleProject();
 }
@@ -51,15 +78,46 @@ function buildSampleProject() {
   const target = join('.build', 'sample-project');
   const stamp = join(projectRoot, target, '.built');
   const digest = digestOf([content, 'tools/make-sample-project.ts']);
-  if (!existsSync(join(projectRoot, content))) return;
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
-  if (run(process.execPath, [join('out', 'make-sample-project.js'), content, target])) process.exit(1);
-  writeFileSync(stamp, digest);
+  if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digest) {
+    if (run(process.execPath, [join(folder, 'out', 'make-sample-project.js'), content, target])) process.exit(1);
+    writeFileSync(stamp, digest);
+  }
+  linkTree(join(projectRoot, target), join(folder, target));
+}
+
+/** Gives where out/ has led before, if that was elsewhere. */
+function switchTo(target) {
+  const before = lstatSync(current, { throwIfNoEntry: false });
+  const previous = before?.isSymbolicLink() ? readlinkSync(current) : undefined;
+  // Relative, because the whole folder may be moved; Windows allows everybody only the other kind.
+  const isWindows = process.platform === 'win32';
+  const link = isWindows ? target : relative(projectRoot, target);
+  if (previous === link) return undefined;
+  if (isWindows || (before && !previous)) rmSync(current, { recursive: true, force: true });
+  const next = `${current}.${process.pid}`;
+  symlinkSync(link, next, 'junction');
+  renameSync(next, current);
+  return previous;
+}
+
+/** Each program of a build leaves a note with its process id there (`programs.config.ts`). */
+function isUsed(build) {
+  const users = join(build, 'users');
+  return existsSync(users) && readdirSync(users).some((id) => isRunning(Number(id)));
+}
+
+function isRunning(processId) {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return error.code === 'EPERM';
+  }
 }
 
 /** The lock of a database: it waits without a loop, and is gone with its process, however that ends. */
 function lockBuild() {
-  const lock = new Database(join(projectRoot, 'node_modules', '.building'), { timeout: 0 });
+  mkdirSync(builds, { recursive: true });
+  const lock = new Database(join(projectRoot, '.build', '.building'), { timeout: 0 });
   const take = () => {
     try {
       lock.exec('BEGIN EXCLUSIVE');

@@ -16,7 +16,6 @@ export default defineConfig({
   build: {
     ssr: true,
     target: 'node20',
-    outDir: 'out/ambrel-cli',
     rolldownOptions: {
       input: { index: 'packages/ambrel-cli/main.ts' },
       // A sandbox shows the program alone, and not the file beside it that would call it a module.

@@ -50,16 +50,16 @@ export function run(command, args, options = {}) {
 
 /**
  * The Node.js for everything but these commands themselves: the one that package.json pins, of whose packages npm installs
- * that of this system. Where there is none, ours serves.
+ * that of this system. Where there is none, ours serves. A build has its own.
  */
-export function applicationNode() {
-  return carriedNode() ?? process.execPath;
+export function applicationNode(root = projectRoot) {
+  return carriedNode(root) ?? process.execPath;
 }
 
-function carriedNode() {
+export function carriedNode(root = projectRoot) {
   const { optionalDependencies } = JSON.parse(readFileSync(join(projectRoot, 'package.json'), 'utf8'));
   return Object.keys(optionalDependencies)
-    .map((name) => join(projectRoot, 'node_modules', name, 'bin', process.platform === 'win32' ? 'node.exe' : 'node'))
+    .map((name) => join(root, 'node_modules', name, 'bin', process.platform === 'win32' ? 'node.exe' : 'node'))
     .find((path) => existsSync(path));
 }
 

@@ -37,8 +37,6 @@ export default defineConfig({
   base: './',
   plugins: [react(), firstPaintWaits, compiledAhead],
   build: {
-    outDir: '../dist',
-    emptyOutDir: true,
     target: 'chrome120',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2_000, // the pages are read from this machine

@@ -14,27 +14,28 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { applicationNode, findProgram, projectRoot } from './machine.mjs';
 
-const buildFolder = join(projectRoot, '.build');
 const mediaPrograms = join(projectRoot, 'tools', 'media-programs');
 
 /** What is missing is left out, and the application says so itself. Windows needs files of its own. */
-export function stageRuntimes() {
+export function stageRuntimes(build) {
   if (process.platform === 'win32') return;
-  const node = { ...describeNode(applicationNode()), npm: findNpm() };
+  const node = { executable: realpathSync(applicationNode(build)), npm: findNpm() };
   const python = findPython();
-  if (node.npm && python) stage('skill-runtime', { node, python }, stageSkillRuntime);
+  if (node.npm && python) stage(build, 'skill-runtime', { node, python }, stageSkillRuntime);
   const media = Object.fromEntries(
     ['ffmpeg', 'ffprobe', 'exiftool', 'oxipng'].map((name) => [name, findProgram([name])]),
   );
-  if (media.ffmpeg && media.ffprobe && media.exiftool) stage('media-toolchain', media, stageMediaToolchain);
+  if (media.ffmpeg && media.ffprobe && media.exiftool) {
+    stage(build, 'media-toolchain', { ...media, libraries: join(build, 'node_modules') }, stageMediaToolchain);
+  }
 }
 
 /** Begins anew only when the programs have changed. A running application keeps what it has. */
-function stage(name, programs, fill) {
-  const current = join(buildFolder, `${name}-current`);
+function stage(build, name, programs, fill) {
+  const current = join(build, '.build', `${name}-current`);
   const stamp = join(current, '.staged');
   const state = JSON.stringify([programs, statOf(import.meta.filename), statOf(mediaPrograms)]);
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return;
@@ -59,7 +60,7 @@ function stageSkillRuntime(root, { node, python }) {
   link('python3', join(root, 'python', 'bin', 'python'));
   for (const name of ['pip', 'pip3']) command(join(root, 'python', 'bin', name), 'exec python3 -m pip "$@"');
   const described = ({ version, executable }) => ({
-    version,
+    version: version ?? execFileSync(executable, ['--version'], { encoding: 'utf8' }).trim().slice(1),
     sha256: createHash('sha256').update(readFileSync(executable)).digest('hex'),
   });
   writeJson(join(root, 'manifest.json'), {
@@ -70,7 +71,7 @@ function stageSkillRuntime(root, { node, python }) {
   });
 }
 
-function stageMediaToolchain(root, { oxipng, ...programs }) {
+function stageMediaToolchain(root, { oxipng, libraries, ...programs }) {
   for (const [name, path] of Object.entries(programs)) link(realpathSync(path), join(root, 'bin', name));
   const ownProgram = (name) => {
     const script = join(root, 'libexec', `${name}.mjs`);
@@ -84,13 +85,8 @@ function stageMediaToolchain(root, { oxipng, ...programs }) {
   ownProgram('image-tool');
   if (oxipng) link(realpathSync(oxipng), join(root, 'bin', 'oxipng'));
   else ownProgram('oxipng');
-  link(join(projectRoot, 'node_modules'), join(root, 'node_modules'));
+  link(libraries, join(root, 'node_modules'));
   writeJson(join(root, 'toolchain-manifest.json'), { schema: 'ambrel.media-toolchain.v1', linked: true });
-}
-
-function describeNode(program) {
-  const version = execFileSync(program, ['--version'], { encoding: 'utf8' }).trim().slice(1);
-  return { executable: realpathSync(program), version };
 }
 
 function findNpm() {
@@ -115,9 +111,10 @@ function findPython() {
   return undefined;
 }
 
+/** Within the project relative, so that it may be moved and copied. */
 function link(target, path) {
   mkdirSync(dirname(path), { recursive: true });
-  symlinkSync(target, path);
+  symlinkSync(target.startsWith(projectRoot + sep) ? relative(dirname(path), target) : target, path);
 }
 
 function command(path, line) {

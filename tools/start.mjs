@@ -2,19 +2,21 @@
 // Starts the application with the online services of this machine. Further arguments go to the services, such as
 // --forward-chat=http://127.0.0.1:11434/v1 for a model server of your own.
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { applicationNode, fail, prepareMachine, programs, projectRoot } from './machine.mjs';
+import { offerRestart } from './offer-restart.mjs';
 import { stageRuntimes } from './stage-runtimes.mjs';
 
 const SERVICES_END_LIMIT_MS = 3_000;
 const parentId = process.ppid;
 
 prepareMachine(Object.keys(programs), ['browser']);
-buildIfChanged();
-stageRuntimes();
+const build = buildIfChanged();
+stageRuntimes(build);
 
 let host; // once the services answer
 let ending = false;
@@ -22,7 +24,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => e
 // When npm is told to end, it ends its shell, and that tells nobody.
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parentId || end('SIGTERM'), 500).unref();
 
-const services = start('out/local-services/index.js', process.argv.slice(2), {
+const services = start('local-services', process.argv.slice(2), {
   stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
 });
 const servicesEnded = new Promise((resolve) => services.once('exit', resolve));
@@ -35,10 +37,14 @@ createInterface({ input: services.stdout }).once('line', (line) => ending || sta
  * they notice our end, however that comes.
  */
 function start(program, args, options) {
-  return spawn(applicationNode(), [program, ...args], { cwd: projectRoot, detached: true, ...options });
+  return spawn(applicationNode(build), [join(build, 'out', program, 'index.js'), ...args], {
+    cwd: projectRoot,
+    detached: true,
+    ...options,
+  });
 }
 
-function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, certificateFile }) {
+async function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, certificateFile }) {
   const env = {
     AMBREL_STAGE: 'dev',
     AMBREL_WEB_BASE_URL: webBaseUrl,
@@ -48,8 +54,19 @@ function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, cert
     ...process.env,
     NODE_EXTRA_CA_CERTS: joinCertificates(certificateFile),
   };
-  host = start('out/host/index.js', [], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env });
-  host.once('exit', (code) => leave(code ?? 1));
+  let code;
+  do {
+    host = start('host', [], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env });
+    let running;
+    host.on('message', (message) => {
+      running = message.running;
+    });
+    // The channel closes once everything that came over it was read.
+    [[code]] = await Promise.all([once(host, 'exit'), once(host, 'disconnect')]);
+    host = undefined;
+    if (!running || ending || !(await offerRestart(running, build))) break;
+  } while (!ending);
+  await leave(code ?? 1);
 }
 
 /** Node.js takes one file of further certificates, and the user may have one already. */

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../platform/temporary-folder.js';
 
@@ -9,12 +10,12 @@ import { temporaryFolder } from '../platform/temporary-folder.js';
 const note = `
   import { appendFileSync, readFileSync } from 'node:fs';
   const note = (text) => appendFileSync('notes', text + '\\n');`;
-const services = `${note}
+const services = `
   process.on('SIGTERM', () => { note('services end'); process.exit(); });
   setInterval(() => {}, 1_000);
   note('services ' + process.pid);
   if (process.argv[2] !== 'silent') console.log('{ "webBaseUrl": "http://127.0.0.1:3000", "certificateFile": "services.pem" }');`;
-const application = `${note}
+const application = `
   process.on('SIGTERM', () => setTimeout(() => { note('application end'); process.exit(); }, 50));
   setInterval(() => {}, 1_000);
   note('application ' + process.pid);`;
@@ -30,9 +31,12 @@ function createProject() {
   write('notes', '');
   write('services.pem', 'of the services');
   write('own.pem', 'of the user');
-  write('out/local-services/index.js', services);
-  write('out/host/index.js', application);
-  write('tools/build-if-changed.mjs', "export const buildIfChanged = () => console.log('Building');");
+  const build = join(folder, '.build', 'applications', 'newest');
+  const writeProgram = (name: string, text: string) =>
+    write(`.build/applications/newest/out/${name}/index.js`, `${note}${text}`);
+  writeProgram('local-services', services);
+  writeProgram('host', application);
+  write('tools/build-if-changed.mjs', `export const buildIfChanged = () => ${JSON.stringify(build)};`);
   write('tools/stage-runtimes.mjs', 'export const stageRuntimes = () => {};');
   write(
     'tools/machine.mjs',
@@ -42,11 +46,14 @@ function createProject() {
      export const applicationNode = () => process.execPath;
      export const fail = (message) => { console.error(message); process.exit(1); };`,
   );
-  cpSync('tools/start.mjs', join(folder, 'tools', 'start.mjs'));
+  for (const name of ['start.mjs', 'offer-restart.mjs']) cpSync(join('tools', name), join(folder, 'tools', name));
 
   const notes = () => readFileSync(join(folder, 'notes'), 'utf8').split('\n').filter(Boolean);
   return {
+    folder,
+    build,
     write,
+    writeProgram,
     start(command = [process.execPath, 'tools/start.mjs'], env = {}) {
       const [program = '', ...args] = command;
       const child = spawn(program, args, {
@@ -66,6 +73,14 @@ function createProject() {
   };
 }
 
+function collect(stream: Readable): () => string {
+  let text = '';
+  stream.on('data', (chunk) => {
+    text += chunk;
+  });
+  return () => text;
+}
+
 describe.runIf(process.platform === 'linux')('starting the application', () => {
   it('ends the application first and then its services, whether or not anyone reads along', async () => {
     const project = createProject();
@@ -80,9 +95,9 @@ describe.runIf(process.platform === 'linux')('starting the application', () => {
 
   it('has the application trust its services beside whom the user trusts', async () => {
     const project = createProject();
-    project.write(
-      'out/host/index.js',
-      `${note} note(readFileSync(process.env.NODE_EXTRA_CA_CERTS, 'utf8').replace('\\n', ', ') + ' end');`,
+    project.writeProgram(
+      'host',
+      `note(readFileSync(process.env.NODE_EXTRA_CA_CERTS, 'utf8').replace('\\n', ', ') + ' end');`,
     );
     await project.start(undefined, { NODE_EXTRA_CA_CERTS: 'own.pem' }).ended;
     expect(project.endings().slice(0, 1)).toEqual(['of the user, of the services end']);
@@ -106,15 +121,28 @@ describe.runIf(process.platform === 'linux')('starting the application', () => {
     await vi.waitFor(() => expect(project.endings()).toEqual(['application end', 'services end']), 5_000);
   });
 
+  it('says what runs in its place', async () => {
+    const project = createProject();
+    const heard = async (applicationRoot: string) => {
+      project.writeProgram('host', `process.send({ running: ${JSON.stringify({ applicationRoot })} }, process.exit);`);
+      const { child, ended } = project.start();
+      const text = collect(child.stdout);
+      expect(await ended).toEqual([0, null]);
+      return text();
+    };
+    expect(await heard(project.build)).toBe('Ambrel Vevavi is already running; its window is in front.\n');
+    expect(await heard(join(project.build, '..', 'older'))).toContain('An older build of Ambrel Vevavi is running');
+    const elsewhere = await heard(join('/elsewhere', '.build', 'applications', 'newest'));
+    expect(elsewhere).toContain('already running from /elsewhere;');
+    expect(elsewhere).toContain('AMBREL_USER_DATA_PATH');
+  });
+
   it('says so when the services do not start', async () => {
     const project = createProject();
-    project.write('out/local-services/index.js', 'console.error("Port 3000 is taken"); process.exit(1);');
+    project.writeProgram('local-services', 'console.error("Port 3000 is taken"); process.exit(1);');
     const { child, ended } = project.start();
-    let text = '';
-    child.stderr.on('data', (chunk) => {
-      text += chunk;
-    });
+    const text = collect(child.stderr);
     expect(await ended).toEqual([1, null]);
-    expect(text).toBe('Port 3000 is taken\nThe local services did not start: see the line above.\n');
+    expect(text()).toBe('Port 3000 is taken\nThe local services did not start: see the line above.\n');
   });
 });

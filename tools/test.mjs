@@ -11,8 +11,7 @@ import { stageRuntimes } from './stage-runtimes.mjs';
 
 prepareMachine(Object.keys(programs));
 check();
-buildIfChanged();
-stageRuntimes();
+stageRuntimes(buildIfChanged());
 
 const words = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), 'ambrel-test-'));

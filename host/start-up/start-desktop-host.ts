@@ -15,6 +15,7 @@ import { DesktopUpgradePublisher } from './desktop-upgrade-publisher.js';
 import { handleStartupFailure } from './handle-startup-failure.js';
 import { loadDesktopSettings } from './load-desktop-settings.js';
 import { registerLifecycleChannels } from './register-lifecycle-channels.js';
+import { noteRunningApplication, reportRunningApplication } from './running-application.js';
 import { showMainWindow } from './show-main-window.js';
 
 export interface DesktopHostOptions {
@@ -31,9 +32,11 @@ export async function startDesktopHost(options: DesktopHostOptions): Promise<voi
   const { application } = options.shell;
   const host = loadDesktopHost(options);
   if (!(await application.acquireSingleInstance(() => !host.shutdown.quitting && showMainWindow(host)))) {
+    await reportRunningApplication(host);
     application.quit();
     return;
   }
+  noteRunningApplication(host);
   registerSchemes(options.shell);
   registerLifecycleChannels(host);
   application.on('activate', () => showMainWindow(host));
