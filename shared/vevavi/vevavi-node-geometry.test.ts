@@ -93,6 +93,12 @@ describe('imported assets', () => {
     ]);
   });
 
+  it('form a block that can be seen as a whole, however many there are', () => {
+    const places = importedAssetNodePositions(assets(500), { x: 0, y: 0 });
+    const reach = (axis: 'x' | 'y') => Math.max(...places.map((place) => place[axis]));
+    expect(reach('x') / reach('y')).toBeCloseTo(1, 0);
+  });
+
   it('lie around the anchor when centred', () => {
     const mixed = [{ id: 'wide', width: 16, height: 9 }, { id: 'unknown' }];
     expect(importedAssetNodePositions(mixed, { x: 0, y: 0 }, 'center')).toEqual([

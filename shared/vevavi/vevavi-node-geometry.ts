@@ -56,7 +56,11 @@ const widestAspectRatio = 9 / 5;
 export const DRAFT_NODE_CARD_SIZE = Math.ceil(gridFrame + Math.sqrt(SINGLE_ASSET_VISUAL_AREA));
 
 export const IMPORTED_ASSET_NODE_GAP = 44;
-export const IMPORTED_ASSET_GRID_COLUMNS = 4;
+
+/** A few in each row, and more where there are very many: a single row or column would show all of them too small to read. */
+export function arrivalRowLength(count: number): number {
+  return Math.max(4, Math.ceil(Math.sqrt(count)));
+}
 
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
 /** The lower bound wins where the two contradict each other. */
@@ -160,7 +164,7 @@ export function vevaviNodeResizeBounds({
   return keepsShape ? VEVAVI_ASSET_RESIZE_BOUNDS : VEVAVI_NODE_RESIZE_BOUNDS;
 }
 
-/** Where imported assets go: rows of four, each centred in a block that begins at the anchor or lies around it. */
+/** Where imported assets go: rows, each centred in a block that begins at the anchor or lies around it. */
 export function importedAssetNodePositions(
   assets: readonly VevaviAssetSize[],
   anchor: Point,
@@ -169,11 +173,12 @@ export function importedAssetNodePositions(
   // First within the block: x from the row's own left end, y from the top.
   const rows: { width: number; places: Point[] }[] = [];
   let blockHeight = 0;
-  for (let first = 0; first < assets.length; first += IMPORTED_ASSET_GRID_COLUMNS) {
+  const rowLength = arrivalRowLength(assets.length);
+  for (let first = 0; first < assets.length; first += rowLength) {
     const y = first === 0 ? 0 : blockHeight + IMPORTED_ASSET_NODE_GAP;
     const places: Point[] = [];
     let nextX = 0;
-    for (const asset of assets.slice(first, first + IMPORTED_ASSET_GRID_COLUMNS)) {
+    for (const asset of assets.slice(first, first + rowLength)) {
       const { cardWidth, cardHeight } = vevaviAssetGridGeometry([asset])!;
       places.push({ x: nextX, y });
       nextX += cardWidth + IMPORTED_ASSET_NODE_GAP;

@@ -2,9 +2,10 @@ import type { Point, Rectangle, Size } from '../../../../shared/contracts/founda
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
-import { type ArrivalInParts, arrivalRowLength } from '../layout/arrival-rows.js';
+import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
 import { RectangleGrid } from '../layout/rectangle-grid.js';

@@ -65,6 +65,22 @@ describe('a pasted fragment', () => {
   });
 });
 
+it('never lays a copy exactly upon another, however full the view is', () => {
+  const visibleBounds = { x: 0, y: 0, width: 300, height: 200 };
+  const fragmentBounds = { x: 0, y: 0, width: 400, height: 300 };
+  const cards: Rectangle[] = [{ x: -50, y: -50, width: 400, height: 300 }];
+  for (let count = 0; count < 5; count += 1) {
+    const corner = chooseVevaviFragmentPasteOrigin({
+      fragmentBounds,
+      sourceOrigin: { x: -50, y: -50 },
+      occupiedBounds: cards,
+      placement: { type: 'viewport', visibleBounds },
+    });
+    cards.push({ ...fragmentBounds, ...corner });
+  }
+  expect(new Set(cards.map(({ x, y }) => `${x},${y}`)).size).toBe(cards.length);
+});
+
 describe('the search through the grid', () => {
   const coordinate = fc.integer({ min: -1_500, max: 1_500 });
   const length = fc.integer({ min: 20, max: 900 });
@@ -123,6 +139,10 @@ describe('the search through the grid', () => {
         ]);
         const places = [preferred, ...beside, ...rings(preferred, fragment)].map(clamped);
         const expected = best(places, preferred, fragment, occupiedBounds, 12);
+        while (occupiedBounds.some(({ x, y }) => x === expected.x && y === expected.y)) {
+          expected.x += 24;
+          expected.y += 24;
+        }
         const placement: VevaviPastePlacement = { type: 'viewport', visibleBounds: view };
         const origin = chooseVevaviFragmentPasteOrigin({
           fragmentBounds: fragment,

@@ -112,7 +112,15 @@ function cornerInView(
   };
   // Half the gap: where the view is crowded, a fragment may come a little closer than cards do elsewhere.
   const occupied = new RectangleGrid(occupiedBounds.map((bounds) => grownBy(placementGap / 2, bounds)));
-  return bestPlace(offerPlaces, preferred, fragment, occupied);
+  return besideItsLike(bestPlace(offerPlaces, preferred, fragment, occupied), occupiedBounds);
+}
+
+/** Where the view is full, copies must not lie exactly on one another: nobody would see that there is one more. */
+function besideItsLike({ x, y }: Point, occupiedBounds: readonly Rectangle[]): Point {
+  const corners = new Set(occupiedBounds.map((bounds) => `${Math.round(bounds.x)},${Math.round(bounds.y)}`));
+  let shift = 0;
+  while (corners.has(`${x + shift},${y + shift}`)) shift += placementGap;
+  return { x: x + shift, y: y + shift };
 }
 
 /** What does not fit into the span is centred on it. */
