@@ -5,8 +5,8 @@ import { canonicalPath } from '../../../platform/canonical-path.js';
 import { CommandView } from './command-view.js';
 import type { HeldFolders } from './held-folders.js';
 import { installedLocale } from './installed-locale.js';
-import { fetchThroughProxyOption, openProxyPortScript } from './programs-in-the-sandbox.js';
-import { runtimeBundleEnvironment } from './runtime-bundle-environment.js';
+import { openProxyPortScript } from './programs-in-the-sandbox.js';
+import { commandEnvironment } from './runtime-bundle-environment.js';
 import { captureSandboxProcess, killProcessGroup } from './sandbox-process-capture.js';
 import type { SandboxCommandResult, SandboxRunner, SandboxRunnerRequest } from './sandbox-runner.js';
 import { systemCallFilter } from './system-call-filter.js';
@@ -39,9 +39,8 @@ export class BubblewrapRunner implements SandboxRunner {
     }
     const command = [executable, ...request.arguments];
     const usesProxy = networkProxyPort !== undefined && networkAccess;
-    const env: Record<string, string> = { ...runtimeBundleEnvironment(request), ...request.environment };
+    const env = commandEnvironment(request);
     for (const name of ['LANG', 'LC_ALL']) if (env[name]) env[name] = await installedLocale(env[name]);
-    if (usesProxy) env.NODE_OPTIONS = [env.NODE_OPTIONS, fetchThroughProxyOption].filter(Boolean).join(' ');
     const filter = systemCallFilter();
     const view = new CommandView(request, this.#heldFolders);
     const sandbox = [

@@ -1,4 +1,4 @@
-import { join, relative, resolve } from 'node:path';
+import { join, relative, resolve, sep } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import type { SandboxRunnerRequest } from './sandbox-runner.js';
@@ -21,4 +21,20 @@ export function closedPlaces({
     const target = canonicalPath(path);
     return roots.some(({ real }) => isNativePathInside(real, target)) ? [target] : [];
   });
+}
+
+/** The folders from the one that may be written to a closed one, which comes last. */
+export function wayToClosedPlace(path: string, writableRoots: readonly string[]): string[] {
+  const root = writableRoots.find((candidate) => isNativePathInside(candidate, path));
+  if (root === undefined) return [];
+  const names = relative(root, path).split(sep).filter(Boolean);
+  return names.map((_, index) => join(root, ...names.slice(0, index + 1)));
+}
+
+export class ReplaceableLinkError extends Error {
+  override readonly name = 'ReplaceableLinkError';
+
+  constructor(link: string) {
+    super(`${link} is a link, which a command could replace. Make it a folder to run commands here`);
+  }
 }

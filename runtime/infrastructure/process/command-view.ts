@@ -1,8 +1,8 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, renameSync, rmSync } from 'node:fs';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
-import { closedPlaces } from './closed-places.js';
+import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
 import type { HeldFolders } from './held-folders.js';
 import { installedPrograms } from './installed-programs.js';
 import type { SandboxRunnerRequest } from './sandbox-runner.js';
@@ -71,18 +71,12 @@ export class CommandView {
    * be moved away then. A link on the way is closed together with the folder around it, and so is what it leads to.
    */
   #closedFolder(path: string, writableRoots: readonly string[], linksBefore = 0): Mount[] {
-    const root = writableRoots.find((candidate) => isNativePathInside(candidate, path));
-    if (root === undefined) return [];
-    const names = relative(root, path).split(sep).filter(Boolean);
     const mounts: Mount[] = [];
-    for (const [index, name] of names.entries()) {
-      const around = join(root, ...names.slice(0, index));
-      const folder = join(around, name);
+    for (const folder of wayToClosedPlace(path, writableRoots)) {
       if (lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()) {
-        if (around === root || linksBefore > mostLinks) {
-          throw new Error(`${folder} is a link, which a command could replace. Make it a folder to run commands here`);
-        }
-        const target = resolve(canonicalPath(around), readlinkSync(folder), ...names.slice(index + 1));
+        const around = dirname(folder);
+        if (writableRoots.includes(around) || linksBefore > mostLinks) throw new ReplaceableLinkError(folder);
+        const target = resolve(canonicalPath(around), readlinkSync(folder), relative(folder, path));
         return [...mounts, readable(around), ...this.#closedFolder(target, writableRoots, linksBefore + 1)];
       }
       this.#endings.push(this.#heldFolders.hold(folder));

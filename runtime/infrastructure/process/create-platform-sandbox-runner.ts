@@ -22,7 +22,7 @@ export function createPlatformSandboxRunner(
   const { platform = process.platform, exists } = options;
   switch (platform) {
     case 'darwin':
-      return new MacSeatbeltRunner();
+      return new MacSeatbeltRunner(heldFolders);
     case 'win32': {
       const helperExecutable = options.windowsSandboxHelperPath ?? resolveWindowsSandboxHelperPath(options);
       if (!helperExecutable) throw new Error('Windows Agent Sandbox has not been built or installed');

@@ -57,7 +57,10 @@ export function compileMacSeatbeltProfile(input: MacSeatbeltProfileInput): strin
     ')',
     // The last rule that fits decides. The folders above must not be moved away with what they hold.
     ...(closed.length > 0
-      ? ['(deny file-write*', ...foldersOnTheWay(closed, writeRoots).map(literal), ...closed.map(subpath), ')']
+      ? [
+          ...['(deny file-write*', ...foldersOnTheWay(closed, writeRoots).map(literal), ...closed.map(subpath), ')'],
+          ...['(deny file-write-unlink file-write-create', ...rootsAround(closed, writeRoots).map(literal), ')'],
+        ]
       : []),
   ];
   return `${lines.join('\n')}\n`;
@@ -90,6 +93,9 @@ function foldersOnTheWay(closed: readonly string[], writeRoots: readonly string[
   const isInside = (path: string) => roots.some((root) => path.startsWith(`${root}/`));
   return parentDirectories(closed).filter(isInside);
 }
+
+const rootsAround = (closed: readonly string[], writeRoots: readonly string[]): string[] =>
+  uniquePaths(writeRoots).filter((root) => closed.some((path) => path.startsWith(`${root}/`)));
 
 const literal = (path: string) => `  (literal "${profileText(path)}")`;
 const subpath = (path: string) => `  (subpath "${profileText(path)}")`;

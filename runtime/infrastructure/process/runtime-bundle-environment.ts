@@ -1,3 +1,4 @@
+import { fetchThroughProxyOption } from './programs-in-the-sandbox.js';
 import type { SandboxRunnerRequest } from './sandbox-runner.js';
 
 /** The variables of the runtimes that a command uses. Its own may repeat them, but not say otherwise. */
@@ -17,4 +18,12 @@ export function runtimeBundleEnvironment(
     }
   }
   return variables;
+}
+
+/** All variables of a command on systems where its network is a proxy. */
+export function commandEnvironment(request: SandboxRunnerRequest): Record<string, string> {
+  const environment = { ...runtimeBundleEnvironment(request), ...request.environment };
+  if (!request.networkAccess || request.networkProxyPort === undefined) return environment;
+  const options = [environment.NODE_OPTIONS, fetchThroughProxyOption].filter(Boolean);
+  return { ...environment, NODE_OPTIONS: options.join(' ') };
 }

@@ -12,6 +12,7 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import { createPlatformSandboxRunner } from './create-platform-sandbox-runner.js';
+import { HeldFolders } from './held-folders.js';
 import { compileMacSeatbeltProfile, macSeatbeltSystemReadRoots } from './mac-seatbelt-profile.js';
 import { MacSeatbeltRunner } from './mac-seatbelt-runner.js';
 import type { SandboxRunnerRequest } from './sandbox-runner.js';
@@ -103,7 +104,8 @@ describe('the profile of macOS', () => {
       closedRoots: ['/p/.ambrel', '/p/.pi/skills'],
     });
     expect(profile.split('(deny file-write*\n')[1]).toBe(
-      '  (literal "/p/.pi")\n  (subpath "/p/.ambrel")\n  (subpath "/p/.pi/skills")\n)\n',
+      `  (literal "/p/.pi")\n  (subpath "/p/.ambrel")\n  (subpath "/p/.pi/skills")\n)
+(deny file-write-unlink file-write-create\n  (literal "/p")\n)\n`,
     );
   });
 });
@@ -113,7 +115,7 @@ describe('on macOS', () => {
     const { folder, program } = standIn('echo "$1 $3 $4 $5"; env; echo "$2"');
     mkdirSync(join(folder, 'real'));
     symlinkSync(join(folder, 'real'), join(folder, 'link'));
-    const runner = new MacSeatbeltRunner(program);
+    const runner = new MacSeatbeltRunner(new HeldFolders(), program);
     const { exitCode, output } = await runner.run(
       request({
         arguments: ['-c', 'ls'],
@@ -132,13 +134,31 @@ describe('on macOS', () => {
     await expect(runner.run(other)).rejects.toThrow('override Runtime bundle node environment variable NODE_HOME');
   });
 
+  it('closed folders are there while a command runs, and links are closed with what they lead to', async () => {
+    const { folder, program } = standIn('ls -A; echo "$NODE_OPTIONS"; echo "$2"');
+    mkdirSync(join(folder, 'shared'));
+    symlinkSync('shared', join(folder, '.agents'));
+    const closedRoots = ['.agents/skills', '.pi/skills'].map((name) => join(folder, name));
+    const runner = new MacSeatbeltRunner(new HeldFolders(), program);
+    const command = { cwd: folder, writeRoots: [folder], closedRoots, environment: { PATH: '/bin' } };
+    const { output } = await runner.run(
+      request({ ...command, networkAccess: true, networkProxyPort: 1, maxOutputBytes: 10_000 }),
+    );
+    expect(output).toMatch(/^\.agents\n\.pi\nsandbox\nshared\n--import=data:/);
+    for (const rule of ['literal "F/.agents"', 'subpath "F/.agents/skills"', 'subpath "F/shared/skills"']) {
+      expect(output.split('(deny file-write*')[1]).toContain(`(${rule.replace('F', folder)})`);
+    }
+    expect(readdirSync(folder).sort()).toEqual(['.agents', 'sandbox', 'shared']);
+    expect(readdirSync(join(folder, 'shared'))).toEqual([]);
+  });
+
   it('a stopped command takes with it what it has started', async () => {
     const { folder, program } = standIn(
       `trap '' TERM; (trap '' TERM; exec >&- 2>&-; while :; do date +%N > beat; sleep 0.05; done) & until [ -e beat ]; do :; done; echo €; exec sleep 100`,
     );
     const user = new AbortController();
     void vi.waitUntil(() => existsSync(join(folder, 'beat')), 10_000).then(() => user.abort());
-    const result = await new MacSeatbeltRunner(program).run(
+    const result = await new MacSeatbeltRunner(new HeldFolders(), program).run(
       request({ cwd: folder, signal: user.signal, environment: { PATH: '/bin' } }),
     );
     expect(result).toMatchObject({ exitCode: null, exitSignal: 'SIGKILL', terminationReason: 'cancelled' });
@@ -151,10 +171,10 @@ describe('on macOS', () => {
   it('output is counted in bytes and read as one text, however it arrives', async () => {
     const { program } = standIn("printf '\\xe2\\x82'; sleep 0.1; printf '\\xac!'");
     const run = (maxOutputBytes: number) =>
-      new MacSeatbeltRunner(program).run(request({ maxOutputBytes, environment: { PATH: '/bin' } }));
+      new MacSeatbeltRunner(new HeldFolders(), program).run(request({ maxOutputBytes, environment: { PATH: '/bin' } }));
     expect(await run(4)).toEqual({ exitCode: 0, output: '€!' });
     expect(await run(3)).toMatchObject({ output: '€', terminationReason: 'output_limit' });
-    const missing = await new MacSeatbeltRunner('/none').run(request({}));
+    const missing = await new MacSeatbeltRunner(new HeldFolders(), '/none').run(request({}));
     expect(missing).toMatchObject({ exitCode: null, output: '', spawnError: { code: 'ENOENT' } });
   });
 });
