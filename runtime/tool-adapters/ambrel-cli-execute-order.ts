@@ -75,7 +75,7 @@ export class AmbrelOrder {
     }
     if (found) return found;
     if (!leased.isInterrupted()) this.#giveUpAsUncertain('Nobody could say whether the order has arrived');
-    throw new Error(uncertainSubmission);
+    throw uncertainSubmission();
   }
 
   /** The last answer of the service, once the order is no longer under way. */
@@ -156,7 +156,7 @@ export class AmbrelOrder {
     if (!(outcome instanceof Error)) return outcome;
     if (isInterrupted()) throw outcome;
     this.#giveUpAsUncertain(messageOf(outcome, 'Ambrel CLI submission result is uncertain'));
-    throw new Error(uncertainSubmission, { cause: outcome });
+    throw uncertainSubmission(outcome);
   }
 
   /** Asks for minutes if need be. After that, and for who has been stopped meanwhile, nothing is known. */

@@ -34,7 +34,14 @@ export const lossCodes: ReadonlySet<string | undefined> = new Set([
   'missing_media',
 ]);
 
-export const uncertainSubmission = 'Ambrel submission result is uncertain; the system will not resubmit automatically';
+/** Who orders the same again uses the same key, so that the first order, should it arrive after all, is the same one. */
+export const uncertainSubmission = (cause?: unknown): DomainError =>
+  new DomainError(
+    'ambrel_submission_unknown',
+    'Ambrel submission result is uncertain; the system will not resubmit automatically',
+    undefined,
+    { cause },
+  );
 
 /** Judges a run before anybody waits for its media; `undefined` when there is nothing against it. */
 export function judgeAmbrelCliResult(
@@ -161,7 +168,7 @@ const unknown = (message: string): AmbrelCliFailure => ({
   kind: 'unknown',
   code: 'submission_unknown',
   message: message || 'Ambrel CLI submission result is uncertain',
-  error: new Error(uncertainSubmission),
+  error: uncertainSubmission(),
 });
 
 /** Something may still come of an order that is under way, though a part of it has failed. */
@@ -173,13 +180,14 @@ function terminalFailure(result: AmbrelCliRunResult): AmbrelCliFailure | undefin
     ambrelCliTerminalMediaFailure(result) ??
     (hasFailed ? `Ambrel execution ${executionId} failed: ${providerStatus}` : undefined);
   if (message === undefined) return undefined;
+  const reasons = mediaFailures.flatMap(({ error }) => error ?? []);
   return {
     kind: 'failed',
     code: 'provider_terminal_failure',
     message,
     errorFingerprint: ambrelTerminalErrorFingerprint(result, message),
-    reasons: mediaFailures.flatMap(({ error }) => error ?? []),
-    error: new Error(message),
+    reasons,
+    error: new DomainError('ambrel_generation_failed', message, { reasons }),
   };
 }
 
