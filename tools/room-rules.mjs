@@ -10,9 +10,9 @@ export const rooms = {
     compatibility: { purpose: 'data versions and migration plans', imports: [] },
     contracts: {
       purpose: 'everything that crosses a process boundary, with its checks',
-      imports: ['values', 'copy', 'compatibility'],
+      imports: ['values', 'copy', 'compatibility', 'files'],
     },
-    files: { purpose: 'rules for file names, sizes, HTML and code previews', imports: [] },
+    files: { purpose: 'formats of media; rules for file names, sizes, HTML and code previews', imports: [] },
     agents: { purpose: 'agent definitions, their models, tools and slash commands', imports: ['copy', 'values'] },
     failures: { purpose: 'how a failure is classified and presented', imports: ['contracts'] },
     replica: { purpose: 'applying deltas to a snapshot', imports: ['contracts'] },

@@ -1,19 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { formatOfExtension } from '../../shared/files/media-formats.js';
 
 const address =
   /^ambrel-asset:\/\/skill-media\/((?:coverImage|coverVideo|sourceImage)\/([a-z\d-]+\.[a-z\d]+)(_preview\.webp)?)(\?.*)?$/;
-
-const contentTypes: Readonly<Record<string, string>> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-  '.avif': 'image/avif',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-};
 
 export interface SkillMediaPlaces {
   /** Folders of covers, which come with the packages of skills. */
@@ -32,10 +22,11 @@ export async function handleSkillMediaRequest(
   request: Request,
 ): Promise<Response> {
   const [, path, file = '', preview = '', query = ''] = address.exec(request.url) ?? [];
-  const contentType = contentTypes[extname(file).toLowerCase()];
-  if (path === undefined || contentType === undefined || request.method !== 'GET') return notFound();
+  const format = formatOfExtension(extname(file));
+  const isMedia = format?.kind === 'image' || format?.kind === 'video';
+  if (path === undefined || !isMedia || request.method !== 'GET') return notFound();
   const headers = {
-    'Content-Type': contentType,
+    'Content-Type': format.contentType,
     'Cache-Control': 'private, max-age=86400',
     'X-Content-Type-Options': 'nosniff',
   };

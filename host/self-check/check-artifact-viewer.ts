@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { mediaKinds } from '../../shared/files/media-formats.js';
 import { type DrivenPage, menuEntry, patiently } from './driven-page.js';
 
-const kinds = ['image', 'video', 'audio', 'html', 'file'];
-
-const surface = (kind = '') => `.asset-preview-surface${kinds.includes(kind) ? `[data-kind="${kind}"]` : ''}`;
+const surface = (kind = '') =>
+  `.asset-preview-surface${(mediaKinds as readonly string[]).includes(kind) ? `[data-kind="${kind}"]` : ''}`;
 
 /** Opens the first card of this kind, or of any kind. */
 export async function previewArtifact(page: DrivenPage, kind?: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { basename, extname } from 'node:path';
 import { cutText, cutToBytes, deviceName, foldWhiteSpace, withoutTrailingDots } from '../../platform/file-names.js';
-import type { MediaKind } from '../../shared/contracts/foundation.js';
+import { type MediaKind, mediaFormats } from '../../shared/files/media-formats.js';
 
 export const artifactCategories = [
   'images',
@@ -14,7 +14,6 @@ export const artifactCategories = [
 ] as const;
 
 const categoryOfKind = { image: 'images', video: 'videos', audio: 'audio', html: 'web' } as const;
-const extensionOfKind = { image: '.png', video: '.mp4', audio: '.wav', html: '.html', file: '' } as const;
 
 type ArtifactCategory = (typeof artifactCategories)[number];
 
@@ -41,12 +40,14 @@ export function safeFileName(
   const safe = (text: string) => text.normalize('NFC').replace(forbidden, '-');
 
   const ownExtension = extname(name);
-  const extension = cutToBytes(safe(ownExtension.toLowerCase() || extensionOfKind[kind]), 87);
+  const extension = cutToBytes(safe(ownExtension.toLowerCase() || usualExtension(kind)), 87);
   const readable = foldWhiteSpace(withoutTrailingDots(safe(basename(name, ownExtension)).replace(/^\.+/, '')));
   const cut = cutToBytes(cutText(readable, 120), maximumNameBytes - Buffer.byteLength(extension));
   const stem = withoutTrailingDots(cut) || `artifact-${kind}`;
   return { stem: platform === 'win32' ? stem.replace(deviceName, '$&-') : stem, extension };
 }
+
+const usualExtension = (kind: MediaKind) => mediaFormats.find((format) => format.kind === kind)?.extensions[0] ?? '';
 
 /** Of the 255 that file systems take, a number needs 6 and the name of the temporary file 42. */
 const maximumNameBytes = 207;

@@ -1,4 +1,4 @@
-import type { MediaKind } from '../../shared/contracts/foundation.js';
+import { type MediaKind, mediaKinds } from '../../shared/files/media-formats.js';
 
 export function isText(value: unknown): value is string {
   return typeof value === 'string';
@@ -8,8 +8,6 @@ export function isNonEmptyText(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-const mediaKinds: readonly unknown[] = ['image', 'video', 'audio', 'html', 'file'] satisfies MediaKind[];
-
 export function isMediaKind(value: unknown): value is MediaKind {
-  return mediaKinds.includes(value);
+  return (mediaKinds as readonly unknown[]).includes(value);
 }

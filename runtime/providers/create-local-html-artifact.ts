@@ -1,9 +1,9 @@
 import { foldWhiteSpace } from '../../platform/file-names.js';
 import { extractHtmlAssetIds, replaceHtmlAssets } from '../../shared/files/html-asset-placeholders.js';
 import { assertSafeHtml } from '../../shared/files/html-safety.js';
+import { formatOfBytes } from '../../shared/files/media-formats.js';
 import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
 import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
-import { sniffImageMime } from '../modules/artifact-store/sniff-media-type.js';
 import { artifactFileStem } from './artifact-file-stem.js';
 import { secureHtmlDocument } from './secure-html-document.js';
 import type { LocalSourceImage } from './transform-local-images.js';
@@ -98,7 +98,7 @@ function referencedImages(html: string, sources: readonly LocalSourceImage[]): M
   return new Map(
     ids.map((id) => {
       const { name, bytes } = sources.find((source) => source.id === id)!;
-      const mediaType = sniffImageMime(bytes);
+      const mediaType = formatOfBytes('image', bytes)?.contentType;
       if (!mediaType) throw new Error(`HTML can only embed PNG/JPEG/WebP/GIF/AVIF images: ${name}`);
       if (bytes.length > htmlEmbeddingLimits.imageBytes) throw new Error(`HTML embedded image exceeds 8 MB: ${name}`);
       totalBytes += bytes.length;

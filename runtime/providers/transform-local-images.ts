@@ -1,4 +1,5 @@
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
+import { mediaFormats } from '../../shared/files/media-formats.js';
 import { DomainError } from '../kernel/domain-error.js';
 import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
 import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
@@ -34,11 +35,6 @@ export interface LocalImageArtifact {
 
 const maxImages = 20;
 const maxTotalBytes = 100 * 1024 ** 2;
-const encodings = {
-  png: { extension: '.png', mediaType: 'image/png' },
-  jpeg: { extension: '.jpg', mediaType: 'image/jpeg' },
-  webp: { extension: '.webp', mediaType: 'image/webp' },
-} as const;
 
 /** Crops, turns, mirrors, resizes and encodes images on this machine. One result for each source, or none at all. */
 export async function transformLocalImages(options: LocalImageTransformOptions): Promise<LocalImageArtifact[]> {
@@ -60,7 +56,8 @@ function assertSources(sources: readonly LocalSourceImage[]): void {
 
 async function transformBatch(options: LocalImageTransformOptions): Promise<LocalImageArtifact[]> {
   const { sources, artifactRoot, executionId, manifestLifecycle, signal, format } = options;
-  const { extension, mediaType } = encodings[format];
+  const { contentType: mediaType, extensions } = mediaFormats.find(({ name }) => name === format)!;
+  const extension = extensions[0]!;
   const writer = new ArtifactWriter({
     artifactRoot,
     maxArtifactBytes: MAX_GENERATED_IMAGE_BYTES,

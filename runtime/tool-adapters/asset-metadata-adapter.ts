@@ -5,6 +5,7 @@ import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
+import { mediaKinds } from '../../shared/files/media-formats.js';
 import { cloneToolJson, hashToolJson, stableToolId, type ToolJson } from '../kernel/tool-json.js';
 import type { LocalAssetToolGrant, RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
@@ -51,7 +52,7 @@ const isAsset = {
   familyId: text(Number.MAX_SAFE_INTEGER),
   version: wholeNumber(0),
   name: text(longestName),
-  kind: oneOf('image', 'video', 'audio', 'html', 'file'),
+  kind: oneOf(...mediaKinds),
   byteSize: wholeNumber(0),
   mediaType: matching(mediaTypePattern),
   observedContentHash: matching(/^[a-f0-9]{64}$/),

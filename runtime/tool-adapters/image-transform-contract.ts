@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { imageTransformLimits, isImageTransformCrop } from '../../shared/contracts/image-transform.js';
+import {
+  imageTransformLimits,
+  isImageTransformCrop,
+  transformedFormats,
+} from '../../shared/contracts/image-transform.js';
 import { exactRecord, flag, oneOf, optional, type ValueTest, wholeNumber } from '../../shared/contracts/value-tests.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import type { JsonRecord, ToolJson } from '../kernel/tool-json.js';
@@ -45,7 +49,6 @@ export type ImageTransformPublication = {
 
 const { maxEdge } = imageTransformLimits;
 const edge = wholeNumber(1, maxEdge);
-const formats = ['png', 'jpeg', 'webp'] as const;
 
 /** In the order in which they are looked at. */
 const inputRules: readonly (readonly [field: string, test: ValueTest, problem: string])[] = [
@@ -54,7 +57,7 @@ const inputRules: readonly (readonly [field: string, test: ValueTest, problem: s
   ['height', optional(edge), `must be an integer between 1 and ${maxEdge}`],
   ['crop', optional(isImageTransformCrop), 'is invalid'],
   ['fit', oneOf('cover', 'contain', 'inside'), 'is invalid'],
-  ['format', oneOf(...formats), 'is invalid'],
+  ['format', oneOf(...transformedFormats), 'is invalid'],
   ['quality', wholeNumber(1, 100), 'must be an integer between 1 and 100'],
   ['withoutEnlargement', flag, 'must be boolean'],
   ['rotate', oneOf(0, 90, 180, 270), 'only allows 0, 90, 180, or 270'],
@@ -97,7 +100,7 @@ const isOutput = exactRecord({
   size: wholeNumber(1, MAX_GENERATED_IMAGE_BYTES),
   width: edge,
   height: edge,
-  format: oneOf(...formats),
+  format: oneOf(...transformedFormats),
   status: oneOf('published'),
   verificationStatus: oneOf('verified', 'unverified'),
   collectionNodeId: isOpaqueId,
@@ -117,7 +120,7 @@ const inputProperties: Record<string, ToolJson> = {
   width: side,
   height: side,
   fit: { type: 'string', enum: ['cover', 'contain', 'inside'] },
-  format: { type: 'string', enum: [...formats] },
+  format: { type: 'string', enum: [...transformedFormats] },
   quality: { type: 'integer', minimum: 1, maximum: 100, default: 90 },
   withoutEnlargement: { type: 'boolean', default: true },
   crop: {

@@ -1,3 +1,4 @@
+import { mediaKinds } from '../files/media-formats.js';
 import { isRecord } from '../values/is-record.js';
 import type { ArtifactItem } from './assets.js';
 import { aspectRatio, isImageGenerationBrief } from './image-generation-brief.js';
@@ -83,7 +84,7 @@ export const itemNameLength = 500;
 export const cardItem = record({
   id: id(240),
   name: words(itemNameLength),
-  kind: leftToService(oneOf('image', 'video', 'audio', 'html', 'file'), anyText),
+  kind: leftToService(oneOf(...mediaKinds), anyText),
   width: side,
   height: side,
 });

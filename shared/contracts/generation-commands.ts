@@ -1,5 +1,5 @@
 import { fromPage, pass, refuse, shownSession } from './describe-command.js';
-import { imageTransformLimits, isImageTransformCrop } from './image-transform.js';
+import { imageTransformLimits, isImageTransformCrop, transformedFormats } from './image-transform.js';
 import {
   absent,
   anyOf,
@@ -32,7 +32,7 @@ export const generationCommands = {
         width: optional(wholeNumber(1, 16_384)),
         height: optional(wholeNumber(1, 16_384)),
         fit: oneOf('cover', 'contain', 'inside'),
-        format: oneOf('png', 'jpeg', 'webp'),
+        format: oneOf(...transformedFormats),
         quality: wholeNumber(1, 100),
         withoutEnlargement: flag,
         rotate: optional(oneOf(0, 90, 180, 270)),
@@ -40,6 +40,7 @@ export const generationCommands = {
         flipVertical: optional(flag),
         kernel: optional(oneOf('nearest', 'cubic', 'lanczos3')),
         crop: optional(isImageTransformCrop),
+        // Stands instead of `crop`: each piece becomes a picture of its own, in this order.
         pieces: optional(list(isImageTransformCrop, 1, imageTransformLimits.maxPieces)),
       },
       ({ width, height, crop, pieces, rotate, flipHorizontal, flipVertical }) =>

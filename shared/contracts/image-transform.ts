@@ -1,3 +1,4 @@
+import type { RuntimeCommandOf } from './runtime-commands.js';
 import { exactRecord, type Test, wholeNumber, within } from './value-tests.js';
 
 /** What can be done with a picture on this machine. Pages say so before anything is sent, and the runtime holds to it. */
@@ -17,24 +18,10 @@ export interface ImageTransformCrop {
   height: number;
 }
 
-export interface ImageTransform {
-  sourceNodeId: string;
-  targetNodeId?: string;
-  versionId: string;
-  width?: number;
-  height?: number;
-  fit: 'cover' | 'contain' | 'inside';
-  format: 'png' | 'jpeg' | 'webp';
-  quality: number;
-  withoutEnlargement: boolean;
-  crop?: ImageTransformCrop;
-  /** Stands instead of `crop`: each piece becomes a picture of its own, in this order. */
-  pieces?: ImageTransformCrop[];
-  rotate?: 0 | 90 | 180 | 270;
-  flipHorizontal?: boolean;
-  flipVertical?: boolean;
-  kernel?: 'nearest' | 'cubic' | 'lanczos3';
-}
+export type ImageTransform = Omit<RuntimeCommandOf<'image.transform.run'>, 'type' | 'sessionId'>;
+
+/** In which a result can be written. */
+export const transformedFormats = ['png', 'jpeg', 'webp'] as const;
 
 const maxCropEdge = 65_536;
 const cropEdges = exactRecord({

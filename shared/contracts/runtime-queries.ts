@@ -1,4 +1,5 @@
 import type { MigrationReport } from '../compatibility/migration.js';
+import { mediaKinds } from '../files/media-formats.js';
 import type {
   ArtifactFamilyDetail,
   ArtifactFamilyPage,
@@ -6,7 +7,6 @@ import type {
   AssetRef,
   MaterialLibraryPage,
 } from './assets.js';
-import type { MediaKind } from './foundation.js';
 import {
   anything,
   type FieldTests,
@@ -32,7 +32,7 @@ const page = {
   cursor: optional(number()),
   limit: optional(number()),
   query: optional(anyText),
-  kind: optional(leftToService<MediaKind>(oneOf('image', 'video', 'audio', 'html', 'file'), anyText)),
+  kind: optional(leftToService(oneOf(...mediaKinds), anyText)),
 };
 const artifactAccess = { ...session, itemId: anyText, assetRef: shaped<AssetRef>(anything) };
 

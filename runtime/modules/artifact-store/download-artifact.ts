@@ -1,26 +1,16 @@
 import { extname } from 'node:path/posix';
+import { mediaFormats } from '../../../shared/files/media-formats.js';
 import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
 import { ArtifactLimitError, ArtifactRefusedError, ArtifactWriterError } from './artifact-writer-error.js';
 
-/** The extensions of the media that we store. */
+/** The extensions of the files that we store. */
 export const extensionOfMediaType: Readonly<Record<string, string>> = {
   'application/json': '.json',
   'application/pdf': '.pdf',
   'application/zip': '.zip',
-  'audio/aac': '.aac',
-  'audio/flac': '.flac',
-  'audio/mpeg': '.mp3',
-  'audio/mp4': '.m4a',
-  'audio/wav': '.wav',
-  'image/avif': '.avif',
-  'image/gif': '.gif',
-  'image/jpeg': '.jpg',
-  'image/png': '.png',
-  'image/webp': '.webp',
-  'text/html': '.html',
-  'video/mp4': '.mp4',
-  'video/quicktime': '.mov',
-  'video/webm': '.webm',
+  ...Object.fromEntries(
+    mediaFormats.flatMap(({ contentType, extensions: [usual] }) => (usual ? [[contentType, usual]] : [])),
+  ),
 };
 
 export interface ArtifactDownload {

@@ -1,7 +1,7 @@
 import { isIP } from 'node:net';
+import { formatOfBytes } from '../../../shared/files/media-formats.js';
 import { isPrivateAddress } from '../../infrastructure/network/media-address-policy.js';
 import type { FetchFunction, ResolveHost } from '../../infrastructure/network/network-functions.js';
-import { sniffImageMime, sniffVideoMime } from './sniff-media-type.js';
 
 export type GeneratedMediaKind = 'image' | 'video';
 
@@ -66,7 +66,7 @@ async function validateMediaResponse(response: Response, kind: GeneratedMediaKin
     byteCount += value.length;
   }
   const header = Buffer.concat(begun);
-  const type = kind === 'image' ? sniffImageMime(header) : sniffVideoMime(header);
+  const type = formatOfBytes(kind, header)?.contentType;
   if (!type) {
     await reader.cancel().catch(() => {});
     throw new Error(`Ambrel Artifact response is not a supported ${kind}`);

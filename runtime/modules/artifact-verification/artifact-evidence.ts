@@ -1,6 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { imageTransformLimits } from '../../../shared/contracts/image-transform.js';
 import { assertSafeHtml } from '../../../shared/files/html-safety.js';
+import { formatOfBytes } from '../../../shared/files/media-formats.js';
 import { videoEvidence } from './video-evidence.js';
 
 type Evidence = Record<string, unknown>;
@@ -47,11 +48,8 @@ async function imageEvidence(item: ArtifactItem, bytes: Buffer): Promise<Evidenc
 }
 
 function audioFormat(bytes: Buffer): string {
-  const text = bytes.toString('latin1', 0, 12);
-  if (text.startsWith('RIFF') && text.startsWith('WAVE', 8)) return 'wav';
-  if (text.startsWith('ID3') || /^\xff[\xe0-\xff]/.test(text)) return 'mp3';
-  if (text.startsWith('fLaC')) return 'flac';
-  if (text.startsWith('ftyp', 4)) return 'mp4-audio';
+  const format = formatOfBytes('audio', bytes);
+  if (format?.extensions.length) return format.name;
   throw new Error('Audio is not a supported WAV, MP3, FLAC, or M4A container');
 }
 

@@ -1,11 +1,11 @@
-import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { mediaKinds } from '../../../shared/files/media-formats.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
 import type { AssetIngestInput, AssetMember, AssetMemberInput, AssetShape } from './asset-fabric.js';
 import { assertPublicMetadata } from './asset-metadata.js';
 import { normalizedTitle, normalizeLogicalPath } from './asset-names.js';
 
-const mediaKinds: ReadonlySet<unknown> = new Set<MediaKind>(['image', 'video', 'audio', 'html', 'file']);
+const kinds: ReadonlySet<unknown> = new Set(mediaKinds);
 const shapes: ReadonlySet<unknown> = new Set<AssetShape>(['file', 'files', 'folder']);
 
 const maxMembers = 1_000;
@@ -17,7 +17,7 @@ export type IngestRequest = Omit<AssetIngestInput, 'members'> & { members: Asset
 export function normalizedIngestRequest(input: AssetIngestInput): IngestRequest {
   assertIngestKey(input.ingestKey);
   const name = normalizedTitle(input.name, 'Asset name');
-  if (!mediaKinds.has(input.kind)) throw new Error('Asset media kind is invalid');
+  if (!kinds.has(input.kind)) throw new Error('Asset media kind is invalid');
   if (!shapes.has(input.shape)) throw new Error('Asset shape is invalid');
   if (!isSupportedLocalAssetSize(input.totalBytes)) throw new Error('Asset totalBytes is invalid or exceeds the limit');
   if (input.contentDigest !== undefined) assertContentDigest(input.contentDigest);

@@ -1,9 +1,10 @@
+import { mediaKinds } from '../../../shared/files/media-formats.js';
 import type { AssetSearchOptions } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { readableScopes, requireScope } from './asset-scopes.js';
 
 const choices = {
-  kind: ['image', 'video', 'audio', 'html', 'file'],
+  kind: mediaKinds,
   orientation: ['landscape', 'portrait', 'square'],
   usage: ['used', 'unused'],
   sort: ['recent', 'last_used', 'name', 'size'],

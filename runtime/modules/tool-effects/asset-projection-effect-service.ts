@@ -1,4 +1,5 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
+import { transformedFormats } from '../../../shared/contracts/image-transform.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { type JsonRecord, stableToolId } from '../../kernel/tool-json.js';
 import type { ToolOutcome } from '../../tool-runtime/tool-effects.js';
@@ -22,7 +23,7 @@ export type AssetProjection = {
   format?: (typeof pictureFormats)[number];
 };
 
-export const pictureFormats = ['png', 'jpeg', 'webp'] as const;
+export const pictureFormats = transformedFormats;
 
 export interface AssetProjectionEffectDependencies extends VersionEffectParts {
   materialProjections: Pick<MaterialProjectionService, 'withFilesAtHand' | 'addCards'>;
