@@ -36,6 +36,6 @@ export function useTimeline(drafting: boolean, openRuns: OpenRuns): TimelineItem
   return useMemo(() => {
     if (drafting) return nothing;
     const activities = conversationActivities(agentActivity, runs);
-    return timelineItems({ messages, activities, transientActivity, pendingSince });
+    return timelineItems({ messages, activities, runs, transientActivity, pendingSince });
   }, [drafting, messages, agentActivity, runs, transientActivity, pendingSince]);
 }

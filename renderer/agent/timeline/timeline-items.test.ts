@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { isSameItem, type TimelineInput, type TimelineItem, timelineItems } from './timeline-items.js';
 
@@ -54,6 +54,17 @@ test('an answer is shown once, after what was thought of it', () => {
   const [thinking, answer] = items({ messages, activities: [activity(5, { ...said, thinking: 'Hm' })] });
   expect(thinking).toMatchObject({ type: 'activity', suppressAssistantContent: true });
   expect(answer?.id).toBe('message:m5');
+});
+
+test('what was done after the clock was set back stands behind the message that asked for it', () => {
+  const messages = [message(500, 'Before'), message(501, 'Paint it', { role: 'user' }), message(502, 'Painted')];
+  const runs = [{ id: 'run', createdAt: at(501) } as AgentRun];
+  const steps = [activity(3, { runId: 'run', status: 'denied' })];
+  expect(shape(items({ messages, activities: steps, runs }))).toEqual(['m500', 'm501', 'a3', 'm502']);
+  const running = [activity(4, { runId: 'run', status: 'running' })];
+  expect(items({ messages, activities: running, runs, pendingSince: at(501) })[2]).toMatchObject({
+    activity: { status: 'running' },
+  });
 });
 
 test('finished steps in a row are folded; what runs, failed or was refused stands by itself', () => {

@@ -1,4 +1,4 @@
-import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { isRuntimeSessionNotice } from './activity-texts.js';
@@ -35,6 +35,7 @@ export type TimelineItem = ActivityItem | MessageItem | ProcessItem;
 export interface TimelineInput {
   messages: TimelineMessage[];
   activities: AgentActivity[];
+  runs?: AgentRun[];
   /** The failure of a command that the runtime may have recorded, too. */
   transientActivity?: AgentActivity;
   /** When the run began that works or waits, if there is one. Until it ends, failures are attempts. */
@@ -80,19 +81,32 @@ function isShown(message: TimelineMessage): boolean {
   return !isRuntimeSessionNotice(message) && !legacyWelcomes.has(content.trim());
 }
 
-function activityItems({ messages, activities, transientActivity, pendingSince }: TimelineInput): ActivityItem[] {
+function activityItems({
+  messages,
+  activities,
+  runs = [],
+  transientActivity,
+  pendingSince,
+}: TimelineInput): ActivityItem[] {
   const replies = replyTexts(messages);
+  const begins = new Map(runs.map(({ id, createdAt }) => [id, timeOf(createdAt)]));
+  // A run never begins before the message that it answers. Its activities may, when the clock was set back.
+  const beginOf = ({ runId = '', createdAt }: AgentActivity) => Math.max(timeOf(createdAt), begins.get(runId) ?? 0);
   const workBegan = pendingSince === undefined ? Number.POSITIVE_INFINITY : timeOf(pendingSince);
   const items = activities.flatMap((recorded): ActivityItem | [] => {
-    const activity = isCutOff(recorded, workBegan) ? ended(recorded) : recorded;
+    const begin = beginOf(recorded);
+    const activity = isCutOff(recorded, begin, workBegan) ? ended(recorded) : recorded;
     const { id, kind, content, thinking } = activity;
     // They belong to the bars of cards.
     if (id.startsWith('tool:direct-image-')) return [];
     const isReply = kind === 'assistant' && content !== undefined && replies.has(content.trim());
-    return isReply && !thinking ? [] : activityItem(activity, isReply);
+    return isReply && !thinking ? [] : activityItem(activity, begin, isReply);
   });
   if (transientActivity && !isRecorded(transientActivity, activities)) {
-    items.push({ ...activityItem(transientActivity, false), id: `transient-activity:${transientActivity.id}` });
+    items.push({
+      ...activityItem(transientActivity, beginOf(transientActivity), false),
+      id: `transient-activity:${transientActivity.id}`,
+    });
   }
   return items;
 }
@@ -100,8 +114,8 @@ function activityItems({ messages, activities, transientActivity, pendingSince }
 const knownEnds = new WeakMap<AgentActivity, AgentActivity>();
 
 /** Nobody tells how a tool has ended that a crash cut off, or that was at work where this conversation branches off. */
-function isCutOff({ kind, status, createdAt }: AgentActivity, workBegan: number): boolean {
-  return kind === 'tool' && status === 'running' && timeOf(createdAt) < workBegan;
+function isCutOff({ kind, status }: AgentActivity, begin: number, workBegan: number): boolean {
+  return kind === 'tool' && status === 'running' && begin < workBegan;
 }
 
 function ended(activity: AgentActivity): AgentActivity {
@@ -124,13 +138,13 @@ function replyTexts(messages: TimelineMessage[]): ReadonlySet<string> {
 /** Kept because with every word of an answer the thousands of entries before it are listed again. */
 const knownActivityItems = new WeakMap<AgentActivity, ActivityItem>();
 
-function activityItem(activity: AgentActivity, suppressAssistantContent: boolean): ActivityItem {
+function activityItem(activity: AgentActivity, time: number, suppressAssistantContent: boolean): ActivityItem {
   const known = knownActivityItems.get(activity);
-  if (known?.suppressAssistantContent === suppressAssistantContent) return known;
+  if (known?.time === time && known.suppressAssistantContent === suppressAssistantContent) return known;
   const item: ActivityItem = {
     type: 'activity',
     id: `activity:${activity.id}`,
-    time: timeOf(activity.createdAt),
+    time,
     activity,
     suppressAssistantContent,
     recovered: false,

@@ -7,10 +7,14 @@ export interface TimelineInsert extends StoredTimelineMessage {
   inserted: boolean;
 }
 
-/** The rows of the timelines. Every operation joins the caller's transaction. */
+/**
+ * The rows of the timelines. Every operation joins the caller's transaction. Pages show a conversation by its times, so a new
+ * message never gets an earlier one than those before it, also when the clock was set back.
+ */
 export interface ConversationMessageRepository {
-  insert(sessionId: string, message: TimelineMessage): void;
-  /** Gives the message as it is stored. Fails when its id stands for another message. */
+  /** Gives the message as it is stored. */
+  insert(sessionId: string, message: TimelineMessage): TimelineMessage;
+  /** The same, once. Fails when its id stands for another message. */
   insertIdempotent(sessionId: string, message: TimelineMessage): TimelineInsert;
   /** Inserts a message into the conversation in which the run works. */
   insertAgentRunUpdate(input: { runId: string; message: TimelineMessage }): TimelineInsert;

@@ -44,6 +44,15 @@ describe('a message', () => {
     expect(messages[1]?.content).toBe(' and a dog ');
   });
 
+  it('is never older than those before it, also when the clock was set back', () => {
+    const { say, timeline, sessionId } = setUp();
+    timeline.appendKnownMessage(sessionId, { ...answer, createdAt: '2999-01-01T00:00:00.000Z' });
+    expect([say('Now'), say('Then')].map(({ createdAt }) => createdAt)).toEqual([
+      '2999-01-01T00:00:00.001Z',
+      '2999-01-01T00:00:00.002Z',
+    ]);
+  });
+
   it('goes with the change of the caller that fails', () => {
     const { say, state, unitOfWork } = setUp();
     const change = () =>

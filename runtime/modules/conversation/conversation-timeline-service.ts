@@ -52,10 +52,11 @@ export class ConversationTimelineService {
       references: references && [...references],
       createdAt: now(),
     });
-    return this.#commit(() => {
-      messages.insert(sessionId, message);
-      return { sessionId, message, inserted: true };
-    }).message;
+    return this.#commit(() => ({
+      sessionId,
+      message: messages.insert(sessionId, message),
+      inserted: true,
+    })).message;
   }
 
   /** A notice of the application itself. */

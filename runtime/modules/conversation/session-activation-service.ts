@@ -11,9 +11,12 @@ import {
 /** Writes the active selection. It joins the caller's transaction, so that a selection never outlives a failed change. */
 export class SessionActivationService {
   readonly #selection: SessionSelection;
+  readonly #beforeOpening: (projectId: string) => void;
 
-  constructor(selection: SessionSelection) {
+  /** `beforeOpening` may bring the project up to date before the user sees a canvas of it. */
+  constructor(selection: SessionSelection, beforeOpening: (projectId: string) => void = () => {}) {
     this.#selection = selection;
+    this.#beforeOpening = beforeOpening;
   }
 
   activateSession(sessionId: string): SessionActivationResult {
@@ -31,6 +34,8 @@ export class SessionActivationService {
   }
 
   activateVevavi(vevaviId: string): SessionActivationResult {
+    const projectId = this.#selection.getVevaviActivation(vevaviId)?.projectId;
+    if (projectId !== undefined) this.#beforeOpening(projectId);
     const rememberedSessionId = this.#selection.getMetadata(activeSessionKeyOf(vevaviId));
     const vevavi = this.#selection.getVevaviActivation(vevaviId, rememberedSessionId);
     if (!vevavi) throw new Error('Vevavi does not exist or is archived');

@@ -12,8 +12,10 @@ export class SQLiteConversationMessageRepository implements ConversationMessageR
     this.#database = database;
   }
 
-  insert(sessionId: string, message: TimelineMessage): void {
-    this.#insert('', sessionId, message);
+  insert(sessionId: string, message: TimelineMessage): TimelineMessage {
+    const latest = this.#afterOthers(sessionId, message);
+    this.#insert('', sessionId, latest);
+    return latest;
   }
 
   insertIdempotent(sessionId: string, message: TimelineMessage): TimelineInsert {
@@ -61,11 +63,20 @@ export class SQLiteConversationMessageRepository implements ConversationMessageR
   }
 
   #insertOnce(sessionId: string, message: TimelineMessage, conflict: string): TimelineInsert {
-    const inserted = this.#insert('ON CONFLICT (id) DO NOTHING', sessionId, message);
+    const inserted = this.#insert('ON CONFLICT (id) DO NOTHING', sessionId, this.#afterOthers(sessionId, message));
     const stored = this.find(message.id);
     if (!stored) throw new Error('Message write failed');
     if (stored.sessionId !== sessionId || contentOf(stored.message) !== contentOf(message)) throw new Error(conflict);
     return { ...stored, inserted };
+  }
+
+  #afterOthers(sessionId: string, message: TimelineMessage): TimelineMessage {
+    const newest = this.#database
+      .prepare<[string], string | null>('SELECT MAX(created_at) FROM messages WHERE session_id = ?')
+      .pluck()
+      .get(sessionId);
+    if (!newest || newest <= message.createdAt) return message;
+    return { ...message, createdAt: new Date(Date.parse(newest) + 1).toISOString() };
   }
 
   #insert(onConflict: string, sessionId: string, message: TimelineMessage): boolean {

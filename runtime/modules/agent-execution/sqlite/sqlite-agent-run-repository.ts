@@ -154,7 +154,8 @@ function prepareStatements(database: SQLiteConnection) {
       INSERT INTO agent_runs (id, session_id, owner_project_id, owner_vevavi_id, kernel, node_id, title, status,
         progress, created_at, updated_at)
       SELECT @id, sessions.id, canvases.project_id, canvases.id, @kernel, @vevaviNodeId, @title, 'running', 8,
-        @createdAt, @createdAt
+        -- After the message that it answers, also when the clock was set back.
+        MAX(@createdAt, COALESCE((SELECT MAX(created_at) FROM messages WHERE session_id = sessions.id), '')), @createdAt
       FROM sessions JOIN canvases ON canvases.id = sessions.vevavi_id WHERE sessions.id = @sessionId`),
 
     updateRunningContext: update(`context_json = @contextJson, ${nextRevision}`, "status = 'running'"),
