@@ -2,8 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { endWithParent } from './end-with-parent.js';
 import { type LocalServices, type LocalServicesOptions, startLocalServices } from './local-services.js';
-import { type LocalServicesAddresses, usualWebBaseUrl } from './open-servers.js';
-import { findRunningServices } from './running-services.js';
+import type { LocalServicesAddresses } from './open-servers.js';
+import { type OwnIdentity, readOwnIdentity } from './own-identity.js';
+import { askForAddresses, findRunningServices, noteRunningServices } from './running-services.js';
 
 /** Slow enough to read along and to say something in between. */
 const wordDelayMs = 20;
@@ -42,28 +43,36 @@ function readOptions(): LocalServicesOptions {
   }
 }
 
-/** Those of our own services, or of the ones that an earlier start has running: they serve both. */
-async function addressesOf(options: LocalServicesOptions): Promise<LocalServicesAddresses> {
-  const own = await serve(options);
-  if (typeof own === 'object') return own;
-  const running = await findRunningServices(usualWebBaseUrl);
-  if (!running) return fail(`Port ${own} is taken by another program. End that program, then start again.`);
-  void takeOver(running, options);
-  return running;
+/** Those of the services that an earlier start has running, which serve both, or else of our own. */
+async function addressesOf(options: LocalServicesOptions): Promise<OwnAddresses | LocalServicesAddresses> {
+  if (options.anyPort) return (await serve(options))!;
+  const identity = readOwnIdentity();
+  const running = await findRunningServices(identity);
+  if (running && !options.forwardChatTo && !options.forwardImagesTo) {
+    void takeOver(running, { ...options, identity });
+    return running;
+  }
+  const addresses = (await serve({ ...options, identity })) ?? (await serve({ ...options, identity, anyPort: true }))!;
+  // Others would not expect the models of this one.
+  if (!running) noteRunningServices(identity, addresses);
+  return addresses;
 }
 
 /** The earlier start may end before the application that was started with us, which knows only these addresses. */
-async function takeOver(earlier: LocalServicesAddresses, options: LocalServicesOptions): Promise<void> {
+async function takeOver(
+  earlier: LocalServicesAddresses,
+  options: LocalServicesOptions & { identity: OwnIdentity },
+): Promise<void> {
   for (;;) {
     await pause(takeOverIntervalMs);
-    if (await findRunningServices(earlier.webBaseUrl)) continue;
+    if (await askForAddresses(options.identity, earlier.secureBaseUrl)) continue;
     // A third start may have been quicker.
-    if (typeof (await serve({ ...options, inPlaceOf: earlier })) === 'object') return;
+    if (await serve({ ...options, inPlaceOf: earlier })) return;
   }
 }
 
-/** The addresses, or the port that somebody else has. */
-async function serve(options: LocalServicesOptions): Promise<OwnAddresses | number | undefined> {
+/** Nothing when somebody else has one of the ports. */
+async function serve(options: LocalServicesOptions): Promise<OwnAddresses | undefined> {
   try {
     const services = await startLocalServices(options);
     for (const signal of ['SIGINT', 'SIGTERM'] as const) {
@@ -71,9 +80,9 @@ async function serve(options: LocalServicesOptions): Promise<OwnAddresses | numb
     }
     return { ...services.addresses, controlUrl: services.controlUrl };
   } catch (error) {
-    const { code, port } = error as NodeJS.ErrnoException & { port?: number };
-    if (code !== 'EADDRINUSE') throw error;
-    return port;
+    // Windows keeps some ports for itself, and says EACCES.
+    if (!['EADDRINUSE', 'EACCES'].includes((error as NodeJS.ErrnoException).code!)) throw error;
+    return undefined;
   }
 }
 

@@ -1,10 +1,11 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { createLocalCertificate } from './http/local-certificate.js';
 import { type ServerOptions, ServiceServer } from './http/service-server.js';
 import type { Traffic } from './http/traffic.js';
+import type { OwnIdentity } from './own-identity.js';
 
 export interface LocalServicesAddresses {
   webBaseUrl: string;
@@ -21,18 +22,21 @@ export interface PlaceOfServers {
   anyPort?: boolean;
   /** The very addresses of services that have ended, for the applications that still use them. */
   inPlaceOf?: LocalServicesAddresses;
+  /** Of the user whose services these are. Without it they get one that ends with them. */
+  identity?: OwnIdentity;
 }
 
 /** Where the application looks by itself. */
 const usualPorts = { web: 3000, api: 8080, openApi: 8081, secure: 0 };
-export const usualWebBaseUrl = `http://127.0.0.1:${usualPorts.web}`;
 
 /** The servers behind the addresses: all of them, or none when a port is taken. */
-export async function openServers(traffic: Traffic, { anyPort, inPlaceOf }: PlaceOfServers, control: RequestListener) {
+export async function openServers(
+  traffic: Traffic,
+  { anyPort, inPlaceOf, identity: own }: PlaceOfServers,
+  control: RequestListener,
+) {
   const ports = inPlaceOf ? portsOf(inPlaceOf) : anyPort ? { web: 0, api: 0, openApi: 0, secure: 0 } : usualPorts;
-  const folder = inPlaceOf
-    ? dirname(inPlaceOf.certificateFile)
-    : await mkdtemp(join(tmpdir(), 'ambrel-local-services-'));
+  const folder = own?.folder ?? (await mkdtemp(join(tmpdir(), 'ambrel-local-services-')));
   const servers: ServiceServer[] = [];
   const listen = async (options: ServerOptions) => {
     const server = await ServiceServer.listen(traffic, options);
@@ -41,16 +45,15 @@ export async function openServers(traffic: Traffic, { anyPort, inPlaceOf }: Plac
   };
   const close = async () => {
     await Promise.all(servers.map((server) => server.close()));
-    await rm(folder, { recursive: true, force: true });
+    if (!own) await rm(folder, { recursive: true, force: true });
   };
   try {
     const web = await listen({ port: ports.web, control });
     const api = await listen({ port: ports.api, basePath: '/api' });
     const openApi = await listen({ port: ports.openApi, basePath: '/openapi' });
-    const identity = createLocalCertificate();
-    const secure = await listen({ port: ports.secure, identity });
+    const identity = own ?? createLocalCertificate();
+    const secure = await listen({ port: ports.secure, identity, control });
     const certificateFile = join(folder, 'certificate.pem');
-    await mkdir(folder, { recursive: true });
     await writeFile(certificateFile, identity.cert);
     const addresses: LocalServicesAddresses = {
       webBaseUrl: web.baseUrl,

@@ -1,13 +1,38 @@
+import { writeFileSync } from 'node:fs';
+import { get } from 'node:https';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { controlPath } from './http/service-server.js';
 import type { LocalServicesAddresses } from './open-servers.js';
+import { type OwnIdentity, readText } from './own-identity.js';
 
-/** The addresses of the local services that answer there, if these are what answers. */
-export async function findRunningServices(webBaseUrl: string): Promise<LocalServicesAddresses | undefined> {
+const noteOf = ({ folder }: OwnIdentity) => join(folder, 'running.txt');
+
+/** For the next start, which may use these services. */
+export function noteRunningServices(identity: OwnIdentity, { secureBaseUrl }: LocalServicesAddresses): void {
+  writeFileSync(noteOf(identity), secureBaseUrl, { mode: 0o600 });
+}
+
+/** The addresses of the services that an earlier start of the same user has running. */
+export async function findRunningServices(identity: OwnIdentity): Promise<LocalServicesAddresses | undefined> {
+  const secureBaseUrl = readText(noteOf(identity));
+  return secureBaseUrl ? askForAddresses(identity, secureBaseUrl) : undefined;
+}
+
+/** Nothing when these services have ended, whoever may answer there now. */
+export async function askForAddresses(
+  { cert }: OwnIdentity,
+  secureBaseUrl: string,
+): Promise<LocalServicesAddresses | undefined> {
   try {
-    const response = await fetch(`${webBaseUrl}${controlPath}addresses`, { signal: AbortSignal.timeout(5_000) });
-    const addresses = (await response.json()) as Partial<LocalServicesAddresses>;
-    return addresses.webBaseUrl === webBaseUrl ? (addresses as LocalServicesAddresses) : undefined;
+    return await new Promise((resolve, reject) => {
+      const options = { ca: cert, signal: AbortSignal.timeout(5_000) };
+      const request = get(`${secureBaseUrl}${controlPath}addresses`, options, (response) => {
+        text(response).then(JSON.parse).then(resolve, reject);
+      });
+      request.on('error', reject);
+    });
   } catch {
-    return undefined; // another program, which need not even speak HTTP
+    return undefined; // nobody, or a program without our key
   }
 }
