@@ -51,11 +51,19 @@ export function composeProviderRecovery(
     toolCallReads: services.agentToolCallReads,
     askByKey: (order) => askByKey(ambrelCli, order),
   });
+  let isSearching = false;
   return {
     ...reconciliation,
     async reconcileProviderExecutions() {
       await reconciliation.reconcileProviderExecutions();
-      await findUncertainOrders();
+      // Nobody waits for it, least of all the end of the runtime: each question takes as long as the service does.
+      if (isSearching) return;
+      isSearching = true;
+      void findUncertainOrders()
+        .catch((error) => console.warn('[Agent Runtime] Uncertain orders are asked for again later', error))
+        .finally(() => {
+          isSearching = false;
+        });
     },
   };
 }
