@@ -140,6 +140,14 @@ it('orders nothing that differs from what was approved', async () => {
   expect(await services.requests('run-create')).toEqual([]);
 });
 
+it('neither orders nor asks for anything with the account of somebody else', async () => {
+  const { execute, getCredential, services } = await openCli();
+  const credential = await getCredential();
+  getCredential.mockResolvedValue(Object.assign(credential, { accountId: 'ben' }));
+  await expect(execute(['z-image'], { accountId: 'ada' })).rejects.toThrow('ordered with another account');
+  expect(await services.requests('run-create')).toEqual([]);
+});
+
 it.each([
   [['z-image', '--api_key=x'], 'cannot be passed as a CLI argument'],
   [['z-image', '-TOKEN'], 'cannot be passed as a CLI argument'],
