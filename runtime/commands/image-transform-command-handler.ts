@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
+import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
 import type { Services } from '../store/store-services.js';
 import {
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
@@ -12,7 +13,7 @@ import { createCommandHandler } from './command-handler.js';
 
 export interface ImageTransformCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
-    Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperationProjections'>;
+    Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperationProjections' | 'vevaviRevisions'>;
   capabilityRuntime: Pick<DurableTaskRuntimeCoordinator, 'executeModelTools'>;
 }
 
@@ -33,9 +34,15 @@ export function createImageTransformCommandHandler(dependencies: ImageTransformC
           const toolName = IMAGE_TRANSFORM_AGENT_TOOL_NAME;
           agentRunUpdates.update(runId, { toolName, detail: copy('agent.run.imageTransformRunning') });
           const call = { agentRunId: runId, sessionId, modelToolName: toolName, signal };
-          return capabilityRuntime.executeModelTools(
+          const made = capabilityRuntime.executeModelTools(
             inputs.map((input) => ({ ...call, toolCallId: pieces ? newPieceCallId() : randomUUID(), input })),
           );
+          if (!pieces) return made;
+          return made.catch((error) => {
+            // Half of the pieces are of no use, and a second try would make them again. The next start goes on with the rest.
+            if (!isLeftToNextStart({ signal })) services.vevaviRevisions.takeBack(sessionId, runId);
+            throw error;
+          });
         },
         completed: copy('agent.run.imageTransformCompleted'),
         describeFailure: () => copy('agent.run.imageTransformFailed'),

@@ -153,7 +153,11 @@ it('makes all pieces of a picture with one command, in order, or none after one 
   const damaged = { targetNodeId: next, pieces: [column(0), column(90), column(20)] };
   await expect(transform(damaged)).rejects.toThrow('bad extract area');
   expect(canvas().nodes).toHaveLength(5);
+  expect(canvas().nodes.find(({ id }) => id === next)?.data.draft?.imageTransform).toMatchObject({ mode: 'split' });
   expect(runs()).toMatchObject([{}, { status: 'failed' }]);
+  await transform({ targetNodeId: next, pieces: [column(0), column(20)] });
+  expect(await corners(next)).toMatchObject({ from: [0, 0] });
+  expect(canvas().nodes).toHaveLength(6);
 });
 
 it('lays the pieces as they lie in the picture, clear of other cards, and one undo takes them back', async () => {

@@ -64,6 +64,7 @@ export async function applyImageTransformEffect(
       provider: IMAGE_TRANSFORM_ADAPTER_ID,
       parameters: input,
       agentRunId,
+      isStepOfUser: true,
       origin: { agentToolCallId },
       leavesOutLostSources: true,
       ...(piece && {

@@ -47,6 +47,8 @@ export interface AgentCollectionDeliveryOptions {
   /** Set when the new title counts although the target has one. */
   replaceTargetTitle?: boolean;
   agentRunId?: string;
+  /** The run is that of a tool with which the user works, so undo counts it among the user's steps. */
+  isStepOfUser?: boolean;
   externalExecutionId?: string;
   parameters?: Record<string, unknown>;
   /** What it was made from; otherwise the last message of the user. */
@@ -179,8 +181,7 @@ export class PiArtifactCollectionDeliveryService {
       plan: (document) => document.revise(),
       reason: host.copy('vevavi.reason.deliverAgentArtifact'),
       undoneWith: options.undoneWith,
-      // A tool that the user works with shares the step of the user.
-      ...(options.agentRunId && !options.undoneWith && { isByAgent: true }),
+      ...(options.agentRunId && !options.isStepOfUser && { isByAgent: true }),
       write: (_plan, context) => {
         const { placed, changes } = this.#write(delivery, context);
         collection = {

@@ -34,6 +34,7 @@ export function planRestoredFiles(
   otherNames: readonly string[] = [],
 ): RestoredFiles {
   const staying = new Set(earlier.filter(({ trashedAt }) => !trashedAt).map(({ id }) => id));
+  const emptied = new Set(earlier.filter(({ filePath }) => !filePath).map(({ id }) => id));
   const moves: VevaviFileMove[] = [];
   const trashPaths = new Map<string, string>();
   const newNames = new Map<string, string>();
@@ -44,7 +45,8 @@ export function planRestoredFiles(
   // Into the trash first: that frees the names which other files return to.
   for (const { id, filePath, trashedAt } of current) {
     if (trashedAt || !filePath) continue;
-    if (staying.has(id)) {
+    // In the folder, the file of a card that is empty again would become another card.
+    if (staying.has(id) && !emptied.has(id)) {
       // Its file is not touched, so it need not be looked at: that would take longer than the rest of most steps.
       taken.add(pathOf(filePath));
       continue;

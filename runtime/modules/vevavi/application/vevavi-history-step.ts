@@ -51,6 +51,8 @@ export function takeHistoryStep(
 
 interface HistoryStepOptions {
   timestamp: string;
+  /** Whether cards that were empty are so again. Otherwise they keep what they have got. */
+  emptiesCards?: boolean;
   /** Whether the card's text of this revision is still there. */
   hasText: (nodeId: string, revisionId: string) => boolean;
 }
@@ -67,10 +69,11 @@ function restoredNode(
   present: VevaviHistoryNode,
   stored: VevaviHistoryNode,
   rewrittenTexts: VevaviHistoryDifference['rewrittenTexts'],
-  { hasText, timestamp }: HistoryStepOptions,
+  { hasText, timestamp, emptiesCards }: HistoryStepOptions,
 ): VevaviHistoryNode {
   const { id, currentRevisionId } = stored;
   const isUntouched = rewrittenTexts[id] !== undefined && rewrittenTexts[id] === present.currentRevisionId;
+  if (isUntouched && !currentRevisionId && emptiesCards) return stored;
   // Nothing is lost with it: the tool makes the same picture again, and for nothing.
   if (isUntouched && !currentRevisionId && isImageToolDraft(stored)) return { ...present, trashedAt: timestamp };
   return isUntouched && currentRevisionId && hasText(id, currentRevisionId)

@@ -28,6 +28,8 @@ interface HistorySteps {
   /** Answers whether the stack still had just these. */
   takeFromStack(): boolean;
   conflict: string;
+  /** They did not come to their end: cards that they have filled are empty again, and nobody can redo them. */
+  isAbandoned?: boolean;
 }
 
 /** Undo and redo. */
@@ -88,6 +90,20 @@ export class VevaviRevisionService {
     return { restored: true, revisionId, direction, stepCount: entries.length, reason: target.reason };
   }
 
+  /** Takes back the beginning of a work that has failed, whatever was done since. `entryId` is what its changes share. */
+  takeBack(sessionOrVevaviId: string, entryId: string): void {
+    const { history, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionOrVevaviId);
+    const begun = history.findById(vevaviId, 'undo', entryId);
+    if (!begun) return;
+    this.#restore(vevaviId, 'undo', {
+      entries: [begun],
+      takeFromStack: () => history.deleteById(entryId),
+      conflict: 'Vevavi History stack changed; retry the operation',
+      isAbandoned: true,
+    });
+  }
+
   /** Undo keeps what is changed meanwhile apart from the steps of the user. */
   asAgent<T>(change: () => T): T {
     return this.#deps.historyStacks.asAgent(change);
@@ -110,7 +126,7 @@ export class VevaviRevisionService {
       write: (_plan, { moveFiles }) => {
         if (!steps.takeFromStack()) throw new Error(steps.conflict);
         const present = this.#readTouched(vevaviId, steps.entries);
-        const { next, stepCount } = this.#takeSteps(steps.entries, vevaviId, present, oppositeOf(direction));
+        const { next, stepCount } = this.#takeSteps(steps, vevaviId, present, oppositeOf(direction));
         isStep = stepCount > 0;
         const changes = restoreVevaviRows(this.#deps, vevaviId, { present, next }, moveFiles);
         return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
@@ -186,7 +202,7 @@ export class VevaviRevisionService {
 
   /** Answers where the steps lead. The other stack gets them, so that each can be taken back alone. */
   #takeSteps(
-    entries: readonly StoredVevaviHistoryEntry[],
+    { entries, isAbandoned = false }: HistorySteps,
     vevaviId: string,
     start: VevaviRows,
     otherStack: VevaviHistoryDirection,
@@ -194,6 +210,7 @@ export class VevaviRevisionService {
     const { historyStacks, now, host } = this.#deps;
     const options = {
       timestamp: now(),
+      emptiesCards: isAbandoned,
       hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
     };
     let next = start;
@@ -201,7 +218,9 @@ export class VevaviRevisionService {
     for (const { id, reason, step } of entries) {
       const taken = takeHistoryStep(next, step, options);
       if (isEmptyDifference(taken.back)) continue;
-      historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
+      if (!isAbandoned) {
+        historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
+      }
       next = taken.next;
       stepCount += 1;
     }
