@@ -55,17 +55,14 @@ export const isTimeout = (failure: unknown): failure is Error =>
   failure instanceof Error && failure.name === 'TimeoutError';
 
 /**
- * Carries out what changes the page or waits for it. Actions that only look at it do nothing here. With `condition`, a
- * selector, an element is used only while it fits that, too.
+ * Carries out what changes the page or waits for it. Actions that only look at it do nothing here. An `allowed` element is
+ * used in place of the one that the input describes.
  */
-export async function actOnPage(page: Page, input: BrowserActionInput, condition?: string): Promise<void> {
+export async function actOnPage(page: Page, input: BrowserActionInput, allowed?: Locator): Promise<void> {
   const { action, target, value = '', key, state = 'visible' } = input;
   const timeout = clampedTimeout(input);
-  const findTarget = async (target: BrowserTarget) => {
-    const element = await findElement(page, target);
-    return condition ? element.locator(condition) : element;
-  };
   const loaded = { waitUntil: 'domcontentloaded', timeout } as const;
+  const findTarget = async () => allowed ?? findElement(page, requireTarget(input));
   switch (action) {
     case 'open':
       await navigate(page, () => page.goto(input.url!, loaded));
@@ -77,19 +74,19 @@ export async function actOnPage(page: Page, input: BrowserActionInput, condition
       await navigate(page, () => page.reload(loaded));
       return;
     case 'click':
-      await (await findTarget(requireTarget(input))).click({ timeout });
+      await (await findTarget()).click({ timeout });
       return;
     case 'fill':
-      await (await findTarget(requireTarget(input))).fill(value, { timeout });
+      await (await findTarget()).fill(value, { timeout });
       return;
     case 'select': {
-      const element = await findTarget(requireTarget(input));
+      const element = await findTarget();
       await element.selectOption(optionsToSelect(input), { timeout });
       return;
     }
     case 'press':
       if (!key) throw new Error('Browser press key cannot be empty');
-      if (target) await (await findTarget(target)).press(key, { timeout });
+      if (allowed || target) await (await findTarget()).press(key, { timeout });
       else await page.keyboard.press(key);
       return;
     case 'wait':

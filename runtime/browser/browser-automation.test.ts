@@ -135,9 +135,8 @@ it('refuses addresses before a browser starts, and tells nothing of a page in it
   await expect(browser.run({ action: 'open' })).rejects.toThrow('Browser open URL cannot be empty');
   await expect(browser.run({ action: 'open', url: 'file:///etc/passwd' })).rejects.toThrow('only http/https');
   const missing = { by: 'css', value: '#no' } as const;
-  const failure = await browser.run({ action: 'wait', target: missing, timeoutMs: 250 }).catch(String);
-  expect(failure).toMatch(/Timeout 250ms exceeded/);
-  expect(failure).not.toContain('\n');
+  const waiting = browser.run({ action: 'wait', target: missing, timeoutMs: 250 });
+  await expect(waiting).rejects.toThrow(/^The element was not visible for 250 ms$/);
 });
 
 describe('an interaction that waits for the user', () => {

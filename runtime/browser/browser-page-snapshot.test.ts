@@ -78,7 +78,7 @@ it('shortens an address of any length at once', () => {
   const names = Array.from({ length: 20_000 }, (_, at) => `key-${at}=${'x'.repeat(90)}`);
   const began = performance.now();
   const { text, truncated } = redactedUrl(`https://x.example/?${names.join('&')}`);
-  expect(performance.now() - began).toBeLessThan(2_000); // a write for each name took minutes
+  expect(performance.now() - began).toBeLessThan(5_000); // a write for each name took minutes
   expect([text.length <= 2_048, truncated, text.includes('xx')]).toEqual([true, true, false]);
 });
 

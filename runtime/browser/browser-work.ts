@@ -48,6 +48,7 @@ const textLength: Partial<Record<BrowserActionInput['action'], number>> = {
   screenshot: 2_000,
 };
 const interactions: readonly BrowserActionInput['action'][] = ['click', 'fill', 'press', 'select'];
+const departures: readonly BrowserActionInput['action'][] = ['open', 'back', 'reload'];
 const readingActions: readonly BrowserActionInput['action'][] = ['open', 'inspect', 'screenshot', 'back', 'reload'];
 
 /** What is done with pages, in the browser's own process. Whatever they send ends here; answers are small. */
@@ -87,9 +88,9 @@ export class BrowserWork {
     const { current: page, origin } = this.#pages;
     if (!page || !origin) throw new BrowserPageMissingError();
     const id = this.#remembered.size;
-    const remembered = await this.#inTime(page, signOfLifeMs, rememberPage(page, id, target));
+    const remembered = await this.#inTime(page, 2 * signOfLifeMs, rememberPage(page, id, target));
     this.#remembered.set(id, remembered);
-    const { role, name } = remembered.element;
+    const { role, name } = remembered.reading;
     return { id, origin, element: { role, name: sanitizePersistedText(name) } };
   }
 
@@ -98,18 +99,22 @@ export class BrowserWork {
     const timeout = clampedTimeout(input);
     const page = await this.#pages.ensurePage();
     if (interactions.includes(action)) this.#pages.expectPage();
+    // A page in an endless script would hold up whatever comes after it, too.
+    if (departures.includes(action)) await this.#inTime(page, 1_000, page.locator(':root').count()).catch(() => {});
     const act = async () => {
       if (rememberedId === undefined) return actOnPage(page, input);
       const remembered = this.#remembered.get(rememberedId);
       if (remembered?.page !== page) throw new BrowserPageChangedError();
-      await remembered.refuseIfChanged();
-      return actOnPage(page, input, remembered.unchanged);
+      return actOnPage(page, input, await remembered.unchangedElement());
     };
     try {
       await this.#inTime(page, timeout + signOfLifeMs, act());
     } catch (failure) {
-      if (isTimeout(failure)) await this.#read(page, 0, signOfLifeMs); // fails if the page answers nothing at all
-      throw failure;
+      if (!isTimeout(failure)) throw failure;
+      await this.#read(page, 0, signOfLifeMs); // fails if the page answers nothing at all
+      if (departures.includes(action)) throw failure;
+      const missed = action === 'wait' ? `was not ${input.state ?? 'visible'}` : 'was hidden, disabled or covered';
+      throw new Error(`The element ${missed} for ${timeout} ms`, { cause: failure });
     }
     if (action === 'click' || action === 'press') await this.#pages.settleAfterAction();
     const shown = readingActions.includes(action) ? page : (this.#pages.current ?? page);
