@@ -35,9 +35,14 @@ it('names the reason when nothing can be delivered', () => {
   expect(ambrelCliTerminalMediaFailure(failed)).toMatch(
     /^Ambrel execution \(no ID returned\) .* media: Image item 2: failed \(timeout\)\. Overall success/,
   );
-  const blocks = (lines: string) => Array.from({ length: 25 }, (_, index) => block('image', index, lines)).join('\n');
+});
+
+it('takes at most 20 media, and each of them once', () => {
+  const blocks = (line: string) =>
+    Array.from({ length: 25 }, (_, index) => block('image', index, line.replace('#', `${index}`))).join('\n');
   expect(parseAmbrelCliOutput(blocks('status: failed')).mediaFailures).toHaveLength(20);
-  expect(parseAmbrelCliOutput(blocks('url: https://media.example/a.png')).media).toHaveLength(20);
+  expect(parseAmbrelCliOutput(blocks('url: https://media.example/#.png')).media).toHaveLength(20);
+  expect(parseAmbrelCliOutput(blocks('url: https://media.example/a.png')).media).toHaveLength(1);
 });
 
 it.each([

@@ -61,11 +61,7 @@ export function parseAmbrelCliOutput(output: string): AmbrelCliParsedOutput {
     powerConsumption: number('powerconsumption'),
     powerBalanceAmount: number('powerbalanceamount'),
     apiError: readApiError(lines),
-    media: blocks
-      .flatMap(({ kind, url, poster, status }) =>
-        url && !providerFailed(status) ? [withoutGaps({ kind, url, poster })] : [],
-      )
-      .slice(0, mostMedia),
+    media: readMedia(blocks).slice(0, mostMedia),
     mediaFailures: failures.length > 0 ? failures.slice(0, mostMedia) : undefined,
   });
 }
@@ -159,6 +155,15 @@ function readMediaBlocks(lines: readonly string[]): MediaBlock[] {
     block.error = factOf(line, 'error') || factOf(line, 'message') || block.error;
   }
   return blocks;
+}
+
+/** A file that is named twice is one file. */
+function readMedia(blocks: readonly MediaBlock[]): AmbrelCliParsedOutput['media'] {
+  const media = new Map<string, AmbrelCliParsedOutput['media'][number]>();
+  for (const { kind, url, poster, status } of blocks) {
+    if (url && !providerFailed(status) && !media.has(url)) media.set(url, withoutGaps({ kind, url, poster }));
+  }
+  return [...media.values()];
 }
 
 function safeUrl(value: string | undefined): string | undefined {

@@ -53,11 +53,23 @@ describe('generated media', () => {
     expect(readFileSync(items[0]!.localPath!).equals(png)).toBe(true);
     expect(await persist(...media)).toEqual(items);
     expect(asked).toHaveLength(3);
-    await expect(persist(media[0]!)).rejects.toThrow('count does not match');
-    await expect(persist(media[0]!, media[0]!)).rejects.toThrow('kind does not match');
     rmSync(items[0]!.localPath!);
     expect(await persist(...media)).toEqual(items);
     expect(existsSync(items[0]!.localPath!)).toBe(true);
+  });
+
+  it('are fetched anew when the service has named others before', async () => {
+    const { persist } = openNetwork({
+      'https://media.one/a': () => new Response(png),
+      'https://media.one/b': () => new Response(otherPng),
+      'https://media.one/v': () => new Response(video),
+    });
+    const [a, b] = [image('https://media.one/a'), image('https://media.one/b')];
+    for (const media of [[a, a], [a], [a, b], [{ kind: 'video' as const, url: 'https://media.one/v' }, b]]) {
+      const items = await persist(...media);
+      expect(items.map(({ kind }) => kind)).toEqual(media.map(({ kind }) => kind));
+      for (const { localPath, size } of items) expect(readFileSync(localPath!)).toHaveLength(size!);
+    }
   });
 
   it.each<[name: string, damage: (paths: { picture: string; manifest: string }) => void]>([

@@ -45,11 +45,8 @@ export async function persistGeneratedMedia(options: PersistMediaOptions): Promi
   });
   const executionId = `${options.sessionId}:${options.executionId}`;
   const stored = await readStored(writer, executionId);
-  if (stored) {
-    assertSameMedia(stored, media);
-    // Somebody may have tidied up in the folder since, or a file is damaged.
-    if (await writer.holdsFiles(stored)) return itemsOf(writer, stored, media);
-  }
+  // Somebody may have tidied up in the folder since, or a file is damaged.
+  if (stored && isSameMedia(stored, media) && (await writer.holdsFiles(stored))) return itemsOf(writer, stored, media);
   return itemsOf(writer, await download(writer, executionId, options), media);
 }
 
@@ -63,13 +60,12 @@ async function readStored(writer: ArtifactWriter, executionId: string): Promise<
   }
 }
 
-function assertSameMedia({ items }: ArtifactManifest, media: readonly GeneratedMedium[]): void {
-  if (items.length !== media.length) {
-    throw new Error('Saved Ambrel execution Artifact count does not match the recovery result');
-  }
-  if (items.some(({ ordinal, mediaType }) => mediaType && !mediaType.startsWith(`${media[ordinal]!.kind}/`))) {
-    throw new Error('Saved Ambrel execution Artifact kind does not match the recovery result');
-  }
+/** The service may have named fewer when it was asked before, or one of them twice. What it says now counts. */
+function isSameMedia({ items }: ArtifactManifest, media: readonly GeneratedMedium[]): boolean {
+  return (
+    items.length === media.length &&
+    items.every(({ ordinal, mediaType }) => !mediaType || mediaType.startsWith(`${media[ordinal]?.kind}/`))
+  );
 }
 
 async function download(
