@@ -6,31 +6,46 @@ import { User } from './user.js';
 
 // Within three minutes, which is what a journey may take.
 test.each([
-  { locale: 'en-US', skill: 'Generate images', wish: 'A fox under a lantern in the snow' },
-  { locale: 'zh-CN', skill: '生成图片', wish: '雪地里灯笼下的一只狐狸' },
+  {
+    locale: 'en-US',
+    skill: 'Generate images',
+    wish: 'A fox under a lantern in the snow',
+    campaign: 'Autumn campaign',
+    film: 'Lane Lantern, 20s cut',
+    keyPicture: 'Ona, Lantern Lane',
+  },
+  {
+    locale: 'zh-CN',
+    skill: '生成图片',
+    wish: '雪地里灯笼下的一只狐狸',
+    campaign: '秋季宣传图',
+    film: '巷灯，20 秒版',
+    keyPicture: '奥娜，灯笼巷',
+  },
 ] as const)(
   'a newcomer plays the film of the sample and makes a picture with a featured skill, in $locale',
-  async ({ locale, skill, wish }) => {
+  async ({ locale, skill, wish, campaign, film, keyPicture }) => {
     const application = await openApplication({ locale });
     const user = new User(application);
     const { page } = user;
     const openVevavi = () => page.locator('[aria-current]').innerText();
     await user.press('auth.signIn');
     await user.press('projects.discovery.openVevavi');
-    await user.cards('Autumn campaign').waitFor();
+    await user.cards(campaign).waitFor();
     expect(await openVevavi()).toContain('Product Scenes');
 
     await page.getByRole('button', { name: 'Product Ad Video', exact: true }).click();
-    await user.cards('Lane Lantern, 20s cut').dblclick();
-    const film = page.getByLabel(user.reads('videoViewer.preview', { name: 'Lane Lantern, 20s cut' }));
-    await film.click();
-    await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(1);
+    await user.press('vevaviView.fitView');
+    await user.cards(film).dblclick();
+    const player = page.getByLabel(user.reads('videoViewer.preview', { name: film }));
+    await player.click();
+    await expect.poll(() => player.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(1);
     await user.press('artifact.closePreview');
 
     await user.leaveProject('Sample Workflows');
     await page.getByRole('button', { name: skill }).click();
     await user.press('skills.library.use');
-    await user.cards('Ona, Lantern Lane').waitFor();
+    await user.cards(keyPicture).waitFor();
     expect(await openVevavi()).toContain('Casting');
     const composer = page.getByRole('textbox', { name: user.reads('agent.composer.inputLabel') });
     await expect.poll(() => composer.innerText()).toContain('generate-image');

@@ -11,18 +11,23 @@ import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/stor
 import type { LocalAssetImport } from '../shared/contracts/assets.js';
 import type { MediaKind, Rectangle } from '../shared/contracts/foundation.js';
 import type { VevaviRelation, VevaviViewport } from '../shared/contracts/vevavi.js';
+import { type AppLocale, supportedLocales } from '../shared/copy/locale.js';
 import { vevaviAssetGridGeometry } from '../shared/vevavi/vevavi-node-geometry.js';
 
 // Makes the project with which a new installation begins. The runtime itself makes it, out of assets/sample-project, as a
 // user would; so it opens like any other project folder. Made again from the same content it is the same, byte for byte:
-// otherwise every build would count as a new release of it.
+// otherwise every build would count as a new release of it. There is one for each language of the application.
 
-interface SampleCard {
-  id: string;
-  kind: 'text' | 'image' | 'video' | 'audio';
+interface SampleTexts {
   title: string;
   description: string;
   text?: string;
+}
+
+interface SampleCard extends SampleTexts {
+  id: string;
+  kind: 'text' | 'image' | 'video' | 'audio';
+  'zh-CN': SampleTexts;
   file?: string;
   x: number;
   y: number;
@@ -32,25 +37,30 @@ interface SampleCard {
 
 interface SampleVevavi {
   title: string;
-  groups: { title: string; cards: string[] }[];
+  /** The cards that can be read when the canvas opens: its first part. */
+  opensOn: string[];
+  groups: { title: string; cards: string[]; 'zh-CN': { title: string } }[];
   cards: SampleCard[];
   relations: VevaviRelation[];
 }
 
 const [content = 'assets/sample-project', target = '.build/sample-project'] = process.argv.slice(2);
 const madeAt = Date.parse('2026-01-01T12:00:00Z');
+const SystemDate = Date;
 
-makeProcessRepeatable();
-const workspace = mkdtempSync(join(tmpdir(), 'ambrel-sample-'));
-try {
-  await makeSampleProject();
-} finally {
-  rmSync(workspace, { recursive: true, force: true });
+rmSync(target, { recursive: true, force: true });
+for (const locale of supportedLocales) {
+  makeProcessRepeatable();
+  const workspace = mkdtempSync(join(tmpdir(), 'ambrel-sample-'));
+  try {
+    await makeSampleProject(workspace, locale);
+  } finally {
+    rmSync(workspace, { recursive: true, force: true });
+  }
 }
 
-/** The same ids and times each time. This process does nothing else. */
+/** The same ids and times from here on, each time. This process does nothing else. */
 function makeProcessRepeatable(): void {
-  const SystemDate = Date;
   let steps = 0;
   globalThis.Date = class extends SystemDate {
     constructor(...values: [number]) {
@@ -68,8 +78,8 @@ function makeProcessRepeatable(): void {
   syncBuiltinESMExports();
 }
 
-async function makeSampleProject(): Promise<void> {
-  const { canvases } = JSON.parse(readFileSync(join(content, 'canvases.json'), 'utf8')) as { canvases: SampleVevavi[] };
+async function makeSampleProject(workspace: string, locale: AppLocale): Promise<void> {
+  const canvases = readCanvases(locale);
   // First: whatever the runtime does later on its own must not come between two steps.
   const assets = new Map<SampleCard, SampleAsset>();
   for (const card of canvases.flatMap(({ cards }) => cards)) if (card.file) assets.set(card, await assetOf(card));
@@ -80,7 +90,7 @@ async function makeSampleProject(): Promise<void> {
   const projects = join(workspace, 'projects');
   const store = createWorkspaceStore(database, { bootstrap: 'deferred', managedProjectsRoot: projects });
   const { services } = store;
-  services.setAppLocale('en-US');
+  services.setAppLocale(locale);
   const { projectId, vevaviId: emptyVevaviId } =
     services.workspaceCreation.createManagedProject(SAMPLE_PROJECT_FOLDER_NAME);
   // Lists begin with the latest.
@@ -98,9 +108,20 @@ async function makeSampleProject(): Promise<void> {
   // The cards have the same files.
   for (const name of ['revisions', 'trash']) rmSync(join(folder, '.ambrel', name), { recursive: true, force: true });
   for (const path of filesIn(folder)) utimesSync(path, madeAt / 1000, madeAt / 1000);
-  rmSync(target, { recursive: true, force: true });
-  cpSync(folder, join(target, SAMPLE_PROJECT_FOLDER_NAME), { recursive: true, preserveTimestamps: true });
-  writeFileSync(join(target, sampleReleaseFile), `${digestOf(folder)}\n`);
+  const own = join(target, locale);
+  cpSync(folder, join(own, SAMPLE_PROJECT_FOLDER_NAME), { recursive: true, preserveTimestamps: true });
+  writeFileSync(join(own, sampleReleaseFile), `${digestOf(folder)}\n`);
+}
+
+/** The titles of the canvases are the same in each language, because the home page finds them by these. */
+function readCanvases(locale: AppLocale): SampleVevavi[] {
+  const { canvases } = JSON.parse(readFileSync(join(content, 'canvases.json'), 'utf8')) as { canvases: SampleVevavi[] };
+  if (locale === 'en-US') return canvases;
+  return canvases.map((vevavi) => ({
+    ...vevavi,
+    groups: vevavi.groups.map((group) => ({ ...group, ...group[locale] })),
+    cards: vevavi.cards.map((card) => ({ ...card, ...card[locale] })),
+  }));
 }
 
 function addVevavi(
@@ -138,8 +159,10 @@ function addVevavi(
   for (const { title, cards } of vevavi.groups) {
     services.vevaviGrouping.createGroup(vevaviId, { title, nodeIds: cards.map(idOf) });
   }
+  const first = new Set(vevavi.opensOn.map(idOf));
   const frames = documents
     .listActiveDocumentNodes(vevaviId)
+    .filter(({ id }) => first.has(id))
     .map(({ x, y, data: { width = 0, height = 0 } }) => ({ x, y, width, height }));
   services.vevaviViewPersistence.persistViewport(vevaviId, viewportOf(boundsOf(frames)));
 }
@@ -150,13 +173,14 @@ function keepsShape(id: string, asset: SampleAsset, { width, height }: SampleCar
   return width >= cardWidth && Math.abs(height - (width * cardHeight) / cardWidth) < 3;
 }
 
-/** Shows all of it in a window of common size, between its columns and tool bars. */
+/** Shows it in a window of common size, between its columns and tool bars. A larger one shows more of what follows. */
 function viewportOf({ x, y, width, height }: Rectangle): VevaviViewport {
   const [stageWidth, stageHeight] = [840, 800];
-  const zoom = Math.min((stageWidth - 40) / width, (stageHeight - 160) / height);
+  const [left, top] = [24, 90];
+  const zoom = Math.min((stageWidth - 2 * left) / width, (stageHeight - 2 * top) / height);
   return {
-    x: Math.round(stageWidth / 2 - zoom * (x + width / 2)),
-    y: Math.round(stageHeight / 2 - zoom * (y + height / 2)),
+    x: Math.round(left - zoom * x),
+    y: Math.round(top - zoom * y),
     zoom: Math.round(zoom * 1000) / 1000,
   };
 }

@@ -25,15 +25,17 @@ function createTemplate(root: string) {
 function openWorkspace() {
   const { connection, folder, dispose } = createWorkspaceDatabase();
   onTestFinished(dispose);
-  const [template, projects] = [join(folder, 'template'), join(folder, 'Projects')];
+  const [root, projects] = [join(folder, 'template'), join(folder, 'Projects')];
+  const template = join(root, 'en-US');
   createTemplate(template);
-  const start = () => {
+  const start = (locale = 'en-US') => {
     const { services } = createWorkspaceStore(connection, {
       schemaReady: true,
       bootstrap: 'deferred',
       managedProjectsRoot: projects,
-      sampleVevaviRoot: template,
+      sampleVevaviRoot: root,
     });
+    services.setAppLocale(locale);
     services.sampleWorkspaceBootstrap.run();
     return services;
   };
@@ -45,6 +47,7 @@ function openWorkspace() {
       )
       .all();
   return {
+    root,
     template,
     start,
     listProjects,
@@ -91,6 +94,22 @@ describe('the sample project', () => {
     expect(existsSync(workspace.path(sampleName, 'Vevavies/Casting/New.md'))).toBe(true);
     expect(workspace.listProjects()).toHaveLength(2);
     expect(readdirSync(workspace.path()).sort()).toEqual(['Mine', sampleName]);
+  });
+
+  it('speaks the language of the interface, and follows it until somebody works in it', () => {
+    const chinese = join(workspace.root, 'zh-CN');
+    cpSync(workspace.template, chinese, { recursive: true });
+    writeFileSync(join(chinese, sampleName, 'Vevavies/Casting/需求.md'), '雨，然后是光。');
+    writeFileSync(join(chinese, 'release.txt'), 'first in Chinese');
+    const isChinese = () => existsSync(workspace.path(sampleName, 'Vevavies/Casting/需求.md'));
+    workspace.start('en-US');
+    expect(isChinese()).toBe(false);
+    workspace.start('zh-CN');
+    expect(isChinese()).toBe(true);
+    writeFileSync(workspace.path(sampleName, 'notes.txt'), 'mine');
+    workspace.start('en-US');
+    expect(isChinese()).toBe(true);
+    expect(workspace.listProjects()).toHaveLength(1);
   });
 
   it.each<[string, (services: Services) => void]>([
@@ -233,7 +252,7 @@ describe('an application that brings single pictures', () => {
   it('shows them on the canvases of a project without folder', () => {
     rmSync(workspace.template, { recursive: true });
     for (const { folders, pictures } of seededVevavies) {
-      const folder = join(workspace.template, folders.at(-1)!);
+      const folder = join(workspace.root, folders.at(-1)!);
       mkdirSync(folder, { recursive: true });
       for (const { file } of pictures) writeFileSync(join(folder, file), file);
     }
@@ -250,7 +269,7 @@ describe('an application that brings single pictures', () => {
     const [item] = nodes[0]!.data.items!;
     const session = sessions.find((candidate) => candidate.vevaviId === vevaviId)!;
     const access = services.runtimeAssetAccess.resolveArtifactAccess(session.id, item!.id, item!.assetRef!);
-    expect(access).toMatchObject({ runtimeLocator: join(workspace.template, 'casting-cn/1.webp') });
+    expect(access).toMatchObject({ runtimeLocator: join(workspace.root, 'casting-cn/1.webp') });
   });
 });
 

@@ -1,5 +1,8 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { systemLanguages } from '../../../packages/desktop-shell/system/user-environment.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
+import { type AppLocale, resolveLocale } from '../../../shared/copy/locale.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
@@ -78,11 +81,18 @@ export class SampleWorkspaceBootstrapService {
     }
   }
 
+  /** In which the user reads the application, as far as that is known before its first window. */
+  #locale(): AppLocale {
+    const preferred = this.#deps.catalog.getMetadata('app_locale');
+    return resolveLocale({ preferred, systemLanguages: systemLanguages(), fallbackLocale: 'en-US' });
+  }
+
   #ensureSampleProject(sampleVevaviRoot: string): void {
     const { managedProjectsRoot } = this.#deps;
     const activate = this.#isToBeSelected();
     try {
-      const template = managedProjectsRoot === undefined ? undefined : readSampleTemplate(sampleVevaviRoot);
+      const template =
+        managedProjectsRoot === undefined ? undefined : readSampleTemplate(join(sampleVevaviRoot, this.#locale()));
       if (template) {
         removeSampleLeftovers(managedProjectsRoot!);
         const make = () => this.#install(template, managedProjectsRoot!, activate);
