@@ -8,7 +8,9 @@ import { catalogOf } from './model-catalog.js';
 import type { ChatModel } from './model-gateway.js';
 
 /** In the language of this machine, as the catalog has only one. */
-const name = /^zh/.test(Intl.DateTimeFormat().resolvedOptions().locale) ? '简单规则' : 'Simple rules';
+const { LC_ALL, LC_MESSAGES, LANG } = process.env;
+const systemLocale = LC_ALL || LC_MESSAGES || LANG || Intl.DateTimeFormat().resolvedOptions().locale;
+const name = systemLocale.startsWith('zh') ? '简单规则' : 'Simple rules';
 
 /** Answers by simple rules, whichever model is asked. */
 export const ruleModel: ChatModel = {

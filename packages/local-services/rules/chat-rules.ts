@@ -43,9 +43,9 @@ const spokenLanguages =
 export function answerByRules(request: ChatRequest): ChatPart[] {
   const task = readTask(request);
   const answer = nextStep(task, request);
-  const [last] = answer.slice(-1);
-  if (!task.wantsTitle || !last || !('text' in last)) return answer;
-  return [{ text: `${last.text}\n<!--AMBREL_SESSION_TITLE:${skillTitle(task) ?? titleOf(task)}-->` }];
+  const isOver = !answer.some((part) => 'toolCall' in part);
+  if (!task.wantsTitle || !isOver) return answer;
+  return [...answer, { text: `\n<!--AMBREL_SESSION_TITLE:${skillTitle(task) ?? titleOf(task)}-->` }];
 }
 
 function nextStep(task: Task, request: ChatRequest): ChatPart[] {
@@ -98,8 +98,9 @@ function inTurn([wish, ...later]: readonly Wish[], task: Task): ChatPart[] {
   return pursue[wish.goal]({ ...task, events });
 }
 
-function titleOf({ events, language }: Task): string {
+function titleOf({ events, language, about }: Task): string {
   const [words = ''] = wordsIn(events);
-  const topic = topicIn(words, language, goalIn(words, language));
+  // Small talk is no reason to call a conversation otherwise.
+  const topic = replyTo(words, language) ? about : topicIn(words, language, goalIn(words, language));
   return firstWords(topic ? capitalized(topic) : words).replace(/[<>]/g, '');
 }
