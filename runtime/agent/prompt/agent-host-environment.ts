@@ -16,6 +16,8 @@ export interface AgentHostEnvironment {
   /** As YYYY-MM-DD, where the user is. */
   currentDate: string;
   timezone: string;
+  /** In which the user reads the application. */
+  interfaceLanguage?: string;
   shell: ProjectShellRuntime;
   sandbox: SandboxRuntimeCapability;
   networkAccess: 'public_by_default_local_requires_approval';
@@ -25,6 +27,7 @@ export interface AgentHostEnvironment {
 export interface HostEnvironmentOptions {
   /** Looked at anew each time: a shell may have been installed meanwhile. */
   hostRuntimes: HostRuntimes;
+  services?: { getAppLocale(): string };
   timezone?: string;
   now?: Date;
   architecture?: string;
@@ -35,7 +38,7 @@ const operatingSystems: Readonly<Record<string, string>> = { darwin: 'macOS', wi
 export function collectAgentHostEnvironment(
   cwd: string,
   projectFolderBound: boolean,
-  { hostRuntimes, now = new Date(), architecture = process.arch, ...options }: HostEnvironmentOptions,
+  { hostRuntimes, services, now = new Date(), architecture = process.arch, ...options }: HostEnvironmentOptions,
 ): AgentHostEnvironment {
   const { platform } = hostRuntimes;
   const timezone = options.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
@@ -48,6 +51,7 @@ export function collectAgentHostEnvironment(
     projectFolderBound,
     currentDate: dateInTimezone(now, timezone),
     timezone,
+    ...(services && { interfaceLanguage: services.getAppLocale() }),
     shell: hostRuntimes.shell(),
     sandbox: hostRuntimes.sandbox(),
     networkAccess: 'public_by_default_local_requires_approval',
@@ -69,6 +73,7 @@ export function renderAgentEnvironmentContext(environment: AgentHostEnvironment)
     project_folder_bound: environment.projectFolderBound,
     current_date: environment.currentDate,
     timezone: escapeElement(environment.timezone),
+    ...(environment.interfaceLanguage && { interface_language: environment.interfaceLanguage }),
     sandbox: sandboxScope(environment),
     sandbox_backend: sandbox.sandboxBackend,
     network_access: environment.networkAccess,

@@ -21,6 +21,7 @@ const host = (platform: string, shell: ProjectShellRuntime['shell'], available =
 };
 const context: SystemPromptContext = {
   hostRuntimes: host('linux', 'bash'),
+  services: { getAppLocale: () => 'zh-CN' },
   timezone: 'Asia/Shanghai',
   architecture: 'x64',
   now: new Date('2024-03-09T23:30Z'),
@@ -86,6 +87,7 @@ it('describes the machine, to the character', () => {
   <project_folder_bound>true</project_folder_bound>
   <current_date>2024-03-10</current_date>
   <timezone>Asia/Shanghai</timezone>
+  <interface_language>zh-CN</interface_language>
   <sandbox>project_scoped</sandbox>
   <sandbox_backend>bubblewrap</sandbox_backend>
   <network_access>public_by_default_local_requires_approval</network_access>
