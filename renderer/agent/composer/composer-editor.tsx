@@ -139,6 +139,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     <div
       ref={element}
       className="composer__editor"
+      dir="auto"
       contentEditable={editable}
       suppressContentEditableWarning
       role="textbox"

@@ -28,6 +28,7 @@ export function ComposerReferenceList({
               <button
                 type="button"
                 className="chip"
+                dir="auto"
                 title={t('agent.reference.insertTitle', { title, token: composerToken })}
                 aria-label={t('agent.reference.insert', { title, token: composerToken })}
                 onClick={() => onInsert(composerToken)}

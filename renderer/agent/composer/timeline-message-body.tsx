@@ -37,7 +37,7 @@ export function TimelineMessageBody({
   );
   return (
     <>
-      <p className="turn__text" lang={textLanguage(text)}>
+      <p className="turn__text" dir="auto" lang={textLanguage(text)}>
         {textWithTokens(text, byToken.keys()).map((piece, index) =>
           index % 2 ? <TokenMark key={index} piece={piece} byToken={byToken} /> : piece,
         )}

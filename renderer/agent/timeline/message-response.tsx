@@ -22,7 +22,7 @@ export const MessageResponse = memo(function MessageResponse({
 }): ReactNode {
   const blocks = markdownBlocks(useRevealedText(text, animating));
   return (
-    <div className="answer" lang={textLanguage(text)}>
+    <div className="answer" dir="auto" lang={textLanguage(text)}>
       {blocks.map((block, index) => (
         <MarkdownBlock key={index} text={animating && index === blocks.length - 1 ? growingMarkdown(block) : block} />
       ))}

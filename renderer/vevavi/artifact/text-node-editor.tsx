@@ -57,6 +57,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         aria-label={t('artifact.textEditorLabel')}
         placeholder={t('artifact.textPlaceholder')}
         lang={textLanguage(text)}
+        dir="auto"
         value={text}
         onChange={(event) => write(event.currentTarget.value)}
       />

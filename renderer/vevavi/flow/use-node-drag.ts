@@ -14,6 +14,7 @@ import {
 } from '../rules/group-assignment.js';
 import { clientPointOf } from './client-point.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
+import { releasePointer } from './pointer-release.js';
 
 type DragHandlers = Required<
   Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onSelectionDragStart' | 'onNodeDrag' | 'onNodeDragStop'>
@@ -78,7 +79,21 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
     };
   }, [context]);
 
-  useEffect(() => () => endDrag(context, drag), [context]);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { current } = drag;
+      if (event.key !== 'Escape' || !current) return;
+      // It calls off the drag alone. Nothing is sent, and the cards go back.
+      event.stopPropagation();
+      endDrag(context, drag);
+      releasePointer(current.latest?.clientPoint ?? { x: 0, y: 0 });
+    };
+    window.addEventListener('keydown', onKeyDown, { capture: true });
+    return () => {
+      window.removeEventListener('keydown', onKeyDown, { capture: true });
+      endDrag(context, drag);
+    };
+  }, [context]);
   return handlers;
 }
 

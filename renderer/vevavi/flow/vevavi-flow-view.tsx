@@ -13,6 +13,7 @@ import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
 import { ListenWhenSeen } from './listen-when-seen.js';
+import { useLostReleases } from './pointer-release.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { useIsGliding } from './use-is-gliding.js';
 import { useStableHandlers } from './use-stable-handlers.js';
@@ -43,6 +44,7 @@ export function VevaviFlowView({
   children,
   ...flow
 }: VevaviFlowViewProps): ReactNode {
+  useLostReleases();
   const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes, vevaviNodes);
   const isGliding = useIsGliding(relocations);
   const isLarge = isLargeVevavi(vevaviNodes);

@@ -55,6 +55,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     >
       <textarea
         className="tool-bar__text"
+        dir="auto"
         placeholder={t('directGeneration.textPlaceholder')}
         aria-label={t('directGeneration.textPlaceholder')}
         value={prompt}

@@ -44,7 +44,7 @@ export function CreativeNodeBody({
   return (
     <>
       <div className={`creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
-        <span className={`cut ${isSaid ? 'is-said' : ''}`} lang={textLanguage(displayTitle)}>
+        <span className={`cut ${isSaid ? 'is-said' : ''}`} dir="auto" lang={textLanguage(displayTitle)}>
           {series}
         </span>
         {number && <span className="creative-node__number">{number}</span>}

@@ -7,7 +7,16 @@ import {
   useViewport,
   type Viewport,
 } from '@xyflow/react';
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
@@ -67,6 +76,7 @@ function useBarPlace(
   const { x, y, zoom } = useViewport();
   const calm = usePrefersReducedMotion();
   const [sizes, setSizes] = useState<{ bar: Size; stage: Size }>();
+  const whenStill = useStillView({ x, y, zoom });
   const standsAt = useRef<BarPlace['stays']>(undefined);
   const [stays, setStays] = useState<BarPlace['stays']>();
   useLayoutEffect(() => {
@@ -99,17 +109,50 @@ function useBarPlace(
   });
   useEffect(() => {
     if (!sizes) return;
-    makeRoom();
-    const roomMade = setTimeout(() => setStays(undefined), restMs);
-    return () => clearTimeout(roomMade);
-  }, [sizes]);
+    let roomMade: ReturnType<typeof setTimeout>;
+    // A card that has just come is still being brought into view. Two moves at once would end each other half-way.
+    const stop = whenStill(() => {
+      makeRoom();
+      roomMade = setTimeout(() => setStays(undefined), restMs);
+    });
+    return () => {
+      stop();
+      clearTimeout(roomMade);
+    };
+  }, [sizes, whenStill]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another zoom or size makes the card larger or brings it elsewhere.
   useEffect(() => {
-    const atRest = setTimeout(() => makeRoom(), restMs);
-    return () => clearTimeout(atRest);
+    let stop = () => {};
+    const atRest = setTimeout(() => {
+      stop = whenStill(makeRoom);
+    }, restMs);
+    return () => {
+      clearTimeout(atRest);
+      stop();
+    };
   }, [zoom, node?.measured.height]);
   // It would lie over where the card is to go.
   return { place: node?.dragging ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
+}
+
+const stillMs = 80;
+
+/** Answers how to do something as soon as the view has not moved for a moment, and that how to give it up. */
+function useStillView({ x, y, zoom }: Viewport): (act: () => void) => () => void {
+  const movedAt = useRef(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them moves the view.
+  useEffect(() => {
+    movedAt.current = performance.now();
+  }, [x, y, zoom]);
+  return useCallback((act) => {
+    let timer: ReturnType<typeof setTimeout>;
+    const look = () => {
+      if (performance.now() - movedAt.current < stillMs) timer = setTimeout(look, stillMs);
+      else act();
+    };
+    timer = setTimeout(look, stillMs);
+    return () => clearTimeout(timer);
+  }, []);
 }
 
 function placeIn(wish: BarPlace, barBelow: Size | undefined): ReturnType<typeof placeBar> {

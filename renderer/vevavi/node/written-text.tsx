@@ -31,7 +31,12 @@ function WrittenLineView({ line }: { line: WrittenLine }): ReactNode {
   const { kind, words, marker, depth, apart } = line;
   const classes = [`written-${kind}`, apart && 'is-apart'].filter(Boolean).join(' ');
   return (
-    <p className={classes} data-marker={marker} style={depth ? ({ '--depth': depth } as CSSProperties) : undefined}>
+    <p
+      className={classes}
+      dir="auto"
+      data-marker={marker}
+      style={depth ? ({ '--depth': depth } as CSSProperties) : undefined}
+    >
       {drawWords(words)}
     </p>
   );

@@ -63,10 +63,11 @@ export async function cancelNodeTool(
 
 /** The picture fills the draft. Of several, all others appear beside the source. */
 export async function runImageTransform(
-  { conversation, invoke }: VevaviContext,
+  context: VevaviContext,
   { node, sourceNode, sourceItem }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'sourceItem'>,
   request: ImageTransformRequest,
 ): Promise<boolean> {
+  const { conversation, invoke, view } = context;
   if (!conversation) return false;
   const command: RuntimeCommand = {
     type: 'image.transform.run',
@@ -76,7 +77,14 @@ export async function runImageTransform(
     versionId: sourceItem.assetRef!.versionId,
     ...request,
   };
-  return (await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } })) !== undefined;
+  const isDone = (await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } })) !== undefined;
+  const known = new Set(conversation.nodes.map(({ id }) => id));
+  const others = context.conversation?.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id) ?? [];
+  // The bar of a single one would lie over its neighbours.
+  if (request.pieces && others.length && view.getState().selectedNodeIds.join() === node.id) {
+    view.selectNodes([node.id, ...others]);
+  }
+  return isDone;
 }
 
 export async function generateText(

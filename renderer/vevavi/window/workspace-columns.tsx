@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { CSSProperties, DragEvent, ReactNode } from 'react';
 import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
 import { useAgentPanelWidth } from './use-agent-panel-width.js';
 
@@ -6,10 +6,14 @@ import { useAgentPanelWidth } from './use-agent-panel-width.js';
 export function WorkspaceColumns({
   sidebar,
   agent,
+  onAgentDragOver,
+  onAgentDrop,
   children,
 }: {
   sidebar: ReactNode;
   agent: ReactNode;
+  onAgentDragOver(event: DragEvent): void;
+  onAgentDrop(event: DragEvent): void;
   children: ReactNode;
 }): ReactNode {
   const width = useAgentPanelWidth();
@@ -20,7 +24,8 @@ export function WorkspaceColumns({
     >
       {sidebar}
       <main className="workspace__middle">{children}</main>
-      <div className="agent-column">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows. */}
+      <div className="agent-column" onDragOver={onAgentDragOver} onDrop={onAgentDrop}>
         <AgentPanelResizeHandle width={width} />
         {agent}
       </div>

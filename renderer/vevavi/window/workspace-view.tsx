@@ -6,6 +6,7 @@ import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { AppView } from '../context/window-parts.js';
 import { VevaviDialogHost } from '../dialogs/vevavi-dialog-host.js';
 import { useVevaviContext } from '../workspace/use-vevavi-context.js';
+import { dragOverVevavi, dropOnConversation } from '../workspace/vevavi-drops.js';
 import { AgentColumn } from './agent-column.js';
 import { SidebarColumn } from './sidebar-column.js';
 import { VevaviStage } from './vevavi-stage.js';
@@ -26,6 +27,8 @@ export function WorkspaceView({
       <WorkspaceColumns
         sidebar={<SidebarColumn onAppViewChange={onAppViewChange} />}
         agent={<AgentColumn initialPrompt={initialPrompt} onApprovalRespond={context.respondApproval} />}
+        onAgentDragOver={dragOverVevavi}
+        onAgentDrop={(event) => void dropOnConversation(context, event)}
       >
         <VevaviHeading />
         <VevaviStage context={context} />

@@ -5,20 +5,43 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 
+type Bring = () => Promise<{ nodeIds?: string[] } | null | undefined>;
+
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile. A film
  * takes a while to copy, and whoever saw nothing of it would bring it in once more.
  */
-export async function bringFiles(
-  context: VevaviContext,
-  bring: () => Promise<{ nodeIds?: string[] } | null | undefined>,
-): Promise<void> {
+export async function bringFiles(context: VevaviContext, bring: Bring, isChosen = Promise.resolve()): Promise<void> {
   const { view, snapshot } = context;
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
-  count(1);
-  const brought = await bring().finally(() => count(-1));
+  let isUnderWay = true;
+  const counted = isChosen.then(() => {
+    if (isUnderWay) count(1);
+    return isUnderWay;
+  });
+  const brought = await bring().finally(async () => {
+    isUnderWay = false;
+    if (await counted) count(-1);
+  });
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   if (isThere) await goOnWithCards(context, brought?.nodeIds ?? []);
+}
+
+/** The same for files that the user first chooses in a dialog of the system, for which they may take their time. */
+export function bringChosenFiles(context: VevaviContext, bring: Bring): Promise<void> {
+  return bringFiles(context, bring, dialogClosed());
+}
+
+const dialogOpensWithinMs = 500;
+
+/** While the dialog is open, it has the keyboard and not this window. */
+function dialogClosed(): Promise<void> {
+  return new Promise((resolve) => {
+    setTimeout(() => {
+      if (document.hasFocus()) resolve();
+      else window.addEventListener('focus', () => resolve(), { once: true });
+    }, dialogOpensWithinMs);
+  });
 }
 
 export function ArrivingFiles(): ReactNode {

@@ -186,6 +186,28 @@ test('what follows a move waits until the move is answered', async () => {
   expect(page.news().map(({ type }) => type)).toEqual(['vevavi.nodes.move', 'vevavi.undo']);
 });
 
+test('Escape calls off a drag, and a drag whose release got lost ends where the button was last held', async () => {
+  const page = await open();
+  const before = page.placeOf('a');
+  const held = { buttons: 1 };
+  const begin = async () => {
+    await page.mouse('mousedown', page.card('a'), { x: 497, y: 500 }, held);
+    await page.mouse('mousemove', window, { x: 500, y: 500 }, held);
+    await page.mouse('mousemove', window, { x: 540, y: 500 }, held);
+    await page.settle();
+  };
+  await page.click('a');
+  await begin();
+  expect(page.placeOf('a')).not.toBe(before);
+  await page.key('Escape');
+  expect([page.placeOf('a'), page.selected(), page.news()]).toEqual([before, ['a'], []]);
+
+  await begin();
+  await page.mouse('mousemove', window, { x: 900, y: 900 });
+  await page.settle();
+  expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: 40, y: 0 }]]);
+});
+
 test('several selected cards move together, and a click on one of them selects it alone', async () => {
   const page = await open();
   await page.click('a');

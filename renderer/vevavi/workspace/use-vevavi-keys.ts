@@ -5,7 +5,7 @@ import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
-import { copyNodes, deleteSelection, pasteNodes, redo, undo } from './vevavi-edits.js';
+import { copyNodes, deleteSelection, pasteNodes, redo, selectAll, undo } from './vevavi-edits.js';
 
 type OpenNode = (node: VevaviNode) => void;
 
@@ -107,7 +107,7 @@ function pressedSpace(
 
 /** What the key does, if anything. */
 function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | undefined {
-  const { view, conversation } = context;
+  const { view } = context;
   const { selectedNodeIds, selectedEdgeIds, preview, interactionMode } = view.getState();
   const { altKey, shiftKey } = event;
   const primary = hasPrimary(event);
@@ -123,7 +123,7 @@ function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | 
     return () => view.update({ interactionMode: interactionMode === 'select' ? 'pan' : 'select' });
   }
   if (!primary) return undefined;
-  if (isKey(event, 'a')) return () => view.selectNodes(conversation?.nodes.map(({ id }) => id) ?? []);
+  if (isKey(event, 'a')) return () => selectAll(context);
   if (altKey) return undefined;
   if (isKey(event, 'z')) return () => void (shiftKey ? redo(context) : undo(context));
   if (shiftKey) return undefined;

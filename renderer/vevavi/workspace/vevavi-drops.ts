@@ -5,25 +5,37 @@ import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { freeMiddleOfStage } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
 
 const lotWidth = 480;
 
 /** Lets files and library materials be dropped. */
 export function dragOverVevavi(event: DragEvent): void {
-  const { types } = event.dataTransfer;
-  if (!types.includes('Files') && !types.includes(materialVersionsType)) return;
+  if (!isForVevavi(event)) return;
   event.preventDefault();
   event.dataTransfer.dropEffect = 'copy';
 }
 
-export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
+const isForVevavi = ({ dataTransfer: { types } }: DragEvent) =>
+  types.includes('Files') || types.includes(materialVersionsType);
+
+export function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
+  return takeDrop(context, event, context.flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY }));
+}
+
+/** What is dropped on the conversation comes onto the canvas, too. There it is selected, and goes with the next message. */
+export async function dropOnConversation(context: VevaviContext, event: DragEvent): Promise<void> {
+  // Words go to where they are dropped.
+  if (isForVevavi(event)) await takeDrop(context, event, freeMiddleOfStage(context));
+}
+
+async function takeDrop(context: VevaviContext, event: DragEvent, position: Point | undefined): Promise<void> {
   event.preventDefault();
-  const { conversation, flow, setError, errorMessage } = context;
+  const { conversation, setError, errorMessage } = context;
   // Read at once: after the event the browser takes the data back.
   const materials = event.dataTransfer.getData(materialVersionsType);
   const files = [...event.dataTransfer.files];
-  const position = flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY });
   if (!conversation || !position) return;
   if (materials) {
     try {

@@ -5,9 +5,11 @@ import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { nextTextStep, withCanvasStep, withTextStep } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { cardsInView } from '../flow/fit-cards.js';
+import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
-import { bringFiles } from './arriving-files.js';
+import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { tellUnseen, tellUnseenUndo } from './unseen-undo.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
@@ -85,6 +87,14 @@ async function rearrange(
   if (!conversation) return;
   await geometry.settled();
   await keepInView(context, async () => void (await invoke({ ...command, sessionId: conversation.id })));
+}
+
+export function selectAll({ conversation, view, flow, stage }: VevaviContext): void {
+  const nodeIds = conversation?.nodes.map(({ id }) => id) ?? [];
+  view.selectNodes(nodeIds);
+  const [first = nodeIds[0]] = flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : [];
+  // Arrow keys move the selected cards only from one that has the focus.
+  if (first) nodeElement(first)?.focus({ preventScroll: true });
 }
 
 export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds: string[]): Promise<void> {
@@ -199,7 +209,7 @@ export async function importNodes(context: VevaviContext): Promise<void> {
   setError(null);
   const place = freeMiddleOfStage(context);
   try {
-    await bringFiles(context, async () => ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', place));
+    await bringChosenFiles(context, async () => ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', place));
   } catch (error) {
     setError(errorMessage(error, 'app.error.assetImport'));
   }
@@ -222,7 +232,7 @@ export async function importVevavi(context: VevaviContext): Promise<void> {
   if (!conversation) return;
   setError(null);
   try {
-    await bringFiles(context, async () => ambrelDesktop()?.importVevavi(conversation.id));
+    await bringChosenFiles(context, async () => ambrelDesktop()?.importVevavi(conversation.id));
   } catch (error) {
     setError(errorMessage(error, 'app.error.vevaviImport'));
   }
