@@ -21,6 +21,8 @@ export interface ProjectPackageDescriptor {
   sessionsDirectory: string;
   assetManifest: string;
   updatedAt: string;
+  /** Which workspace it was. Older packages do not say it. */
+  writtenBy?: string;
 }
 
 export function isProjectPackageDescriptor(value: unknown): value is ProjectPackageDescriptor {

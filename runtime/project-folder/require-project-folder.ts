@@ -1,10 +1,15 @@
 import { readFileSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { writeJsonAtomic, writeTextAtomic } from './atomic-files.js';
 import { isNonEmptyText } from './outside-values.js';
-import { projectManifestRelativePath } from './project-package.js';
+import {
+  isProjectPackageDescriptor,
+  type ProjectPackageDescriptor,
+  projectManifestRelativePath,
+} from './project-package.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 
 export interface ProjectFolderOwner {
@@ -22,11 +27,24 @@ export function requireProjectFolder({ projectId, projectRoot }: ProjectFolderOw
   if (holdsAnotherProject({ projectId, projectRoot })) {
     throw new DomainError('project_folder_unavailable', 'Another Project lies where the folder of this one was');
   }
+  if (isOfNewerVersion(projectRoot)) {
+    throw new DomainError('project_folder_unreadable', 'A newer version of Ambrel has written this Project');
+  }
+}
+
+/** Whether `requireProjectFolder` refuses what is there: for passes over all projects, which leave it alone. */
+export function isClosedFolder(folder: ProjectFolderOwner): boolean {
+  return holdsAnotherProject(folder) || isOfNewerVersion(folder.projectRoot);
+}
+
+/** What such a package says would be lost with one of ours. */
+export function isOfNewerVersion(projectRoot: string): boolean {
+  return readFacts(projectRoot)?.isNewer === true;
 }
 
 /** A folder without a readable manifest belongs to nobody else. */
 export function holdsAnotherProject({ projectId, projectRoot }: ProjectFolderOwner): boolean {
-  const owners = readOwners(projectRoot);
+  const { owners = [] } = readFacts(projectRoot) ?? {};
   return owners.length > 0 && !owners.includes(projectId);
 }
 
@@ -41,25 +59,36 @@ export function announceProjectOwner({ projectId, projectRoot }: ProjectFolderOw
   return () => writeTextAtomic(path, before);
 }
 
-interface KnownOwners {
-  stamp: string;
+interface ManifestFacts {
   owners: readonly string[];
+  isNewer: boolean;
+  package?: ProjectPackageDescriptor;
+}
+
+/** What the folder says of the package that the project has there. */
+export function findProjectPackage({
+  projectId,
+  projectRoot,
+}: ProjectFolderOwner): ProjectPackageDescriptor | undefined {
+  const facts = readFacts(projectRoot);
+  return facts?.owners[0] === projectId ? facts.package : undefined;
 }
 
 /** Every read of a canvas asks, so a manifest is read again only after a change. */
-const known = new Map<string, KnownOwners>();
+const known = new Map<string, { stamp: string; facts?: ManifestFacts }>();
 
-function readOwners(projectRoot: string): readonly string[] {
+/** Nothing for a folder without a readable manifest. */
+function readFacts(projectRoot: string): ManifestFacts | undefined {
   const path = join(projectRoot, projectManifestRelativePath);
   const status = statusOf(path);
   // Whoever made the folder may have put a pipe there, which would keep us waiting.
-  if (!status?.isFile()) return [];
+  if (!status?.isFile()) return undefined;
   const stamp = [status.dev, status.ino, status.size, status.mtimeMs].join(':');
   const before = known.get(path);
-  if (before?.stamp === stamp) return before.owners;
-  const owners = ownersIn(path);
-  known.set(path, { stamp, owners });
-  return owners;
+  if (before?.stamp === stamp) return before.facts;
+  const facts = factsIn(path);
+  known.set(path, { stamp, facts });
+  return facts;
 }
 
 function statusOf(path: string): Stats | undefined {
@@ -71,13 +100,18 @@ function statusOf(path: string): Stats | undefined {
   }
 }
 
-function ownersIn(path: string): readonly string[] {
+function factsIn(path: string): ManifestFacts | undefined {
   try {
     const manifest: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    return isRecord(manifest) && isNonEmptyText(manifest.id)
-      ? [manifest.id, manifest.openedAs].filter(isNonEmptyText)
-      : [];
+    if (!isRecord(manifest) || !isNonEmptyText(manifest.id)) return undefined;
+    const schema = /^ambrel\.project\.v(\d+)$/.exec(String(manifest.schema))?.[1];
+    const version = isRecord(manifest.package) ? Number(manifest.package.version) : 0;
+    return {
+      owners: [manifest.id, manifest.openedAs].filter(isNonEmptyText),
+      ...(isProjectPackageDescriptor(manifest.package) && { package: manifest.package }),
+      isNewer: Number(schema) > projectPackageVersion || version > projectPackageVersion,
+    };
   } catch {
-    return [];
+    return undefined;
   }
 }

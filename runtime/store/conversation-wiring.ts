@@ -26,12 +26,20 @@ export interface ConversationServices {
 }
 
 export function wireConversation(
-  { database, now, createId }: StoreContext,
+  { database, now, createId, services }: StoreContext,
   built: StoreFoundation & AssetFoundationServices,
 ): ConversationServices {
   const { workspaceCatalog: selection, unitOfWork, domainEvents, assetFabric, workspaceCopy: copy } = built;
   const sessions = new SQLiteSessionRepository(database);
-  const sessionActivation = new SessionActivationService(selection);
+  const sessionActivation = new SessionActivationService(selection, (projectId) => {
+    // Within a larger change the project stays as it is.
+    if (database.inTransaction) return;
+    try {
+      services.portableProjectRestore.takeOverNewer(projectId);
+    } catch (error) {
+      console.error(`The folder of project ${projectId} is newer, and could not be taken over`, error);
+    }
+  });
   const sessionSettings = new SessionSettingsService({
     repository: sessions,
     now,

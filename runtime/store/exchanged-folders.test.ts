@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
@@ -74,6 +74,22 @@ it('opens a copy of a listed project as another one, which may be written at onc
   expect(copy.projectId).not.toBe(mine.projectId);
   app.addText(copy.vevaviId, 'New', 'New');
   expect([titles(app, copy), titles(app, mine)]).toEqual([['Mine', 'New'], ['Mine']]);
+});
+
+it('never writes over what a newer version of the application has written', () => {
+  const app = openInstallation();
+  const { root, projectId, vevaviId } = createFilm(app, 'Mine');
+  const path = join(root, '.ambrel/project.json');
+  const manifest = JSON.parse(readFileSync(path, 'utf8'));
+  writeFileSync(path, JSON.stringify({ ...manifest, package: { ...manifest.package, version: 3 } }));
+  const before = contentOf(root);
+  expect(titles(app, { vevaviId })).toEqual(['Mine']);
+  expect(() => app.addText(vevaviId, 'New', 'New')).toThrow('A newer version of Ambrel has written this Project');
+  app.services.workspaceCreation.takeOverNewerProjects();
+  app.services.workspaceProjectionReconciliation.run();
+  app.services.projectPackageProjections.reconcile({ failOnError: true });
+  expect(() => app.services.projectDeletion.delete(projectId)).not.toThrow();
+  expect(contentOf(root)).toEqual(before);
 });
 
 it('takes no folder for a project that Ambrel itself has in another', () => {

@@ -42,11 +42,13 @@ export function wireProjectPackages(
     AgentExecutionServices,
 ): ProjectPackageServices {
   const vevaviFolders = built.vevaviWorkspacePersistence;
+  const knownPackages = new SQLiteProjectPackageProjectionRepository(
+    database,
+    new FileIdentityCache(options.fileIdentityCachePath),
+  );
   const projections = new ProjectPackageProjectionService({
-    repository: new SQLiteProjectPackageProjectionRepository(
-      database,
-      new FileIdentityCache(options.fileIdentityCachePath),
-    ),
+    repository: knownPackages,
+    onKeptBeside: (projectId, path) => built.workspaceNotices.tellOfProject(projectId, 'notice.keptBeside', { path }),
     vevaviFolders,
     transcripts: built.sessionTranscripts,
     sessions: built.sessions,
@@ -73,6 +75,9 @@ export function wireProjectPackages(
     creation: built.workspaceCreation,
     sessions: built.sessionCreation,
     activation: built.sessionActivation,
+    catalog: built.workspaceCatalog,
+    projectDeletion: built.projectDeletion,
+    knownPackages,
     vevaviFolders,
     conversationCopy: built.conversationCopy,
     workspaceCopy: built.workspaceCopy,

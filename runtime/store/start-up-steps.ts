@@ -1,5 +1,7 @@
+import { resolve } from 'node:path';
 import { projectProviderExecutionRecoveryStates } from '../modules/provider-recovery/project-provider-executions.js';
 import type { MaintenanceOptions } from '../modules/workspace/project-workspace.js';
+import { holdsAnotherProject, isOfNewerVersion } from '../project-folder/require-project-folder.js';
 import type { StoreServices } from './store-services.js';
 
 export interface StartUpStep {
@@ -40,6 +42,9 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
       ),
     ),
     step('sample-workspace-seed', () => sampleWorkspaceBootstrap.run()),
+    step('workspace-closed-folder-notice', () => tellOfClosedFolders(services)),
+    // Before anything is written into the folders by what an older database says.
+    step('workspace-newer-project-takeover', (options) => workspaceCreation.takeOverNewerProjects(options)),
     step('workspace-path-operation-recovery', (options) => workspaceVevaviPathOperations.recover(options)),
     step('workspace-canvas-directory-alignment', (options) =>
       workspaceVevaviPathOperations.alignReadableDirectories(options),
@@ -51,6 +56,17 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     step('project-package-reconciliation', (options) => projectPackageProjections.reconcile(options)),
     step('session-restoration', () => sessionNavigation.restoreVevaviSessionAfterRuntimeStart()),
   ];
+}
+
+function tellOfClosedFolders({ workspaceCatalog, workspaceNotices }: StoreServices): void {
+  for (const { projectId, path } of workspaceCatalog.listProjectFolders()) {
+    const folder = { path: resolve(path) };
+    if (holdsAnotherProject({ projectId, projectRoot: path })) {
+      workspaceNotices.tellOfProject(projectId, 'notice.otherProject', folder);
+    } else if (isOfNewerVersion(path)) {
+      workspaceNotices.tellOfProject(projectId, 'notice.newerVersion', folder);
+    }
+  }
 }
 
 function reportProject(

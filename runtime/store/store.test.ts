@@ -33,6 +33,8 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'scheduler-checkpoint-reconciliation',
     'provider-state-projection',
     'sample-workspace-seed',
+    'workspace-closed-folder-notice',
+    'workspace-newer-project-takeover',
     'workspace-path-operation-recovery',
     'workspace-canvas-directory-alignment',
     'workspace-deletion-recovery',

@@ -4,6 +4,7 @@ import { DEFAULT_LOCALE, isAppLocale } from '../../shared/copy/locale.js';
 import { persistedConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { watchDamagedValues } from '../infrastructure/sqlite/damaged-values.js';
 import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
@@ -13,7 +14,7 @@ import { TransactionalDomainEventService } from '../kernel/transactional-domain-
 import { recoverInterruptedFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { safeAssetVevaviLabel } from '../project-folder/asset-file-guards.js';
-import { holdsAnotherProject } from '../project-folder/require-project-folder.js';
+import { isClosedFolder } from '../project-folder/require-project-folder.js';
 import { wireAgentExecution } from './agent-execution-wiring.js';
 import { wireAssetFoundations } from './asset-foundation-wiring.js';
 import { wireAssets } from './asset-wiring.js';
@@ -93,10 +94,15 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
   };
   wireServices(context, foundation);
   returnMovedFiles(services);
+  const stopListening = watchDamagedValues((value) => services.workspaceNotices.tellOfDamage(value));
 
   const runtimeBootstrap = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
   if (options.bootstrap !== 'deferred') runtimeBootstrap.run();
-  return { services, bootstrap: () => runtimeBootstrap.run(), close: () => writeProjectFolders(services) };
+  const close = () => {
+    stopListening();
+    writeProjectFolders(services);
+  };
+  return { services, bootstrap: () => runtimeBootstrap.run(), close };
 }
 
 function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOptions): StoreFoundation {
@@ -139,7 +145,7 @@ function returnMovedFiles({ workspaceCatalog, vevaviDocuments }: StoreServices):
   recoverInterruptedFileMoves({
     projectRoots: workspaceCatalog
       .listProjectFolders()
-      .filter(({ projectId, path }) => !holdsAnotherProject({ projectId, projectRoot: path }))
+      .filter(({ projectId, path }) => !isClosedFolder({ projectId, projectRoot: path }))
       .map(({ path }) => path),
     documentRevision: (vevaviId) =>
       vevaviDocuments.vevaviExists(vevaviId) ? vevaviDocuments.getDocumentRevision(vevaviId) : undefined,

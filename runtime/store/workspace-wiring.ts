@@ -12,6 +12,7 @@ import { ProjectWorkspaceQueryService } from '../modules/workspace/project-works
 import { SQLiteProjectShellRunRepository } from '../modules/workspace/sqlite-project-shell-run-repository.js';
 import { SQLiteProjectWorkspaceReadRepository } from '../modules/workspace/sqlite-project-workspace-read-repository.js';
 import { SQLiteWorkspaceDeletionRepository } from '../modules/workspace/sqlite-workspace-deletion-repository.js';
+import { SQLiteWorkspaceNotices } from '../modules/workspace/sqlite-workspace-notices.js';
 import { SQLiteWorkspaceVevaviPathOperationRepository } from '../modules/workspace/sqlite-workspace-vevavi-path-operation-repository.js';
 import { WorkspaceCatalogLifecycleService } from '../modules/workspace/workspace-catalog-lifecycle-service.js';
 import { WorkspaceCreationService } from '../modules/workspace/workspace-creation-service.js';
@@ -39,6 +40,7 @@ export interface WorkspaceServices {
   projectDeletion: ProjectDeletionService;
   projectShellRuns: ProjectShellRunService;
   projectWorkspaceQueries: ProjectWorkspaceQueryService;
+  workspaceNotices: SQLiteWorkspaceNotices;
 }
 
 export function wireWorkspace(
@@ -94,6 +96,11 @@ export function wireWorkspace(
     }),
     projectDeletion: new ProjectDeletionService({ ...deps, repository: workspaceDeletion }),
     projectShellRuns: new ProjectShellRunService({ repository: new SQLiteProjectShellRunRepository(database), now }),
+    workspaceNotices: new SQLiteWorkspaceNotices(database, {
+      timeline: built.conversationTimeline,
+      copy: built.conversationCopy,
+      now,
+    }),
     projectWorkspaceQueries: new ProjectWorkspaceQueryService(new SQLiteProjectWorkspaceReadRepository(database)),
   };
 }
@@ -117,6 +124,9 @@ function neighbours({ services }: StoreContext): {
       completeProjectFolder: (projectId) => services.projectPackageSchedule.completeProjectFolder(projectId),
       findLastPackage: (projectRoot) => services.projectPackageProjections.findLastPackage(projectRoot),
     },
-    portableProjects: { restore: (input) => services.portableProjectRestore.restore(input) },
+    portableProjects: {
+      restore: (input) => services.portableProjectRestore.restore(input),
+      takeOverNewer: (projectId) => services.portableProjectRestore.takeOverNewer(projectId),
+    },
   };
 }

@@ -263,4 +263,18 @@ export const conversationCopyEnUs = Object.freeze({
   'durable.direct.needsAttention':
     'The app could not confirm whether this generation finished. Check the Vevavi result before starting it again',
   'durable.direct.failed': 'The app could not recover this generation after restart. Start it again',
+
+  'notice.damaged': 'A part of {{what}} is damaged and was left out. Everything else is there.',
+  'notice.named': '{{thing}} “{{title}}”',
+  'notice.card': 'the card',
+  'notice.version': 'an earlier version',
+  'notice.message': 'a message',
+  'notice.task': 'the task',
+  'notice.undoStep': 'the undo step',
+  'notice.otherProject':
+    'Another Project lies in the folder that this one had: {{path}}. Nothing there was changed. Put the folder of this Project back, or open it at its new place.',
+  'notice.newerVersion':
+    'A newer version of Ambrel has worked in this Project: {{path}}. Update Ambrel to go on here. Nothing was changed.',
+  'notice.keptBeside':
+    'This Project was also changed elsewhere at the same time, and the two could not be joined. What came from there is kept in {{path}}.',
 } as const);

@@ -234,4 +234,16 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'durable.direct.cancelled': '应用退出时取消了此次生成。请重新开始',
   'durable.direct.needsAttention': '应用无法确认此次生成是否已完成。请先查看 Vevavi 上的结果，再重新开始',
   'durable.direct.failed': '应用重启后未能恢复此次生成。请重新开始',
+
+  'notice.damaged': '{{what}}有一部分已损坏，未能显示。其余内容都在。',
+  'notice.named': '{{thing}}“{{title}}”',
+  'notice.card': '卡片',
+  'notice.version': '一个较早的版本',
+  'notice.message': '一条消息',
+  'notice.task': '任务',
+  'notice.undoStep': '撤销步骤',
+  'notice.otherProject':
+    '这个项目原来的目录里现在是另一个项目：{{path}}。那里的内容没有改动。请把这个项目的目录放回原处，或在新的位置打开它。',
+  'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',
+  'notice.keptBeside': '这个项目同时也在别处被修改过，两边的改动无法合并。来自别处的内容保存在 {{path}}。',
 });

@@ -1,18 +1,23 @@
 import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
+import { basename } from 'node:path';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
-import { announceProjectOwner } from '../../project-folder/require-project-folder.js';
+import { announceProjectOwner, findProjectPackage } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
 import { catalogName } from '../workspace/catalog-names.js';
+import type { ProjectDeletionService } from '../workspace/project-deletion-service.js';
+import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
 import type { PortableProjectRestoreInput, PortableProjects } from '../workspace/workspace-neighbours.js';
 import { createIdentityRewriter, createPortableIdentities, type PortableIdentities } from './portable-identities.js';
 import { type PortableProject, readPortableProject } from './portable-project.js';
 import { type PortableRestore, type PortableRestoreServices, rowsByVevavi } from './portable-project-restore.js';
+import type { KnownPackages, ProjectPackageProjectionRepository } from './project-package-projection.js';
 import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
 import { restorePortableArtifacts } from './restore-portable-artifacts.js';
 import { RestoredCards } from './restore-portable-cards.js';
@@ -31,6 +36,9 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   filesystemCheckpoint: FilesystemCheckpoint;
   creation: Pick<WorkspaceCreationService, 'insertProjectFolder' | 'createVevaviRecords'>;
   activation: SessionActivationService;
+  catalog: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
+  projectDeletion: Pick<ProjectDeletionService, 'deleteAsItIs'>;
+  knownPackages: KnownPackages & Pick<ProjectPackageProjectionRepository, 'listReconciliationCandidates'>;
   vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
   conversationCopy: ConversationCopy;
   workspaceCopy: WorkspaceCopy;
@@ -47,35 +55,67 @@ export class PortableProjectRestoreService implements PortableProjects {
 
   restore(input: PortableProjectRestoreInput): SessionActivationResult {
     const { repository, filesystemCheckpoint, assetFabric, createId } = this.#deps;
-    const { existingProjectId } = input.options ?? {};
+    const { existingProjectId, replaces } = input.options ?? {};
     if (existingProjectId !== undefined && existingProjectId !== input.manifest.id) {
       throw new Error('Project Package identity does not match the bound Project');
     }
     const projectRoot = canonicalProjectRoot(input.folderInput.path);
     accessSync(projectRoot, constants.W_OK);
     const project = readPortableProject(projectRoot, input.manifest);
-    const isCopy = existingProjectId === undefined && repository.listTakenIds('project', [project.id]).size > 0;
-    const listTakenIds: typeof repository.listTakenIds = (kind, ids) => repository.listTakenIds(kind, ids);
-    const ids = createPortableIdentities({ project, isCopy, listTakenIds, createId });
+    const isListed = repository.listTakenIds('project', [project.id]).size > 0;
+    const isCopy = existingProjectId === undefined && replaces === undefined && isListed;
     settleInterruptedChanges(project);
 
-    const transcripts = relocatePortableTranscripts(project, ids);
     const projectId = isCopy ? createId() : project.id;
     const withdraw = isCopy ? announceProjectOwner({ projectId, projectRoot }) : undefined;
     let restored: { selected: RestoredVevavi; vevavies: RestoredVevavi[] };
+    let transcripts: RelocatedTranscripts | undefined;
+    const restoreRows = () => {
+      const putBack = replaces === undefined ? undefined : this.#clear(replaces);
+      const listTakenIds: typeof repository.listTakenIds = (kind, ids) =>
+        repository.listTakenIds(kind, ids, { isSameProject: putBack !== undefined });
+      const ids = createPortableIdentities({ project, isCopy, listTakenIds, createId });
+      transcripts = relocatePortableTranscripts(project, ids);
+      const rows = this.#restoreRows(input, { project, ids, projectId, transcripts });
+      putBack?.();
+      if (input.manifest.schema === 'ambrel.project.v2') {
+        const isComplete = replaces !== undefined;
+        this.#deps.knownPackages.adopt(projectId, input.manifest.package, { isComplete });
+      }
+      return rows;
+    };
     try {
-      const restoreRows = () => this.#restoreRows(input, { project, ids, projectId, transcripts });
       restored = filesystemCheckpoint.run(() => assetFabric.writeTogether(restoreRows));
     } catch (error) {
-      transcripts.discard();
+      transcripts?.discard();
       withdraw?.();
       throw error;
     }
-    transcripts.keep();
+    transcripts?.keep();
     // The folder says all but the new ids, which it learns soon, like any change.
     for (const { vevaviId } of restored.vevavies) this.#deps.vevaviFolders.requestPersist(vevaviId);
     const { vevaviId, sessionId } = restored.selected;
     return { projectId, vevaviId, sessionId };
+  }
+
+  takeOverNewer(projectId: string): void {
+    const { knownPackages, catalog } = this.#deps;
+    const path = catalog.getProjectRoot(projectId);
+    const found = path === undefined ? undefined : findProjectPackage({ projectId, projectRoot: path });
+    if (path === undefined || !found || !knownPackages.isNewer(projectId, found)) return;
+    // Changes of two people at the same moment are not merged: the next package of this workspace keeps the other one beside.
+    const isOwn = found.writtenBy === knownPackages.workspaceId();
+    if (!isOwn && knownPackages.listReconciliationCandidates(projectId)[0]?.projectionPending) return;
+    const manifest = readPortableProjectManifest(path)!;
+    const { name } = manifest;
+    const folderInput = { path, name: basename(path) || path };
+    this.restore({ name, folderInput, manifest, options: { replaces: projectId, activate: false } });
+  }
+
+  #clear(projectId: string): () => void {
+    const putBack = this.#deps.repository.forgetRecords(projectId);
+    this.#deps.projectDeletion.deleteAsItIs(projectId);
+    return putBack;
   }
 
   #restoreRows(

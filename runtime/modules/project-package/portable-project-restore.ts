@@ -38,7 +38,17 @@ export interface PortableProjectRestoreRepository {
    * Which of the ids something in the workspace has, or had: what was done in a conversation outlives it, and events of a
    * canvas are counted on.
    */
-  listTakenIds(kind: PortableIdentityKind, ids: readonly string[]): ReadonlySet<string>;
+  listTakenIds(
+    kind: PortableIdentityKind,
+    ids: readonly string[],
+    /** What outlives a deletion belongs to the same records, and bars no id. */
+    options?: { isSameProject?: boolean },
+  ): ReadonlySet<string>;
+  /**
+   * Called around the replacement of a project by a newer state of it, whose records keep their ids. `forget` removes what
+   * outlives a deletion; the function that it gives puts back what only this machine knows.
+   */
+  forgetRecords(projectId: string): () => void;
   insert(table: RestoredTable, row: RestoredRow): void;
   /** Conversations are inserted before those that they came from. */
   updateSessionAncestry(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;

@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
-import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
+import { copyFileAtomic, writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { type PortableProjectManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
@@ -10,7 +11,11 @@ import {
   projectStateDatabaseRelativePath,
 } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
-import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
+import {
+  findProjectPackage,
+  isClosedFolder,
+  requireProjectFolder,
+} from '../../project-folder/require-project-folder.js';
 import {
   type ProjectTranscriptReconciliation,
   reconcileProjectTranscripts,
@@ -27,6 +32,8 @@ import { restoreFilesOnFailure } from './restore-files-on-failure.js';
 export interface ProjectPackageProjectionDependencies extends Omit<ProjectTranscriptReconciliation, 'projectId'> {
   repository: ProjectPackageProjectionRepository;
   vevaviFolders: VevaviManifests;
+  /** Hears of a package that somebody else has written while this workspace had changes of its own. */
+  onKeptBeside: (projectId: string, folder: string) => void;
   now: () => string;
 }
 
@@ -54,6 +61,7 @@ export class ProjectPackageProjectionService {
       // First: made anew, the folder of a drive that is not connected would count as emptied by the user.
       requireProjectFolder({ projectId, projectRoot: source.projectRoot });
       ensureProjectWorkspace(source.projectRoot);
+      this.#keepNewerPackage(source);
       this.#completeVevavies(source);
       // This comes before the revision is taken, because it writes rows of the package.
       reconcileProjectTranscripts({ ...this.#deps, projectId });
@@ -82,7 +90,7 @@ export class ProjectPackageProjectionService {
   complete(projectId: string): void {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
     if (!candidate) return;
-    const isThere = existsSync(candidate.projectRoot) && !holdsAnotherProject(candidate);
+    const isThere = existsSync(candidate.projectRoot) && !isClosedFolder(candidate);
     if (isThere || candidate.projectionPending) this.persistUnlessWhole(projectId);
   }
 
@@ -100,7 +108,7 @@ export class ProjectPackageProjectionService {
       .filter(
         ({ projectId, projectRoot, projectionPending }) =>
           existsSync(projectRoot) &&
-          !holdsAnotherProject({ projectId, projectRoot }) &&
+          !isClosedFolder({ projectId, projectRoot }) &&
           (projectionPending || !hasPresentPackage(projectRoot)),
       )
       .map(({ projectId }) => projectId);
@@ -138,6 +146,24 @@ export class ProjectPackageProjectionService {
     }
   }
 
+  /** It cannot be merged with what was changed here, but whoever wrote it must not lose it. */
+  #keepNewerPackage({ id: projectId, projectRoot }: ProjectPackageSource): void {
+    const { repository, onKeptBeside } = this.#deps;
+    const found = findProjectPackage({ projectId, projectRoot });
+    if (!found || !repository.isNewer(projectId, found)) return;
+    const folder = resolveProjectPath(projectRoot, `.ambrel/kept/${found.updatedAt.replace(/[^\dA-Za-z]/g, '-')}`);
+    mkdirSync(folder, { recursive: true });
+    for (const path of [
+      projectManifestRelativePath,
+      projectStateDatabaseRelativePath,
+      projectAssetManifestRelativePath,
+    ]) {
+      copyFileAtomic(resolveProjectPath(projectRoot, path), join(folder, path.replace('.ambrel/', '')));
+    }
+    repository.adopt(projectId, found);
+    onKeptBeside(projectId, folder);
+  }
+
   /** Readers refuse a package when a canvas that it lists has no manifest, or one that does not fit. */
   #completeVevavies({ id: projectId, projectRoot, canvases }: ProjectPackageSource): void {
     const { vevaviFolders } = this.#deps;
@@ -159,24 +185,30 @@ export class ProjectPackageProjectionService {
     restoreFilesOnFailure([projectStateDatabaseRelativePath, projectAssetManifestRelativePath].map(pathOf), () => {
       repository.writeStateArtifacts({ projectId, projectRoot, revision, updatedAt });
       // Last, because it says which revision the others must have.
-      writeJsonAtomic(pathOf(projectManifestRelativePath), projectManifest(source, revision, updatedAt));
+      const writtenBy = repository.workspaceId();
+      writeJsonAtomic(
+        pathOf(projectManifestRelativePath),
+        projectManifest(source, { checkpointRevision: revision, updatedAt, writtenBy }),
+      );
     });
     repository.complete(projectId, revision, updatedAt);
   }
 }
 
-function projectManifest({ id, name, canvases }: ProjectPackageSource, checkpointRevision: number, updatedAt: string) {
+function projectManifest(
+  { id, name, canvases }: ProjectPackageSource,
+  written: { checkpointRevision: number; updatedAt: string; writtenBy: string },
+) {
   return {
     schema: 'ambrel.project.v2',
     id,
     name,
     package: {
       version: projectPackageVersion,
-      checkpointRevision,
       stateDatabase: projectStateDatabaseRelativePath,
       sessionsDirectory: projectSessionsDirectory,
       assetManifest: projectAssetManifestRelativePath,
-      updatedAt,
+      ...written,
     },
     canvases: canvases as PortableProjectManifest['canvases'],
   } satisfies PortableProjectManifest;

@@ -1,4 +1,5 @@
 import type { PortableProjectVevavi } from '../../project-folder/portable-manifests.js';
+import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
 
 export interface ProjectPackageSource {
   id: string;
@@ -24,12 +25,12 @@ export interface ProjectPackageReconciliationCandidate {
  * How far the package of each project is behind. The database itself marks a package when a row of its project changes;
  * all changes until the next writing share one revision.
  */
-export interface ProjectPackageProjectionRepository {
+export interface ProjectPackageProjectionRepository extends KnownPackages {
   /** Nothing when the project has no folder. */
   getSource(projectId: string): ProjectPackageSource | undefined;
   /** The files will be written soon, so what can be done ahead is begun. */
   prepare(projectId: string): void;
-  /** Gives the revision to write. */
+  /** Gives the revision to write. From now on the folder may have a package of this time. */
   begin(projectId: string, timestamp: string): number;
   /** The files that the manifest of the package names. */
   writeStateArtifacts(input: { projectId: string; projectRoot: string; revision: number; updatedAt: string }): void;
@@ -37,6 +38,19 @@ export interface ProjectPackageProjectionRepository {
   fail(projectId: string, error: string, timestamp: string): void;
   /** Every project with a folder, or the given one. */
   listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[];
+}
+
+/** What the folder of a project has of it, as the workspace knows it. */
+export interface KnownPackages {
+  /** Says in packages who has written them. */
+  workspaceId(): string;
+  /**
+   * Whether the package was written after the one that this workspace knows: by another workspace, or by this one after the
+   * moment to which its database was put back.
+   */
+  isNewer(projectId: string, found: ProjectPackageDescriptor): boolean;
+  /** Takes it for known, and lets the next one be counted on from it. Complete: it says all that the workspace knows. */
+  adopt(projectId: string, found: ProjectPackageDescriptor, options?: { isComplete?: boolean }): void;
 }
 
 export interface WorkspaceProjectionReconciliationRepository {

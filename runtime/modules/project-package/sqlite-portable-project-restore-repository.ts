@@ -31,10 +31,61 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     this.#sql = new SQLiteStatements(database);
   }
 
-  listTakenIds(kind: PortableIdentityKind, ids: readonly string[]): ReadonlySet<string> {
+  listTakenIds(
+    kind: PortableIdentityKind,
+    ids: readonly string[],
+    { isSameProject = false }: { isSameProject?: boolean } = {},
+  ): ReadonlySet<string> {
     if (ids.length === 0) return new Set();
-    const places = [ownIds[kind], ...(kind === 'session' ? this.#recordsOfSessions() : [])].join(' UNION ALL ');
+    const places = isSameProject
+      ? ownIds[kind].split('UNION ALL')[0]!
+      : [ownIds[kind], ...(kind === 'session' ? this.#recordsOfSessions() : [])].join(' UNION ALL ');
     return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${places})`, JSON.stringify(ids)));
+  }
+
+  forgetRecords(projectId: string): () => void {
+    const vevavies = this.#sql.rows<{ id: string; pinnedAt: string | null; revision: number }>(
+      'SELECT id, pinned_at AS pinnedAt, document_revision AS revision FROM canvases WHERE project_id = ?',
+      projectId,
+    );
+    const sessions = this.#sql.rows<{ id: string; approvalMode: string; revision: number }>(
+      `SELECT id, approval_mode AS approvalMode, timeline_revision AS revision FROM sessions WHERE project_id = ?`,
+      projectId,
+    );
+    const createdAt = this.#sql.value('SELECT created_at FROM projects WHERE id = ?', projectId)!;
+    const selection = this.#sql.rows<{ key: string; value: string }>(
+      "SELECT key, value FROM metadata WHERE key LIKE 'active%'",
+    );
+    const sessionIds = JSON.stringify(sessions.map(({ id }) => id));
+    this.#sql.change('DELETE FROM agent_runs WHERE owner_project_id = ?', projectId);
+    this.#sql.change('DELETE FROM artifact_versions WHERE session_id IN (SELECT value FROM json_each(?))', sessionIds);
+    return () => {
+      this.#sql.change('UPDATE projects SET created_at = ? WHERE id = ?', createdAt, projectId);
+      // Events are counted on: what was told of an earlier state must not be told again under the same number.
+      for (const { id, pinnedAt, revision } of vevavies) {
+        this.#sql.change(
+          'UPDATE canvases SET pinned_at = ?, document_revision = ? WHERE id = ?',
+          pinnedAt,
+          revision,
+          id,
+        );
+      }
+      for (const { id, approvalMode, revision } of sessions) {
+        this.#sql.change(
+          'UPDATE sessions SET approval_mode = ?, timeline_revision = ? WHERE id = ?',
+          approvalMode,
+          revision,
+          id,
+        );
+      }
+      for (const { key, value } of selection) {
+        this.#sql.change(
+          'INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+          key,
+          value,
+        );
+      }
+    };
   }
 
   insert(table: RestoredTable, row: RestoredRow): void {

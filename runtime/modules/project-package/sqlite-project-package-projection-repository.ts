@@ -1,13 +1,19 @@
+import { randomUUID } from 'node:crypto';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import type { FileIdentityCache } from '../../project-folder/file-identity-cache.js';
 import { writeProjectAssetManifest } from '../../project-folder/project-assets.js';
 import { ProjectCheckpointWriter } from '../../project-folder/project-checkpoint-writer.js';
+import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
 import type {
   ProjectPackageProjectionRepository,
   ProjectPackageReconciliationCandidate,
   ProjectPackageSource,
 } from './project-package-projection.js';
+
+const timesKey = (projectId: string) => `package_times:${projectId}`;
+const mostFailures = 20;
 
 export class SQLiteProjectPackageProjectionRepository implements ProjectPackageProjectionRepository {
   readonly #database: SQLiteConnection;
@@ -35,7 +41,63 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     void this.#checkpoints.prepare(projectId);
   }
 
+  workspaceId(): string {
+    const key = 'workspace_id';
+    this.#database.prepare('INSERT OR IGNORE INTO metadata (key, value) VALUES (?, ?)').run(key, randomUUID());
+    return this.#metadata(key)!;
+  }
+
+  isNewer(projectId: string, { checkpointRevision, updatedAt }: ProjectPackageDescriptor): boolean {
+    const times = this.#knownTimes(projectId);
+    if (times.includes(updatedAt)) return false;
+    const [candidate] = this.listReconciliationCandidates(projectId);
+    const projected = candidate?.projectedRevision ?? 0;
+    // Before times were noted, a crash could leave the next one unknown.
+    if (times.length === 0) return projected > 0 && checkpointRevision > projected + 1;
+    // The clocks of two machines differ.
+    return checkpointRevision > projected || updatedAt > times.at(-1)!;
+  }
+
+  adopt(
+    projectId: string,
+    { checkpointRevision, updatedAt }: ProjectPackageDescriptor,
+    { isComplete = false }: { isComplete?: boolean } = {},
+  ): void {
+    this.#writeKnownTimes(projectId, [updatedAt]);
+    this.#database
+      .prepare(
+        `INSERT INTO project_package_outbox (project_id, pending_revision, projected_revision, status, updated_at)
+         VALUES (@projectId, @revision + 1, @revision, 'pending', @updatedAt)
+         ON CONFLICT (project_id) DO UPDATE SET
+           pending_revision = max(pending_revision, @revision + 1), projected_revision = max(projected_revision, @revision)`,
+      )
+      .run({ projectId, revision: checkpointRevision, updatedAt });
+    if (isComplete) this.complete(projectId, checkpointRevision, updatedAt);
+  }
+
+  /** When packages were written that the folder may have: the last one, and those after it that failed. */
+  #knownTimes(projectId: string): string[] {
+    const times = readStoredJson(this.#metadata(timesKey(projectId)), {
+      table: 'metadata',
+      column: 'value',
+      id: timesKey(projectId),
+    });
+    return Array.isArray(times) ? times.map(String) : [];
+  }
+
+  #writeKnownTimes(projectId: string, times: readonly string[]): void {
+    this.#database
+      .prepare('INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
+      .run(timesKey(projectId), JSON.stringify(times));
+  }
+
+  #metadata(key: string): string | undefined {
+    return this.#database.prepare<[string], string>('SELECT value FROM metadata WHERE key = ?').pluck().get(key);
+  }
+
   begin(projectId: string, timestamp: string): number {
+    const [last, ...failed] = this.#knownTimes(projectId);
+    this.#writeKnownTimes(projectId, [...(last ? [last] : []), ...failed.slice(-mostFailures), timestamp]);
     this.#database
       .prepare(
         `INSERT INTO project_package_outbox (project_id, pending_revision, status, updated_at)
@@ -63,6 +125,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   complete(projectId: string, revision: number, timestamp: string): void {
+    this.#writeKnownTimes(projectId, [timestamp]);
     this.#database
       .prepare(
         `UPDATE project_package_outbox

@@ -9,7 +9,7 @@ import {
 import { ensureProjectWorkspace, stableVevaviDirectory } from '../../project-folder/project-folders.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import { clearCopies } from '../../project-folder/ready-copies.js';
-import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
+import { isClosedFolder, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
@@ -59,7 +59,7 @@ export class VevaviWorkspacePersistenceService {
     const stored = repository.getWorkspace(vevaviId);
     this.#postponed.cancel(vevaviId);
     // Back on its drive, the folder gets its manifest with the next change, at the latest with the next start.
-    if (!stored || !existsSync(stored.projectRoot) || holdsAnotherProject(stored)) return undefined;
+    if (!stored || !existsSync(stored.projectRoot) || isClosedFolder(stored)) return undefined;
     const workspace = this.#open(stored);
     const snapshot = repository.getSnapshot(vevaviId);
     const manifest = portableVevaviManifest({

@@ -3,7 +3,7 @@ import {
   type PortableProjectVevavi,
   readPortableProjectManifest,
 } from '../../project-folder/portable-manifests.js';
-import { holdsAnotherProject } from '../../project-folder/require-project-folder.js';
+import { isClosedFolder } from '../../project-folder/require-project-folder.js';
 import type { MaintenanceOptions } from './project-workspace.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { PortableProjects } from './workspace-neighbours.js';
@@ -23,7 +23,7 @@ export function recoverMissingVevavies(
 ): number {
   let recovered = 0;
   for (const { projectId, path, name } of catalog.listProjectFolders()) {
-    if (holdsAnotherProject({ projectId, projectRoot: path })) continue;
+    if (isClosedFolder({ projectId, projectRoot: path })) continue;
     try {
       const canvases = findMissingVevavies(catalog, projectId, path);
       if (canvases.length === 0) continue;

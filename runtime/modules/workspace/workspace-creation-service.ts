@@ -127,6 +127,8 @@ export class WorkspaceCreationService {
   #openFolder(projectName: string, folder: ProjectFolderInput): SessionActivationResult {
     const { catalog, activation, portableProjects, unitOfWork } = this.#deps;
     this.#followMovedFolder(folder.path);
+    const listed = catalog.findProjectIdByFolderPath(folder.path);
+    if (listed !== undefined) portableProjects.takeOverNewer(listed);
     const opened = catalog.findWorkspaceByFolderPath(folder.path);
     if (opened) return activation.activateSession(opened.sessionId);
     const emptyProjectId = catalog.findProjectIdByFolderPath(folder.path);
@@ -168,6 +170,18 @@ export class WorkspaceCreationService {
         // An empty folder may be left. The caller has to hear of what went wrong first.
       }
       throw error;
+    }
+  }
+
+  /** Shows what was done in the folders elsewhere since, as on another machine or before a backup was put back. */
+  takeOverNewerProjects({ onFailure }: MaintenanceOptions = {}): void {
+    const { catalog, portableProjects } = this.#deps;
+    for (const { projectId } of catalog.listProjectFolders()) {
+      try {
+        portableProjects.takeOverNewer(projectId);
+      } catch (error) {
+        onFailure?.({ projectId, error });
+      }
     }
   }
 

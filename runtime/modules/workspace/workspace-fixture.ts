@@ -46,6 +46,7 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
       findLastPackage: () => undefined,
     },
     portableProjects: {
+      takeOverNewer: () => {},
       restore: (input: PortableProjectRestoreInput) => {
         restores.push(input);
         return { projectId: 'restored', vevaviId: 'restored', sessionId: 'restored' };

@@ -1,0 +1,102 @@
+import { sha256Hex } from '../../../platform/sha256-hex.js';
+import type {
+  ConversationCopy,
+  PersistedConversationCopyKey,
+} from '../../../shared/copy/persisted-conversation-copy.js';
+import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import type { DamagedValue } from '../../infrastructure/sqlite/damaged-values.js';
+import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
+import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
+import { isPlainSession } from './sqlite-conditions.js';
+
+export interface WorkspaceNoticesDependencies {
+  timeline: Pick<ConversationTimelineService, 'appendKnownMessage'>;
+  copy: ConversationCopy;
+  now: () => string;
+}
+
+/** How a damaged value of each table is called, and the canvas beside which its user hears of it. */
+const damagedThings: Readonly<Record<string, { name: PersistedConversationCopyKey; vevavi: string; title?: string }>> =
+  {
+    vevavi_nodes: {
+      name: 'notice.card',
+      vevavi: 'SELECT vevavi_id FROM vevavi_nodes WHERE id = ?',
+      title: "SELECT iif(json_valid(data_json), data_json ->> '$.title', file_path) FROM vevavi_nodes WHERE id = ?",
+    },
+    node_revisions: {
+      name: 'notice.version',
+      vevavi: 'SELECT vevavi_id FROM vevavi_nodes WHERE id = (SELECT node_id FROM node_revisions WHERE id = ?)',
+    },
+    artifact_versions: {
+      name: 'notice.version',
+      vevavi: 'SELECT vevavi_id FROM sessions WHERE id = (SELECT session_id FROM artifact_versions WHERE item_id = ?)',
+    },
+    messages: {
+      name: 'notice.message',
+      vevavi: 'SELECT vevavi_id FROM sessions WHERE id = (SELECT session_id FROM messages WHERE id = ?)',
+    },
+    agent_runs: {
+      name: 'notice.task',
+      vevavi: 'SELECT vevavi_id FROM sessions WHERE id = (SELECT session_id FROM agent_runs WHERE id = ?)',
+      title: 'SELECT title FROM agent_runs WHERE id = ?',
+    },
+    vevavi_revisions: {
+      name: 'notice.undoStep',
+      vevavi: 'SELECT vevavi_id FROM vevavi_revisions WHERE id = ?',
+      title: 'SELECT reason FROM vevavi_revisions WHERE id = ?',
+    },
+  };
+
+/** Tells users what was left out or set aside: in a conversation beside it, and once. */
+export class SQLiteWorkspaceNotices {
+  readonly #database: SQLiteConnection;
+  readonly #sql: SQLiteStatements;
+  readonly #deps: WorkspaceNoticesDependencies;
+
+  constructor(database: SQLiteConnection, deps: WorkspaceNoticesDependencies) {
+    this.#database = database;
+    this.#sql = new SQLiteStatements(database);
+    this.#deps = deps;
+  }
+
+  tellOfProject(projectId: string, key: PersistedConversationCopyKey, values: Record<string, string>): void {
+    this.#later(() => this.#tell('project_id', projectId, this.#deps.copy(key, values)));
+  }
+
+  tellOfDamage({ table, column, id }: DamagedValue): void {
+    const thing = damagedThings[table];
+    if (!thing) return;
+    this.#later(() => {
+      const vevaviId = this.#sql.value(thing.vevavi, id);
+      if (vevaviId === undefined) return;
+      const title = thing.title === undefined ? undefined : this.#sql.value(thing.title, id);
+      const { copy } = this.#deps;
+      const what = title ? copy('notice.named', { thing: copy(thing.name), title }) : copy(thing.name);
+      this.#tell('vevavi_id', vevaviId, copy('notice.damaged', { what }), [table, column, id].join());
+    });
+  }
+
+  /** Whoever comes upon something may be in the middle of a change, which must not take the notice back with it. */
+  #later(tell: () => void): void {
+    setImmediate(() => {
+      if (!this.#database.open) return;
+      try {
+        tell();
+      } catch (error) {
+        console.error('A notice for the user could not be written', error);
+      }
+    });
+  }
+
+  #tell(owner: 'project_id' | 'vevavi_id', ownerId: string, content: string, cause = content): void {
+    const sessionId = this.#sql.value(
+      `SELECT id FROM sessions WHERE ${owner} = ? ORDER BY ${isPlainSession} DESC, updated_at DESC LIMIT 1`,
+      ownerId,
+    );
+    if (sessionId === undefined) return;
+    // The id follows from the cause, so that a later start does not say it again.
+    const id = `notice.${sha256Hex(`${ownerId}\0${cause}`)}`;
+    const createdAt = this.#deps.now();
+    this.#deps.timeline.appendKnownMessage(sessionId, { id, role: 'system', kind: 'event', content, createdAt });
+  }
+}

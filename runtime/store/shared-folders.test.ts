@@ -1,0 +1,137 @@
+import { cpSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
+import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
+import { createWorkspaceStore } from './store.js';
+
+/** What a person sees of the project in this folder, by titles. */
+function look({ services }: Installation, projectId: string) {
+  const { canvases } = services.workspaceCatalogQueries.snapshot();
+  const { sessions } = services.conversationSessionQueries.snapshot();
+  return Object.fromEntries(
+    canvases
+      .filter((vevavi) => vevavi.projectId === projectId)
+      .map(({ id, title }) => {
+        const session = sessions.find(({ vevaviId }) => vevaviId === id)!;
+        const texts = services.conversationTimeline.listText(session.id).map(({ content }) => content);
+        return [title, [...services.vevaviStateReads.getVevavi(id).nodes.map(({ data }) => data.title), ...texts]];
+      }),
+  );
+}
+
+const canvasOf = ({ services }: Installation, projectId: string, title: string) =>
+  services.workspaceCatalogQueries
+    .snapshot()
+    .canvases.find((vevavi) => vevavi.projectId === projectId && vevavi.title === title)!;
+
+function say({ services }: Installation, projectId: string, title: string, content: string): void {
+  const { sessions } = services.conversationSessionQueries.snapshot();
+  const vevaviId = services.workspaceCatalogQueries
+    .snapshot()
+    .canvases.find((vevavi) => vevavi.projectId === projectId && vevavi.title === title)!.id;
+  const { id } = sessions.find((session) => session.vevaviId === vevaviId)!;
+  services.conversationTimeline.addMessage({ sessionId: id, role: 'user', kind: 'message', content });
+}
+
+/** The application ends, its folder reaches the other machine, and the one there starts. */
+function handOver(from: { app: Installation; root: string }, to: { app: Installation; root: string }): void {
+  from.app.services.vevaviWorkspacePersistence.flush();
+  from.app.services.projectPackageSchedule.flush();
+  rmSync(to.root, { recursive: true, force: true });
+  cpSync(from.root, to.root, { recursive: true, preserveTimestamps: true });
+  to.app.services.workspaceCreation.takeOverNewerProjects({
+    onFailure: ({ error }) => {
+      throw error;
+    },
+  });
+  to.app.services.workspaceVevaviPathOperations.alignReadableDirectories();
+  to.app.services.workspaceCreation.recoverMissingVevavies();
+  to.app.services.workspaceProjectionReconciliation.run();
+}
+
+function openTwo() {
+  const [home, studio] = [openInstallation(), openInstallation()];
+  const { projectId, vevaviId } = home.services.workspaceCreation.createManagedProject('Film');
+  const atHome = { app: home, root: home.rootOf(projectId) };
+  const atStudio = { app: studio, root: join(studio.folder, 'Film') };
+  home.addText(vevaviId, 'Brief', 'One jar');
+  handOver(atHome, atStudio);
+  expect(studio.open(atStudio.root).projectId).toBe(projectId);
+  return { projectId, atHome, atStudio };
+}
+
+it('loses nothing when two machines take turns', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const title = 'Untitled Vevavi';
+  for (const [turn, [from, to]] of [
+    [atStudio, atHome],
+    [atHome, atStudio],
+    [atStudio, atHome],
+  ].entries()) {
+    const { app } = from!;
+    app.addText(canvasOf(app, projectId, title).id, `Shot ${turn}`, 'Rain');
+    say(app, projectId, title, `Bluer ${turn}`);
+    if (turn === 0) app.services.workspaceCreation.createVevavi('Cast', projectId);
+    if (turn === 1) app.services.workspaceCatalogLifecycle.renameVevavi(canvasOf(app, projectId, 'Cast').id, 'People');
+    if (turn === 2) app.services.workspaceVevaviDeletion.delete(canvasOf(app, projectId, 'People').id);
+    const before = look(app, projectId);
+    handOver(from!, to!);
+    expect(look(to!.app, projectId)).toEqual(before);
+  }
+  expect(look(atHome.app, projectId)).toEqual({
+    [title]: ['Brief', 'Shot 0', 'Shot 1', 'Shot 2', 'Bluer 0', 'Bluer 1', 'Bluer 2'],
+  });
+  // Work goes on in the same conversations.
+  say(atHome.app, projectId, title, 'Done');
+  atHome.app.addText(canvasOf(atHome.app, projectId, title).id, 'Credits', 'All');
+});
+
+it('shows what came while the application was open as soon as the project is opened', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const title = 'Untitled Vevavi';
+  handOver(atStudio, atHome);
+  atStudio.app.addText(canvasOf(atStudio.app, projectId, title).id, 'Shot', 'Rain');
+  atStudio.app.services.vevaviWorkspacePersistence.flush();
+  atStudio.app.services.projectPackageSchedule.flush();
+  cpSync(atStudio.root, atHome.root, { recursive: true, preserveTimestamps: true });
+  atHome.app.services.sessionActivation.activateVevavi(canvasOf(atHome.app, projectId, title).id);
+  expect(look(atHome.app, projectId)).toEqual(look(atStudio.app, projectId));
+});
+
+it('shows the newer state of its folders after an older database was put back', () => {
+  const { projectId, atHome } = openTwo();
+  const title = 'Untitled Vevavi';
+  const { app, root } = atHome;
+  const morning = app.database.serialize();
+  app.addText(canvasOf(app, projectId, title).id, 'Today', 'Rain');
+  say(app, projectId, title, 'Bluer');
+  const today = look(app, projectId);
+  app.services.vevaviWorkspacePersistence.flush();
+  app.services.projectPackageSchedule.flush();
+
+  const path = join(app.folder, 'put-back.sqlite');
+  writeFileSync(path, morning);
+  const folders = { agentDataRoot: join(app.folder, 'agent'), managedProjectsRoot: join(app.folder, 'Projects') };
+  const store = createWorkspaceStore(path, { schemaReady: true, ...folders });
+  onTestFinished(() => store.close());
+  const { services } = store;
+  expect(look({ ...app, services }, projectId)).toEqual(today);
+  expect(readPortableProjectManifest(root)!.canvases).toHaveLength(1);
+});
+
+it('keeps beside what was changed elsewhere at the same moment, and says where', async () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const title = 'Untitled Vevavi';
+  say(atStudio.app, projectId, title, 'From the studio');
+  say(atHome.app, projectId, title, 'From home');
+  handOver(atStudio, atHome);
+  atHome.app.services.projectPackageSchedule.persistProjectPackage(projectId);
+  expect(look(atHome.app, projectId)[title]).toContain('From home');
+  const kept = join(atHome.root, '.ambrel/kept');
+  const [folder] = readdirSync(kept);
+  expect(existsSync(join(kept, folder!, 'project-state.sqlite'))).toBe(true);
+  await new Promise((resolve) => setImmediate(resolve));
+  const notices = atHome.app.rows('messages').filter(({ role }) => role === 'system');
+  expect(notices.at(-1)!.content).toContain(join(kept, folder!));
+});
