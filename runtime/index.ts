@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { agentBrowserFolder, clearAbandonedBrowsers } from './browser/start-agent-browser.js';
 import { createHandleCommand, type HandleCommand } from './commands/runtime-command-dispatch.js';
 import { createMusicPackageForSession } from './components/session-music-package.js';
@@ -9,6 +10,7 @@ import { requireParentPort } from './host-link/parent-port.js';
 import { RuntimeAuthTokenClient } from './host-link/runtime-auth-token-client.js';
 import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-renderer.js';
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
+import { clearAbandonedTasks } from './infrastructure/process/clear-abandoned-tasks.js';
 import { detectHostRuntimes, toolNamesWithoutPrograms } from './infrastructure/process/host-runtimes.js';
 import { TaskScope } from './kernel/task-scope.js';
 import { TovinImageVerifier } from './modules/artifact-verification/tovin-image-verifier.js';
@@ -141,6 +143,8 @@ const lifecycle = new RuntimeLifecycleCoordinator({
   updateCli: (signal) => componentUpdates.updateCli(signal),
   async repairFiles(signal) {
     await clearAbandonedBrowsers(agentBrowserFolder(launch.artifactRoot));
+    for (const name of ['skill-script', 'component-processes'])
+      await clearAbandonedTasks(join(launch.scratchRoot, name));
     await services.repairProjectFiles(signal);
   },
   closeTargets: [

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstatSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ProjectShellLocation, ProjectShellRun, ProjectShellSnapshot } from '../../shared/contracts/workspace.js';
@@ -257,12 +257,11 @@ const keptFolders = (workspace: string): ShellFolders => ({
  * earlier commands, about which nobody was asked, may have left that there.
  */
 function makeFoldersForOnce(workspace: string): ShellFolders {
-  const folder = mkdtempSync(join(makeFolder(workspace, '.shell'), 'allowed-'));
-  return {
-    home: makeFolder(folder, 'home'),
-    temporary: makeFolder(folder, 'tmp'),
-    remove: () => rmSync(folder, { recursive: true, force: true }),
-  };
+  const folder = join(makeFolder(workspace, '.shell'), 'allowed');
+  const remove = () => rmSync(folder, { recursive: true, force: true });
+  remove(); // the application may have been killed during an earlier one
+  const make = (name: string) => makeFolder(workspace, '.shell', 'allowed', name);
+  return { home: make('home'), temporary: make('tmp'), remove };
 }
 
 /**
