@@ -311,7 +311,7 @@ export class ProviderExecutionJournal {
     return this.transition(id, owner, 'prepared', noError);
   }
 
-  /** As above, for an order that nobody waits for any more. */
+  /** The same, where the order ends with that. Whoever orders it again takes over its key. */
   markNeverArrived(id: string, owner: string, message: string): ProviderExecution {
     return this.markFailed({ id, owner, code: neverArrived, message });
   }
@@ -476,8 +476,8 @@ export class ProviderExecutionJournal {
   }
 
   /**
-   * Finds what a crash has left behind. An order that was under way is never sent again. At the start of the runtime, which
-   * has the workspace to itself, every lease is that of a dead process.
+   * Finds what a crash has left behind. An order that was under way is not sent again before the provider was asked for it.
+   * At the start of the runtime, which has the workspace to itself, every lease is that of a dead process.
    */
   recoverInterruptedExecutions({ everyLeaseLapsed = false } = {}): InterruptedExecutions {
     return this.#atomically(() => {
