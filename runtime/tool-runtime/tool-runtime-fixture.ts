@@ -2,6 +2,7 @@ import { appendFileSync } from 'node:fs';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
 import { canonicalToolJson, stableToolId, type ToolJson } from '../kernel/tool-json.js';
+import { storedStepFailure } from '../modules/durable-task/durable-task-errors.js';
 import type { DurableTaskExecutor } from '../modules/durable-task/durable-task-executor.js';
 import {
   effectRepositories,
@@ -186,7 +187,8 @@ export function openToolRuntime(database: SQLiteConnection, options: ToolRuntime
     async run(id: string, signal?: AbortSignal) {
       const { steps } = await scheduler.run(id, signal);
       runtime.reconcileDurableTaskTerminal(id, 'item-0');
-      const { status, attempt, output, error } = steps['item-0']!;
+      const { status, attempt, output, ...failure } = steps['item-0']!;
+      const error = storedStepFailure(failure);
       const receipt = database
         .prepare<[string], string>('SELECT phase FROM tool_receipts WHERE durable_task_id = ?')
         .pluck()

@@ -132,14 +132,11 @@ it('collects a material once the user agrees, and only once', async () => {
   const vevaviItem = { id: 'cat', name: 'cat.png', kind: 'image' as const, localPath, size: 3 };
   const recording = { sessionId, vevaviNodeId: 'node', item: vevaviItem, metadata: { provider: 'test' } };
   const { versionId } = services.artifactVersionRecording.record(recording).assetRef!;
-  const personal = () =>
-    services.materialLibraryQueries
-      .list(sessionId)
-      .items.filter(({ scopeId }) => scopeId === personalScope)
-      .map((item) => item.versionId);
   const personalScope = services.materialLibraryQueries
     .list(sessionId)
-    .scopes.find(({ kind }) => kind === 'personal')?.id;
+    .scopes.find(({ kind }) => kind === 'personal')!.id;
+  const personal = () =>
+    services.materialLibraryQueries.list(sessionId, { scopeId: personalScope }).items.map((item) => item.versionId);
 
   const denied = call('asset_catalog_collect', { versionId }, 'first');
   expect(await asked()).toMatchObject({ riskClass: 'R3', executionOwner: 'durable_task' });
