@@ -58,6 +58,8 @@ export function writeProjectAssetManifest(input: {
   revision: number;
   updatedAt: string;
   identity?: FileIdentityReader;
+  /** Hears which files cannot be looked at. */
+  onClosed?: (relativeLocators: readonly string[]) => void;
 }): ProjectAssetManifest {
   const { source, projectId, revision, updatedAt, identity = fileContentIdentity } = input;
   // With the drive gone every file would count as lost.
@@ -69,6 +71,8 @@ export function writeProjectAssetManifest(input: {
     const found = unlessClosed(() => ({ fault: find(), isClosed: false }), { fault: undefined, isClosed: true });
     return { folderId, entry, ...found };
   });
+  const closed = deliveries.filter(({ isClosed }) => isClosed);
+  if (closed.length > 0) input.onClosed?.(closed.map(({ entry }) => entry.replica.relativeLocator));
   const manifest: ProjectAssetManifest = {
     schema: projectAssetManifestSchema,
     projectId,

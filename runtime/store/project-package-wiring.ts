@@ -49,6 +49,8 @@ export function wireProjectPackages(
   const projections = new ProjectPackageProjectionService({
     repository: knownPackages,
     onKeptBeside: (projectId, path) => built.workspaceNotices.tellOfProject(projectId, 'notice.keptBeside', { path }),
+    onClosed: (projectId, paths) =>
+      built.workspaceNotices.tellOfProject(projectId, 'notice.closedFiles', { files: paths.join(', ') }),
     vevaviFolders,
     transcripts: built.sessionTranscripts,
     sessions: built.sessions,

@@ -265,12 +265,14 @@ export const conversationCopyEnUs = Object.freeze({
   'durable.direct.failed': 'The app could not recover this generation after restart. Start it again',
 
   'notice.damaged': 'A part of {{what}} is damaged and was left out. Everything else is there.',
-  'notice.named': '{{thing}} “{{title}}”',
-  'notice.card': 'the card',
-  'notice.version': 'an earlier version',
+  'notice.card': 'the card “{{title}}”',
+  'notice.version': 'an earlier version of the card “{{title}}”',
   'notice.message': 'a message',
-  'notice.task': 'the task',
-  'notice.undoStep': 'the undo step',
+  'notice.task': 'the task “{{title}}”',
+  'notice.undoStep': 'the undo step “{{title}}”',
+  'notice.untitled': 'untitled',
+  'notice.closedFiles':
+    'These files cannot be read, and are missing from what the folder says of this Project: {{files}}. They are tried again with every change.',
   'notice.otherProject':
     'Another Project lies in the folder that this one had: {{path}}. Nothing there was changed. Put the folder of this Project back, or open it at its new place.',
   'notice.newerVersion':

@@ -236,12 +236,13 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'durable.direct.failed': '应用重启后未能恢复此次生成。请重新开始',
 
   'notice.damaged': '{{what}}有一部分已损坏，未能显示。其余内容都在。',
-  'notice.named': '{{thing}}“{{title}}”',
-  'notice.card': '卡片',
-  'notice.version': '一个较早的版本',
+  'notice.card': '卡片“{{title}}”',
+  'notice.version': '卡片“{{title}}”的一个较早版本',
   'notice.message': '一条消息',
-  'notice.task': '任务',
-  'notice.undoStep': '撤销步骤',
+  'notice.task': '任务“{{title}}”',
+  'notice.undoStep': '撤销步骤“{{title}}”',
+  'notice.untitled': '未命名',
+  'notice.closedFiles': '以下文件无法读取，因此没有写入随目录保存的项目信息：{{files}}。每次修改后都会重试。',
   'notice.otherProject':
     '这个项目原来的目录里现在是另一个项目：{{path}}。那里的内容没有改动。请把这个项目的目录放回原处，或在新的位置打开它。',
   'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',

@@ -34,6 +34,8 @@ export interface ProjectPackageProjectionDependencies extends Omit<ProjectTransc
   vevaviFolders: VevaviManifests;
   /** Hears of a package that somebody else has written while this workspace had changes of its own. */
   onKeptBeside: (projectId: string, folder: string) => void;
+  /** Hears which files of the folder cannot be read, and are left out of the package. */
+  onClosed: (projectId: string, relativePaths: readonly string[]) => void;
   now: () => string;
 }
 
@@ -183,7 +185,8 @@ export class ProjectPackageProjectionService {
     const revision = repository.begin(projectId, updatedAt);
     const pathOf = (relativePath: string) => resolveProjectPath(projectRoot, relativePath);
     restoreFilesOnFailure([projectStateDatabaseRelativePath, projectAssetManifestRelativePath].map(pathOf), () => {
-      repository.writeStateArtifacts({ projectId, projectRoot, revision, updatedAt });
+      const onClosed = (paths: readonly string[]) => this.#deps.onClosed(projectId, paths);
+      repository.writeStateArtifacts({ projectId, projectRoot, revision, updatedAt, onClosed });
       // Last, because it says which revision the others must have.
       const writtenBy = repository.workspaceId();
       writeJsonAtomic(

@@ -33,7 +33,14 @@ export interface ProjectPackageProjectionRepository extends KnownPackages {
   /** Gives the revision to write. From now on the folder may have a package of this time. */
   begin(projectId: string, timestamp: string): number;
   /** The files that the manifest of the package names. */
-  writeStateArtifacts(input: { projectId: string; projectRoot: string; revision: number; updatedAt: string }): void;
+  writeStateArtifacts(input: {
+    projectId: string;
+    projectRoot: string;
+    revision: number;
+    updatedAt: string;
+    /** Hears which files cannot be looked at, and are left out. */
+    onClosed: (relativePaths: readonly string[]) => void;
+  }): void;
   complete(projectId: string, revision: number, timestamp: string): void;
   fail(projectId: string, error: string, timestamp: string): void;
   /** Every project with a folder, or the given one. */

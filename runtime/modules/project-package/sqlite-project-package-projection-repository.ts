@@ -114,7 +114,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
       .get(timestamp, projectId)!;
   }
 
-  writeStateArtifacts(input: { projectId: string; projectRoot: string; revision: number; updatedAt: string }): void {
+  writeStateArtifacts(input: Parameters<ProjectPackageProjectionRepository['writeStateArtifacts']>[0]): void {
     this.#checkpoints.write(input);
     writeProjectAssetManifest({
       source: this.#database,

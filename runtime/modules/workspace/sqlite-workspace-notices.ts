@@ -15,21 +15,27 @@ export interface WorkspaceNoticesDependencies {
   now: () => string;
 }
 
+/** Of damaged data, the name of the file says as much. */
+const titleOfCard = "iif(json_valid(data_json), data_json ->> '$.title', file_path)";
+
 /** How a damaged value of each table is called, and the canvas beside which its user hears of it. */
 const damagedThings: Readonly<Record<string, { name: PersistedConversationCopyKey; vevavi: string; title?: string }>> =
   {
     vevavi_nodes: {
       name: 'notice.card',
       vevavi: 'SELECT vevavi_id FROM vevavi_nodes WHERE id = ?',
-      title: "SELECT iif(json_valid(data_json), data_json ->> '$.title', file_path) FROM vevavi_nodes WHERE id = ?",
+      title: `SELECT ${titleOfCard} FROM vevavi_nodes WHERE id = ?`,
     },
     node_revisions: {
       name: 'notice.version',
       vevavi: 'SELECT vevavi_id FROM vevavi_nodes WHERE id = (SELECT node_id FROM node_revisions WHERE id = ?)',
+      title: `SELECT ${titleOfCard} FROM vevavi_nodes WHERE id = (SELECT node_id FROM node_revisions WHERE id = ?)`,
     },
     artifact_versions: {
       name: 'notice.version',
       vevavi: 'SELECT vevavi_id FROM sessions WHERE id = (SELECT session_id FROM artifact_versions WHERE item_id = ?)',
+      title: `SELECT ${titleOfCard} FROM vevavi_nodes
+      WHERE id = (SELECT vevavi_node_id FROM artifact_versions WHERE item_id = ?)`,
     },
     messages: {
       name: 'notice.message',
@@ -69,9 +75,9 @@ export class SQLiteWorkspaceNotices {
     this.#later(() => {
       const vevaviId = this.#sql.value(thing.vevavi, id);
       if (vevaviId === undefined) return;
-      const title = thing.title === undefined ? undefined : this.#sql.value(thing.title, id);
       const { copy } = this.#deps;
-      const what = title ? copy('notice.named', { thing: copy(thing.name), title }) : copy(thing.name);
+      const title = (thing.title && this.#sql.value(thing.title, id)) || copy('notice.untitled');
+      const what = copy(thing.name, { title });
       this.#tell('vevavi_id', vevaviId, copy('notice.damaged', { what }), [table, column, id].join());
     });
   }
