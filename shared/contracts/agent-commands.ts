@@ -1,26 +1,41 @@
-import type { InteractionResponse, MaterialLibraryWorkspaceContext, VevaviNodeWork } from './agent-execution.js';
+import type { InteractionResponse, MaterialLibraryWorkspaceContext } from './agent-execution.js';
 import { generationFields } from './card-data.js';
 import { thinkingLevel } from './catalog-commands.js';
 import { commandLimits } from './command-limits.js';
 import { fromPage, pass, refuse, shownSession } from './describe-command.js';
 import { isRequestedKind } from './requested-kinds.js';
-import { id, ids, list, matching, oneOf, optional, record, shaped, text, wholeNumber, words } from './value-tests.js';
+import {
+  id,
+  ids,
+  list,
+  matching,
+  oneOf,
+  optional,
+  record,
+  shaped,
+  text,
+  type ValueOf,
+  wholeNumber,
+  words,
+} from './value-tests.js';
 
 const anyText = text();
 const run = { sessionId: anyText, runId: anyText };
 const message = words(commandLimits.messageLength);
 const workspaceContext = optional(shaped<MaterialLibraryWorkspaceContext>(record({ type: anyText })));
 
-const nodeWork = shaped<VevaviNodeWork>(
-  record({
-    targetNodeId: id(),
-    action: oneOf('fill', 'revise', 'replace'),
-    requestedKind: optional(isRequestedKind),
-    // "[引用1]" is how earlier versions cited a card.
-    references: list(record({ token: matching(/^\[(?:\^|引用)\d+\]$/), nodeId: id() }), 0, commandLimits.selectedNodes),
-    generation: optional(record(generationFields)),
-  }),
-);
+/** What the agent is to do with one card. */
+const nodeWork = record({
+  targetNodeId: id(),
+  action: oneOf('fill', 'revise', 'replace'),
+  requestedKind: optional(isRequestedKind),
+  // "[引用1]" is how earlier versions cited a card.
+  references: list(record({ token: matching(/^\[(?:\^|引用)\d+\]$/), nodeId: id() }), 0, commandLimits.selectedNodes),
+  generation: optional(record(generationFields)),
+  displayPrompt: optional(anyText),
+});
+export type VevaviNodeWork = ValueOf<typeof nodeWork>;
+
 const requestOptions = {
   thinkingLevel,
   selectedNodeIds: optional(ids(0, commandLimits.selectedNodes)),

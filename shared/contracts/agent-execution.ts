@@ -1,20 +1,3 @@
-import type { AspectRatio, RequestedKind } from './foundation.js';
-
-export interface VevaviNodeWork {
-  targetNodeId: string;
-  action: 'fill' | 'revise' | 'replace';
-  requestedKind?: RequestedKind;
-  references: { token: string; nodeId: string }[];
-  generation?: {
-    kind: 'text' | 'image' | 'video';
-    model?: string;
-    aspectRatio?: AspectRatio;
-    resolution?: '1K' | '2K' | '4K' | '720p' | '1080p';
-    durationSeconds?: number;
-  };
-  displayPrompt?: string;
-}
-
 export interface InteractionResponse {
   source: 'form' | 'message';
   values: Record<string, string | number | boolean>;

@@ -1,4 +1,4 @@
-import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { RequestedKind } from '../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';

@@ -1,8 +1,8 @@
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type {
   ApprovalDecision,
   InteractionResponse,
   MaterialLibraryWorkspaceContext,
-  VevaviNodeWork,
 } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode } from '../../../shared/contracts/workspace.js';

@@ -1,5 +1,5 @@
 import { cutText } from '../../../platform/file-names.js';
-import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';

@@ -1,4 +1,4 @@
-import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
 import type { PendingVevaviExecution } from '../../modules/vevavi-agent/pending-vevavi-execution.js';
 import type { VevaviReferenceContext, VevaviTargetContext } from '../../modules/vevavi-agent/vevavi-agent-context.js';

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
-import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';

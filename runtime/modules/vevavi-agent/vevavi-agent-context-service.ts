@@ -1,4 +1,4 @@
-import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import { isRequestedKind } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { untitledNodeTitle, vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';

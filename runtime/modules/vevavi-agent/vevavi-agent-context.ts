@@ -1,4 +1,4 @@
-import type { VevaviNodeWork } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { MediaKind, RequestedKind } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeGenerationSpec, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
