@@ -72,7 +72,8 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
 
 function useCloseKeys(enabled: boolean, onClose: () => void): void {
   const onKeyDown = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (!isPreviewCloseKey(event) || isTakenKey(event)) return;
+    // The Escape that gives up a word of an input method belongs to that word.
+    if (event.isComposing || !isPreviewCloseKey(event) || isTakenKey(event)) return;
     // Otherwise the space bar would also press the focused button.
     event.preventDefault();
     onClose();

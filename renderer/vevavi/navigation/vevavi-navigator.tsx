@@ -43,13 +43,13 @@ export function VevaviNavigator({
     onClose();
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    // An input method takes Enter, Escape and the arrows for itself while it composes.
+    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') {
       event.stopPropagation();
       onClose();
       return;
     }
-    // An input method takes Enter and the arrows for itself while it composes.
-    if (event.nativeEvent.isComposing) return;
     const moves: Readonly<Record<string, () => void>> = {
       ArrowDown: () => setPointedId(cyclicNeighbour(ids, activeId, 1)),
       ArrowUp: () => setPointedId(cyclicNeighbour(ids, activeId, -1)),

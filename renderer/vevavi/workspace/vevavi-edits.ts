@@ -40,8 +40,7 @@ async function putBackText(context: VevaviContext, direction: 'undo' | 'redo'): 
   }
   const returned = invoke({ type: 'vevavi.node.revision.setCurrent', sessionId: conversation.id, nodeId, revisionId });
   returningText = returned;
-  // It may be out of sight.
-  if (await returned) await goOnWithCards(context, [nodeId]);
+  if (await returned) await showReturned(context, [nodeId]);
   return true;
 }
 
@@ -54,7 +53,14 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   view.update(({ textSteps }) => ({ textSteps: withCanvasStep(textSteps, direction, before, now) }));
   const known = new Set(before.nodes.map(({ id }) => id));
   const returned = now.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id);
-  await goOnWithCards(context, returned);
+  await showReturned(context, returned);
+}
+
+/** What undo or redo has brought back may be out of sight. Whoever has pressed the tool by key can press it again. */
+async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
+  const tool = document.activeElement?.closest<HTMLElement>('button');
+  await goOnWithCards(context, nodeIds);
+  tool?.focus({ preventScroll: true });
 }
 
 /** Cards that were moved in this window are back at once, all others when the runtime has answered. */
