@@ -31,8 +31,10 @@ const mostMedia = 20;
 
 const failureWords = new Set(['failed', 'failure', 'cancelled', 'canceled', 'error']);
 const completionWords = new Set(['success', 'succeeded', 'completed', 'complete']);
+const workingWords = new Set(['running', 'queued', 'pending', 'processing', 'in_progress', 'submitted', 'waiting']);
 
 export const providerFailed = (status: string | undefined): boolean => failureWords.has(status?.toLowerCase() ?? '');
+export const providerAtWork = (status: string | undefined): boolean => workingWords.has(status?.toLowerCase() ?? '');
 export const providerCompleted = (status: string | undefined): boolean =>
   completionWords.has(status?.toLowerCase() ?? '');
 

@@ -1,7 +1,7 @@
 import { abortableDelay } from '../kernel/abortable-delay.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliRunResult } from './ambrel-cli-service.js';
-import { providerCompleted, providerFailed } from './parse-ambrel-cli-output.js';
+import { providerAtWork, providerCompleted, providerFailed } from './parse-ambrel-cli-output.js';
 
 export interface AmbrelCliWaiting {
   initialResult: AmbrelCliRunResult;
@@ -57,9 +57,12 @@ export async function waitForAmbrelCliExecution({
   );
 }
 
-function isUnderWay({ status, apiError, media, providerStatus }: AmbrelCliRunResult): boolean {
-  const hasEnded = media.length > 0 || providerFailed(providerStatus) || providerCompleted(providerStatus);
-  return status === 'completed' && !apiError && !hasEnded;
+/** More may come. Of several pictures some are ready first, and all of them are paid for. */
+export function isUnderWay(result: AmbrelCliRunResult): boolean {
+  const { status, apiError, media, mediaFailures = [], providerStatus } = result;
+  if (status !== 'completed' || apiError) return false;
+  const hasEnded = providerFailed(providerStatus) || providerCompleted(providerStatus);
+  return providerAtWork(providerStatus) || !(hasEnded || media.length > 0 || mediaFailures.length > 0);
 }
 
 /** What the order itself said of its price holds over what is said later. */

@@ -1,4 +1,5 @@
 import { ambrelCliModelRoute } from '../ambrel-cli/ambrel-cli-routing.js';
+import { isUnderWay } from '../ambrel-cli/wait-for-ambrel-cli-execution.js';
 import { hashToolJson } from '../kernel/tool-json.js';
 import type { AgentApprovalGates } from '../modules/agent-execution/application/agent-approval-gates.js';
 import type { AgentToolCallLifecycleService } from '../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
@@ -8,7 +9,7 @@ import type { AgentToolCallReadRepository } from '../modules/agent-execution/por
 import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
 import { assertRoomForMedia } from '../modules/artifact-store/assert-room-for-media.js';
 import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
-import type { ProviderExecution } from '../providers/provider-execution.js';
+import { type ProviderExecution, terminalPhases } from '../providers/provider-execution.js';
 import type { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectExecution, ToolEffectHandler, ToolOutcome } from '../tool-runtime/tool-effects.js';
@@ -124,10 +125,13 @@ class PaidCall {
       const first = await order.begin();
       const known = executions.requireRecord(found.id).externalExecutionId;
       this.#settle(leased, judgeAmbrelCliResult(first, known));
-      const result = first.executionId && first.media.length === 0 ? await order.waitForEnd(first) : first;
+      const result = first.executionId && isUnderWay(first) ? await order.waitForEnd(first) : first;
       this.#settle(leased, judgeAmbrelCliResult(result, known) ?? judgeMissingMedia(result, known));
       const input = earlier?.input ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
       return await stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
+    } catch (error) {
+      this.#leaveFetchable(found.id, error);
+      throw error;
     } finally {
       // Or whoever asks for the same again would have to wait until the lease has run out.
       executions.releaseLease(found.id, this.#owner);
@@ -240,6 +244,21 @@ class PaidCall {
       wasLost: lossCodes.has(found.errorCode),
       isInterrupted: () => this.#isInterrupted(),
     };
+  }
+
+  /** For failures that nobody has foreseen: an order that seems to be under way would be placed once more. */
+  #leaveFetchable(id: string, error: unknown): void {
+    const { executions } = this.#options;
+    const { phase, externalExecutionId } = executions.requireRecord(id);
+    const isSettled = terminalPhases.has(phase) || phase === 'needs_attention';
+    if (!externalExecutionId || isSettled || this.#isInterrupted()) return;
+    const message = messageOf(error, 'The generation was broken off');
+    try {
+      executions.claimLease(id, this.#owner, this.#leaseMs);
+      executions.markNeedsAttention({ id, owner: this.#owner, code: 'provider_query_failed', message });
+    } catch (reason) {
+      console.warn(`[Ambrel CLI] The order ${id} is left for later without a note`, reason);
+    }
   }
 
   /** Notes the failure, if it is one, and ends the call with it. */

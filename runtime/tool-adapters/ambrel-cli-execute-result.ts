@@ -3,6 +3,7 @@ import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-er
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
 import {
   ambrelCliTerminalMediaFailure,
+  providerAtWork,
   providerCompleted,
   providerFailed,
 } from '../ambrel-cli/parse-ambrel-cli-output.js';
@@ -175,7 +176,7 @@ const unknown = (message: string): AmbrelCliFailure => ({
 function terminalFailure(result: AmbrelCliRunResult): AmbrelCliFailure | undefined {
   const { providerStatus, media, mediaFailures = [], executionId = '(no ID returned)' } = result;
   const hasFailed = providerFailed(providerStatus);
-  if (media.length > 0 || (providerStatus && !hasFailed && !providerCompleted(providerStatus))) return undefined;
+  if (media.length > 0 || providerAtWork(providerStatus)) return undefined;
   const message =
     ambrelCliTerminalMediaFailure(result) ??
     (hasFailed ? `Ambrel execution ${executionId} failed: ${providerStatus}` : undefined);

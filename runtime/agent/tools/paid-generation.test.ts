@@ -315,6 +315,15 @@ it('knows what was paid for a card and did not arrive, until the service has ref
   expect(undelivered()).toBeUndefined();
 });
 
+it('waits for all pictures of an order, not only for the first', async () => {
+  const one = 'image[0]:\nurl: https://media.example/boat.png';
+  const { generate } = openGeneration(
+    `executionId: remote-1\nstatus: running\n${one}`,
+    `executionId: remote-1\nstatus: success\n${one}\nimage[1]:\nurl: https://media.example/ship.png`,
+  );
+  expect(await generate()).toMatchObject({ artifactCount: 2 });
+});
+
 it('orders a film that takes long only once, however often it is asked for', async () => {
   const running = 'executionId: remote-1\nstatus: running';
   const { generate, calls } = openGeneration(running, running, running, delivered);

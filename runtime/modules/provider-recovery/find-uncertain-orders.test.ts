@@ -67,3 +67,15 @@ it('frees an order that never arrived', async () => {
   await passAt(1);
   expect(journal.get(id)).toMatchObject({ phase: 'failed', errorCode: 'submission_not_received' });
 });
+
+it('makes an order fetchable whose call has ended without a word about it', async () => {
+  const { journal, sessionId, id, endCall, passAt } = lostOrder();
+  journal.claimLease(id, 'me', 60_000);
+  journal.reconcileUnknownSubmission(id, 'me', 'remote-1');
+  endCall();
+  await passAt(1);
+  expect(journal.get(id)).toMatchObject({ phase: 'submitted' });
+  journal.releaseLease(id, 'me');
+  await passAt(2);
+  expect(journal.listUndelivered(sessionId)).toMatchObject([{ phase: 'needs_attention' }]);
+});

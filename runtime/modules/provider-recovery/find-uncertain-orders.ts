@@ -1,4 +1,4 @@
-import type { ProviderExecution } from '../../providers/provider-execution.js';
+import { type ProviderExecution, providerExecutionAction } from '../../providers/provider-execution.js';
 import type { ProviderExecutionJournal } from '../../providers/provider-execution-journal.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
 import { settledStatuses } from './project-provider-executions.js';
@@ -40,7 +40,12 @@ export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Pr
     for (const order of journal.listUnsettled()) {
       const { id, phase } = order;
       const { until = 0, ms = firstPauseMs } = pauses.get(id) ?? {};
-      if (phase !== 'submission_unknown' || now() < until || isWaitedFor(order)) continue;
+      if (isWaitedFor(order)) continue;
+      if (isBrokenOff(order) && journal.claimLease(id, owner, leaseMs)) {
+        const message = 'The order was broken off; its result can be fetched';
+        journal.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+      }
+      if (phase !== 'submission_unknown' || now() < until) continue;
       pauses.set(id, { until: now() + ms, ms: Math.min(longestPauseMs, 2 * ms) });
       try {
         const answer = await askByKey(order);
@@ -53,6 +58,12 @@ export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Pr
       }
     }
   };
+}
+
+/** Its call has ended without a word about it, as when the disk was full. The pictures of image.generate are looked after. */
+function isBrokenOff(order: ProviderExecution): boolean {
+  const action = providerExecutionAction(order);
+  return order.capability !== 'image.generate' && (action === 'query' || action === 'reconcile');
 }
 
 function note(
