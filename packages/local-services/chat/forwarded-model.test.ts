@@ -86,7 +86,7 @@ it('opens a model server with the key of the user, and does not take its refusal
   const forwardChatTo = await openModelServer((request, response) => {
     const isKnown = request.headers.authorization === 'Bearer right';
     response.statusCode = isKnown ? 200 : 401;
-    response.end(isKnown ? '{"data":[{"id":"own-model"}]}' : 'No such key');
+    response.end(isKnown ? '{"data":[{"id":"own-model"}]}' : '{"error":{"message":"No such key"}}');
   });
   const open = async (key: string) => {
     vi.stubEnv('AMBREL_FORWARD_CHAT_KEY', key);
@@ -101,7 +101,12 @@ it('opens a model server with the key of the user, and does not take its refusal
 
   const { gateway, headers, catalog } = await open('wrong');
   expect(catalog).toMatchObject({ data: [{ display_name: new URL(forwardChatTo).host }] });
-  const body = JSON.stringify({ model: 'any', messages: [{ role: 'user', content: 'Hello' }] });
-  const response = await fetch(`${gateway}/v1/messages`, { method: 'POST', headers, body });
-  expect([response.status, await response.text()]).toEqual([502, expect.stringContaining('No such key')]);
+  const ask = async (stream: boolean) => {
+    const body = JSON.stringify({ model: 'any', stream, messages: [{ role: 'user', content: 'Hello' }] });
+    const response = await fetch(`${gateway}/v1/messages`, { method: 'POST', headers, body });
+    return [response.status, await response.text()];
+  };
+  expect(await ask(false)).toEqual([502, expect.stringContaining('refused: No such key')]);
+  // Who talks to the agent reads what to do.
+  expect(await ask(true)).toEqual([200, expect.stringMatching(/No such key.*AMBREL_FORWARD_CHAT_KEY/)]);
 });

@@ -10,6 +10,12 @@ import { openAIRequest } from './openai-request.js';
 /** What a server says of a key that is missing or wrong. Passed on, it would be about the user's account with Ambrel. */
 const keyRefusals: readonly number[] = [401, 402, 403];
 
+/** The reason in the answer of a server that refuses. */
+function reasonIn(answer: string): string {
+  const error = parseRecord(answer)?.error;
+  return textMember(error, 'message') ?? (typeof error === 'string' ? error : answer);
+}
+
 /** Passes chat on to an OpenAI-compatible model server, whose own models stand in the catalog then. */
 export function forwardedModel(baseUrl: string, key = process.env.AMBREL_FORWARD_CHAT_KEY): ChatModel {
   const base = baseUrl.replace(/\/+$/, '');
@@ -46,8 +52,13 @@ export function forwardedModel(baseUrl: string, key = process.env.AMBREL_FORWARD
         signal: gone,
       });
       if (!response.ok || !response.body) {
-        const words = `The model server at ${base} refused (${response.status}): ${await response.text()}`;
-        throw new ModelRefusal(keyRefusals.includes(response.status) ? 502 : response.status, words);
+        const { status } = response;
+        const words = `The model server at ${base} refused: ${reasonIn(await response.text())}`;
+        if (!keyRefusals.includes(status)) throw new ModelRefusal(status, words);
+        // The application would only say that a service is unavailable. Whoever talks to the agent can read what to do.
+        if (chat.stream)
+          return [{ text: `${words}\n\nGive it a key with \`AMBREL_FORWARD_CHAT_KEY\`, then start again.` }];
+        throw new ModelRefusal(502, words);
       }
       return readPieces(response.body);
     },
