@@ -9,6 +9,8 @@ test.each([
   {
     locale: 'en-US',
     skill: 'Generate images',
+    project: 'Sample Workflows',
+    canvases: { scenes: 'Product Scenes', film: 'Product Ad Video', casting: 'Casting' },
     wish: 'A fox under a lantern in the snow',
     campaign: 'Autumn campaign',
     film: 'Lane Lantern, 20s cut',
@@ -17,14 +19,16 @@ test.each([
   {
     locale: 'zh-CN',
     skill: '生成图片',
+    project: '示例流程',
+    canvases: { scenes: '产品场景', film: '产品广告片', casting: '角色选定' },
     wish: '雪地里灯笼下的一只狐狸',
     campaign: '秋季宣传图',
-    film: '巷灯，20 秒版',
+    film: '巷灯，20 秒成片',
     keyPicture: '奥娜，灯笼巷',
   },
 ] as const)(
   'a newcomer plays the film of the sample and makes a picture with a featured skill, in $locale',
-  async ({ locale, skill, wish, campaign, film, keyPicture }) => {
+  async ({ locale, skill, project, canvases, wish, campaign, film, keyPicture }) => {
     const application = await openApplication({ locale });
     const user = new User(application);
     const { page } = user;
@@ -32,9 +36,9 @@ test.each([
     await user.press('auth.signIn');
     await user.press('projects.discovery.openVevavi');
     await user.cards(campaign).waitFor();
-    expect(await openVevavi()).toContain('Product Scenes');
+    expect(await openVevavi()).toContain(canvases.scenes);
 
-    await page.getByRole('button', { name: 'Product Ad Video', exact: true }).click();
+    await page.getByRole('button', { name: canvases.film, exact: true }).click();
     await user.press('vevaviView.fitView');
     await user.cards(film).dblclick();
     const player = page.getByLabel(user.reads('videoViewer.preview', { name: film }));
@@ -42,11 +46,11 @@ test.each([
     await expect.poll(() => player.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(1);
     await user.press('artifact.closePreview');
 
-    await user.leaveProject('Sample Workflows');
+    await user.leaveProject(project);
     await page.getByRole('button', { name: skill }).click();
     await user.press('skills.library.use');
     await user.cards(keyPicture).waitFor();
-    expect(await openVevavi()).toContain('Casting');
+    expect(await openVevavi()).toContain(canvases.casting);
     const composer = page.getByRole('textbox', { name: user.reads('agent.composer.inputLabel') });
     await expect.poll(() => composer.innerText()).toContain('generate-image');
     await page.keyboard.type(wish);

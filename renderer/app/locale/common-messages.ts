@@ -20,4 +20,12 @@ export const commonMessages = {
   'common.saveAs': ['另存为…', 'Save as…'],
   'common.personal': ['个人', 'Personal'],
   'common.restoring': ['正在恢复…', 'Restoring…'],
+
+  // The sample project and its canvases.
+  'sample.project': ['示例流程', 'Sample Workflows'],
+  'sample.adVideo': ['产品广告片', 'Product Ad Video'],
+  'sample.scenes': ['产品场景', 'Product Scenes'],
+  'sample.casting': ['角色选定', 'Casting'],
+  'sample.storyboard': ['分镜', 'Storyboard'],
+  'sample.tidy': ['整理画布', 'Tidy the canvas'],
 } as const satisfies MessageFamily;

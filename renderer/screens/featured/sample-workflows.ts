@@ -29,11 +29,6 @@ function workflow(id: SampleWorkflow['id'], icon: IconName, vevaviTitle: string)
   };
 }
 
-/** The runtime keeps a project of this name with the canvases of the workflows. */
-export function isSampleProjectName(name: string): boolean {
-  return name.trim() === 'Sample Workflows';
-}
-
 const vevaviTitlesOfSkills: Readonly<Partial<Record<string, string>>> = {
   'organize-vevavi': 'Tidy the canvas',
   storyboard: 'Storyboard',

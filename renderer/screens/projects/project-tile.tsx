@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { shownProjectName } from '../../app/locale/sample-names.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -87,6 +88,7 @@ function ProjectCover({ source }: { source?: string }): ReactNode {
 
 function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): ReactNode {
   const { t, locale } = useLocale();
+  const name = shownProjectName(project.name, t);
   const path = project.folder?.path;
   const place = sample ? t('projects.sampleHint') : path ? shownFolder(path) : t('projects.unboundFolder');
   const count = t('projects.vevaviCount', { count: vevaviCount });
@@ -95,8 +97,8 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
     <>
       <strong className="project__name">
         <Icon name="collection" />
-        <span className="cut" lang={textLanguage(project.name)} title={project.name}>
-          {project.name}
+        <span className="cut" lang={textLanguage(name)} title={name}>
+          {name}
         </span>
       </strong>
       <span className={`project__place ${sample ? '' : 'cut'}`} title={sample ? place : path}>

@@ -14,7 +14,8 @@ const stateTexts = {
 } as const;
 
 export function VevaviRow({
-  listed: { vevavi, state },
+  listed: { state },
+  title,
   active,
   hidden,
   menuOpen,
@@ -23,6 +24,8 @@ export function VevaviRow({
   onCloseMenu,
 }: {
   listed: ListedVevavi;
+  /** As the reader knows the canvas. */
+  title: string;
   active: boolean;
   /** The row is hidden while the canvas is being renamed. */
   hidden: boolean;
@@ -32,7 +35,6 @@ export function VevaviRow({
   onCloseMenu(): void;
 }): ReactNode {
   const { t } = useLocale();
-  const { title } = vevavi;
   const stateKey = stateTexts[state];
   const stateText = stateKey && t(stateKey);
 

@@ -1,3 +1,4 @@
+import { shownProjectName, shownVevaviTitle } from '../../app/locale/sample-names.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import './sidebar.css';
 import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
@@ -39,8 +40,10 @@ export interface WorkspaceSidebarProps {
 }
 
 export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
-  const { projectName, canvases, actions } = props;
+  const { canvases, actions } = props;
   const { t } = useLocale();
+  const projectName = shownProjectName(props.projectName, t);
+  const titleOf = ({ title }: Vevavi) => shownVevaviTitle(title, props.projectName, t);
   const [profileOpen, setProfileOpen] = useState(false);
   const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
   const [renamed, setRenamed] = useState<Vevavi>();
@@ -86,6 +89,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             <Fragment key={vevavi.id}>
               <VevaviRow
                 listed={listed}
+                title={titleOf(vevavi)}
                 active={!props.libraryOpen && vevavi.id === props.activeVevaviId}
                 hidden={renaming}
                 menuOpen={menu?.vevavi.id === vevavi.id}
@@ -152,7 +156,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
           <VevaviMenu
             // One that moves to another canvas takes the focus anew.
             key={vevavi.id}
-            title={vevavi.title}
+            title={titleOf(vevavi)}
             place={place}
             phase={phase}
             onClose={closeMenu}
@@ -164,7 +168,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
       <PresenceLayer value={deleted} modal>
         {(vevavi, phase) => (
           <VevaviDeleteDialog
-            title={vevavi.title}
+            title={titleOf(vevavi)}
             directory={vevavi.directory}
             phase={phase}
             onCancel={() => setDeleted(undefined)}
