@@ -110,7 +110,11 @@ it('goes on to the step before once undo has taken back a cropped picture', asyn
     positions: [{ nodeId: note, x: 700, y: 0 }],
   });
   const imageTransform = { mode: 'crop', sourceVersionId: 'version' } as const;
-  const crop = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, imageTransform });
+  const crop = services.vevaviNodeCreations.addDraft({
+    sessionOrVevaviId: vevaviId,
+    imageTransform,
+    sourceNodeIds: [note],
+  });
   await deliver([picture('one')], { targetNodeId: crop, undoneWith: 'crop' });
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(canvas().nodes.some(({ id }) => id === crop)).toBe(false);

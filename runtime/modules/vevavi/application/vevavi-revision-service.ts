@@ -1,6 +1,6 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import { addsOnly, isEmptyDifference, type VevaviRows } from '../domain/vevavi-history-difference.js';
+import { addsOnly, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
@@ -9,7 +9,7 @@ import type {
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type RowRestoreDeps, restoreVevaviRows } from './restore-vevavi-rows.js';
 import { historyAuthor, type VevaviHistoryStacks } from './vevavi-history-stacks.js';
-import { isDifference, takeHistoryStep } from './vevavi-history-step.js';
+import { isDifference, takeHistoryStep, type VevaviHistoryStep } from './vevavi-history-step.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
@@ -217,7 +217,7 @@ export class VevaviRevisionService {
     let stepCount = 0;
     for (const { id, reason, step } of entries) {
       const taken = takeHistoryStep(next, step, options);
-      if (isEmptyDifference(taken.back)) continue;
+      if (isUnseen(taken)) continue;
       if (!isAbandoned) {
         historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
       }
@@ -226,6 +226,14 @@ export class VevaviRevisionService {
     }
     return { next, stepCount };
   }
+}
+
+/** Relations of cards in the trash are seen again once these come back. */
+function isUnseen({ next, back }: VevaviHistoryStep): boolean {
+  const isTrashed = (id: string) => next.nodes.get(id)?.trashedAt !== undefined;
+  const edges = [...back.edges, ...back.addedEdgeIds.flatMap((id) => next.edges.get(id) ?? [])];
+  const areNodesSame = back.nodes.length === 0 && back.addedNodeIds.length === 0;
+  return areNodesSame && edges.every(({ source, target }) => isTrashed(source) || isTrashed(target));
 }
 
 type StoredStep = StoredVevaviHistoryEntry['step'];
