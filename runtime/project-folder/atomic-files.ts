@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { cutToBytes } from '../../platform/file-names.js';
 import { copyContent } from './copy-content.js';
+import { makeFolder } from './flush-names.js';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { placeFile } from './place-file.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
@@ -20,14 +21,13 @@ export function writeTextAtomic(targetPath: string, content: string): void {
   });
 }
 
-/** Not flushed: media are large, and the source is still there. */
 export function copyFileAtomic(sourcePath: string, targetPath: string): void {
   replaceFile(targetPath, (temporaryPath) => copyContent(sourcePath, temporaryPath));
 }
 
 /** Lets `write` make the whole file under another name first, so that readers find the old one or the new one. */
 export function replaceFile(targetPath: string, write: (temporaryPath: string) => void): void {
-  mkdirSync(dirname(targetPath), { recursive: true });
+  makeFolder(dirname(targetPath));
   const temporaryPath = temporarySibling(targetPath);
   try {
     write(temporaryPath);

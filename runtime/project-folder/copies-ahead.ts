@@ -18,9 +18,6 @@ export interface CopiesAheadInput {
   copiesOfEach: number;
 }
 
-/** After a power cut, a larger file may be empty, which then counts as an edit: nobody waits until it has reached the disk. */
-const mostFlushedBytes = 128 * 1024 ** 2;
-
 /** As many as Node has threads for files. */
 const copiedAtOnce = 4;
 
@@ -44,23 +41,23 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     const before = statSync(file, { bigint: true });
     // The work says why it takes no folder.
     if (!before.isFile()) return;
-    const flush = async (copy: string) => before.size <= mostFlushedBytes && flushFile(copy);
     const first = begin();
     await copyContentAside(file, first);
-    const isFlushed = await flush(first);
+    await flushFile(first);
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
-    offerCopy(sha256, { path: first, isFlushed });
+    offerCopy(sha256, first);
     for (let made = 1; made < copiesOfEach; made += 1) {
       const path = begin();
       await copyContentAside(first, path);
-      offerCopy(sha256, { path, isFlushed: await flush(path) });
+      await flushFile(path);
+      offerCopy(sha256, path);
     }
   };
   const writeText = async (text: string) => {
     const path = begin();
     await writeFile(path, text, { flag: 'wx', flush: true });
-    offerCopy(sha256Hex(text), { path, isFlushed: true });
+    offerCopy(sha256Hex(text), path);
   };
   try {
     await forEachAtOnce([...new Set(files)], copyFile, copiedAtOnce);

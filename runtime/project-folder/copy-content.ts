@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { type BigIntStats, constants, copyFileSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { passOnSha256 } from '../../platform/known-content.js';
+import { flushFile, flushFileNow } from './flush-file.js';
+import { noteName } from './flush-names.js';
 import { placeFile } from './place-file.js';
 import { takeReadyCopy, takeReadyText } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
@@ -10,43 +12,46 @@ import { removeTemporaryFile } from './remove-temporary-file.js';
 const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
 
 /**
- * Makes a new file. Whatever is known of the content is known of the copy, which nobody has to read for it. Answers whether
- * the copy would survive a power cut already.
+ * Makes a new file that survives a power cut. Whatever is known of the content is known of the copy, which nobody has to
+ * read for it.
  */
-export function copyContent(source: string, target: string): boolean {
-  const ready = placeReadyCopy(source, target);
-  if (ready) return ready.isFlushed;
+export function copyContent(source: string, target: string): void {
+  if (placeReadyCopy(source, target)) return;
   const before = statSync(source, { bigint: true });
   copyFileSync(source, target, mode);
+  flushFileNow(target);
+  noteName(target);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
-  return false;
 }
 
-/** The whole file is there at once, but only if a copy was made ahead. Answers that copy. */
-export function placeReadyCopy(source: string, target: string): { isFlushed: boolean } | undefined {
+/** The whole file is there at once, but only if a copy was made ahead. */
+export function placeReadyCopy(source: string, target: string): boolean {
   const before = statSync(source, { bigint: true });
-  const ready = takeReadyCopy(before, target);
-  if (ready) passOnSha256(before, statSync(target, { bigint: true }));
-  return ready;
+  if (!takeReadyCopy(before, target)) return false;
+  passOnSha256(before, statSync(target, { bigint: true }));
+  return true;
 }
 
 /** Makes a new file that survives a power cut. */
 export function writeFlushedText(target: string, text: string): void {
-  if (!takeReadyText(text, target)) writeFileSync(target, text, { flag: 'wx', flush: true });
+  if (takeReadyText(text, target)) return;
+  writeFileSync(target, text, { flag: 'wx', flush: true });
+  noteName(target);
 }
 
-/** The same for a file that may be large, on the threads that Node has for files. */
+/** For a file that may be large, on the threads that Node has for files. Whoever relies on the copy flushes it. */
 export async function copyContentAside(source: string, target: string): Promise<void> {
   const before = statSync(source, { bigint: true });
   await copyFile(source, target, mode);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
-/** The same for a file that others may read at any time: they find the old one or the whole new one. */
+/** The same for a file that others may read at any time: they find the old one or the whole new one, also after a power cut. */
 export async function copyContentAtomic(source: string, target: string): Promise<void> {
   const temporaryPath = `${target}.tmp-${randomUUID()}`;
   try {
     await copyContentAside(source, temporaryPath);
+    await flushFile(temporaryPath);
     placeFile(temporaryPath, target);
   } catch (error) {
     removeTemporaryFile(temporaryPath);

@@ -16,7 +16,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { copyFileAtomic, fileContentIdentity } from './atomic-files.js';
 import { withCopiesAhead } from './copies-ahead.js';
-import { copyContent, writeFlushedText } from './copy-content.js';
+import { writeFlushedText } from './copy-content.js';
 import { readFileIdentity } from './identify-file.js';
 
 const content = randomBytes(9 * 1024 ** 2);
@@ -90,16 +90,6 @@ describe('copies ahead of the work that needs them', () => {
       writeFlushedText(target, 'One jar.');
     });
     expect(['', 0, 1, 2].map((end) => readFileSync(`${target}${end}`, 'utf8'))).toEqual(['One jar.', ...texts]);
-  });
-
-  it('survive a power cut', async () => {
-    const { projectRoot, source, target } = openProject(small);
-    const survive = () => ['', ' kept', ' more'].map((end) => copyContent(source, `${target}${end}`));
-    expect(await withCopiesAhead({ files: [source], projectRoot, copiesOfEach: 2 }, survive)).toEqual([
-      true,
-      true,
-      false,
-    ]);
   });
 
   it('leave nothing behind when the work or a copy fails', async () => {

@@ -1,11 +1,13 @@
 import { type BigIntStats, linkSync, lstatSync, renameSync, statSync } from 'node:fs';
 import { knownSha256, passOnSha256 } from '../../platform/known-content.js';
+import { noteName } from './flush-names.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Gives a finished file its name, in place of whatever has it. */
 export function placeFile(temporaryPath: string, targetPath: string): void {
   const finished = statSync(temporaryPath, { bigint: true });
   renameSync(temporaryPath, targetPath);
+  noteName(targetPath);
   keepIdentity(finished, targetPath);
 }
 
@@ -21,6 +23,7 @@ export function placeNewFile(temporaryPath: string, targetPath: string): boolean
     if (lstatSync(targetPath, { throwIfNoEntry: false })) return false;
     renameSync(temporaryPath, targetPath);
   }
+  noteName(targetPath);
   keepIdentity(finished, targetPath);
   return true;
 }

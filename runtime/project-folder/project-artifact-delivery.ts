@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { lstatSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { numberedNames } from '../../platform/file-names.js';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
@@ -6,6 +6,8 @@ import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
 import { artifactCategories, outputCategory, safeFileName } from './artifact-file-name.js';
 import { copyContentAside } from './copy-content.js';
+import { flushFile } from './flush-file.js';
+import { makeFolder } from './flush-names.js';
 import { type FileContentIdentity, readFileIdentity } from './identify-file.js';
 import { placeNewFile } from './place-file.js';
 import { canonicalProjectRoot } from './project-paths.js';
@@ -132,7 +134,7 @@ function ensureDeliveryDirectory(input: ProjectArtifactDeliveryInput): DeliveryF
 }
 
 function ensurePlainDirectory(path: string): void {
-  if (!lstatSync(path, { throwIfNoEntry: false })) mkdirSync(path);
+  if (!lstatSync(path, { throwIfNoEntry: false })) makeFolder(path);
   if (!lstatSync(path).isDirectory()) throw new Error('Project outputs path is not a trusted directory');
 }
 
@@ -140,6 +142,7 @@ function ensurePlainDirectory(path: string): void {
 async function copyAside(sourcePath: string, copyPath: string, expected: FileContentIdentity): Promise<void> {
   removeTemporaryFile(copyPath);
   await copyContentAside(sourcePath, copyPath);
+  await flushFile(copyPath);
   // That of a large file is known; what is small is read once more.
   if (!isSameContent(await inspectRegularFile(copyPath), expected)) {
     throw new Error('Project Artifact replica integrity check failed');

@@ -3,17 +3,12 @@ import { type BigIntStats, existsSync, mkdirSync, readdirSync, renameSync, statS
 import { join } from 'node:path';
 import { knownSha256, rememberOwnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { noteName } from './flush-names.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
-interface ReadyCopy {
-  path: string;
-  /** Would survive a power cut. */
-  isFlushed: boolean;
-}
-
-/** Those that are finished, by the SHA-256 of what they hold. */
-const ready = new Map<string, ReadyCopy[]>();
+/** Those that are finished and flushed, by the SHA-256 of what they hold. */
+const ready = new Map<string, string[]>();
 /** All that this process has begun and nobody has taken. */
 const ownCopies = new Set<string>();
 
@@ -31,37 +26,38 @@ export function beginCopy(folder: string): string {
   return copy;
 }
 
-export function offerCopy(sha256: string, copy: ReadyCopy): void {
+export function offerCopy(sha256: string, copy: string): void {
   const others = ready.get(sha256);
   if (others) others.push(copy);
   else ready.set(sha256, [copy]);
 }
 
-/** Gives a copy of the file its name, if one was made ahead, and answers which. */
-export function takeReadyCopy(source: BigIntStats, target: string): ReadyCopy | undefined {
+/** Gives a copy of the file its name, if one was made ahead. */
+export function takeReadyCopy(source: BigIntStats, target: string): boolean {
   const sha256 = ready.size > 0 ? knownSha256(source) : undefined;
-  return sha256 === undefined ? undefined : take(sha256, target);
+  return sha256 !== undefined && take(sha256, target);
 }
 
-/** The same for a text. Only a copy counts that is flushed. */
+/** The same for a text. */
 export function takeReadyText(text: string, target: string): boolean {
   if (ready.size === 0) return false;
   const sha256 = sha256Hex(text);
-  if (!ready.get(sha256)?.at(-1)?.isFlushed || !take(sha256, target)) return false;
+  if (!take(sha256, target)) return false;
   rememberOwnSha256(statSync(target, { bigint: true }), sha256);
   return true;
 }
 
-function take(sha256: string, target: string): ReadyCopy | undefined {
+function take(sha256: string, target: string): boolean {
   const copy = ready.get(sha256)?.pop();
-  if (!copy || existsSync(target)) return undefined;
+  if (copy === undefined || existsSync(target)) return false;
   try {
-    renameSync(copy.path, target);
-    ownCopies.delete(copy.path);
-    return copy;
+    renameSync(copy, target);
+    noteName(target);
+    ownCopies.delete(copy);
+    return true;
   } catch {
     // Gone, or made for a project on another drive.
-    return undefined;
+    return false;
   }
 }
 
@@ -69,7 +65,7 @@ function take(sha256: string, target: string): ReadyCopy | undefined {
 export function dropCopies(copies: readonly string[]): void {
   for (const copy of copies) if (ownCopies.delete(copy)) removeTemporaryFile(copy);
   for (const [sha256, present] of ready) {
-    const left = present.filter(({ path }) => ownCopies.has(path));
+    const left = present.filter((path) => ownCopies.has(path));
     if (left.length > 0) ready.set(sha256, left);
     else ready.delete(sha256);
   }

@@ -14,6 +14,7 @@ import { TransactionalDomainEventService } from '../kernel/transactional-domain-
 import { recoverInterruptedFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { safeAssetVevaviLabel } from '../project-folder/asset-file-guards.js';
+import { flushNames } from '../project-folder/flush-names.js';
 import { isClosedFolder } from '../project-folder/require-project-folder.js';
 import { wireAgentExecution } from './agent-execution-wiring.js';
 import { wireAssetFoundations } from './asset-foundation-wiring.js';
@@ -106,7 +107,7 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
 }
 
 function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOptions): StoreFoundation {
-  const unitOfWork = new SQLiteUnitOfWork(database);
+  const unitOfWork = new SQLiteUnitOfWork(database, flushNames);
   const workspaceCatalog = new SQLiteWorkspaceCatalogRepository(database);
   const getAppLocale = () => {
     const locale = workspaceCatalog.getMetadata('app_locale');

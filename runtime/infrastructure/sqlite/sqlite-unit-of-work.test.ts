@@ -126,6 +126,21 @@ describe('a unit of work', () => {
     expect(words(database)).toEqual(['kept', 'kept too']);
   });
 
+  it('keeps nothing when what the rows rely on is not ready', () => {
+    const { database, note, noteError, log } = setUp();
+    const unitOfWork = new SQLiteUnitOfWork(database, () => {
+      throw new Error('The disk is gone');
+    });
+    const change = () =>
+      unitOfWork.run(() => {
+        addWord(database, 'lost');
+        unitOfWork.afterRollback(note('put back'), noteError);
+      });
+    expect(change).toThrow('The disk is gone');
+    expect(words(database)).toEqual([]);
+    expect(log).toEqual(['put back']);
+  });
+
   it('lets an effect begin a unit of work of its own, and keeps quiet when its handler fails too', () => {
     const { database, unitOfWork, log, note, noteError } = setUp();
     unitOfWork.run(() => {

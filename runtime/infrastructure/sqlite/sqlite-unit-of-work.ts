@@ -1,5 +1,10 @@
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
-import { type SQLiteConnection, watchOpenSavepoints, withImmediateTransaction } from './connection.js';
+import {
+  runSynchronously,
+  type SQLiteConnection,
+  watchOpenSavepoints,
+  withImmediateTransaction,
+} from './connection.js';
 
 interface Effect {
   run(): void;
@@ -14,14 +19,17 @@ interface QueuedEffect extends Effect {
 
 export class SQLiteUnitOfWork implements UnitOfWork {
   readonly #database: SQLiteConnection;
+  readonly #beforeCommit: () => void;
   /** How many `run` calls are in progress inside each other. */
   #depth = 0;
   /** False while the outermost call works in a transaction that somebody else began. */
   #ownsRootTransaction = false;
   #effects: QueuedEffect[] = [];
 
-  constructor(database: SQLiteConnection) {
+  /** `beforeCommit` sees to what the rows rely on outside the database. When it fails, so does the change. */
+  constructor(database: SQLiteConnection, beforeCommit = () => {}) {
     this.#database = database;
+    this.#beforeCommit = beforeCommit;
   }
 
   run<T>(operation: () => T): T {
@@ -56,7 +64,11 @@ export class SQLiteUnitOfWork implements UnitOfWork {
     let isCommitted = false;
     this.#depth = 1;
     try {
-      const result = withImmediateTransaction(this.#database, operation);
+      const result = withImmediateTransaction(this.#database, () => {
+        const done = runSynchronously(operation);
+        this.#beforeCommit();
+        return done;
+      });
       isCommitted = true;
       return result;
     } finally {

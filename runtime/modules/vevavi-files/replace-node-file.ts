@@ -4,7 +4,6 @@ import { basename, dirname, join } from 'node:path';
 import { cutToBytes } from '../../../platform/file-names.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { copyContent, placeReadyCopy } from '../../project-folder/copy-content.js';
-import { flushFileNow } from '../../project-folder/flush-file.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
@@ -22,13 +21,12 @@ export interface NodeFileReplacement {
   source: string;
   contentHash: string;
   revision: { id: string; isNew: boolean };
-  isText: boolean;
   journal: VevaviFileJournalEntry[];
 }
 
 /** Puts new content in the place of a card's file. Gives the time that the file has then. */
 export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFileReplacement): number {
-  const { workspace, node, filePath, source, contentHash, revision, isText, journal } = replacement;
+  const { workspace, node, filePath, source, contentHash, revision, journal } = replacement;
   const { vevaviRoot } = workspace;
   const target = resolveVevaviPath(vevaviRoot, filePath);
   const earlier = node.filePath === undefined ? undefined : resolveVevaviPath(vevaviRoot, node.filePath);
@@ -47,7 +45,7 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
   }
   // The backup is kept only now, when nobody can save into it any more.
   keeper.preserveCurrentWorkspaceRevision(workspace, node, backup);
-  placeFile(source, target, isText);
+  placeFile(source, target);
   if (!backup || target !== earlier) journal.push({ target });
   return statSync(target).mtimeMs;
 }
@@ -57,18 +55,10 @@ function backupOf(path: string): string {
   return join(dirname(path), `${cutToBytes(basename(path), 209)}.rollback-${randomUUID()}`);
 }
 
-function placeFile(source: string, target: string, isText: boolean): void {
-  // After a power cut the name could stand for an empty file, which would count as an edit. Media are too large for it.
-  const keep = (path: string, isFlushed: boolean) => {
-    if (isText && !isFlushed) flushFileNow(path);
-  };
-  const ready = placeReadyCopy(source, target);
-  if (ready) {
-    keep(target, ready.isFlushed);
-    return;
-  }
+function placeFile(source: string, target: string): void {
+  if (placeReadyCopy(source, target)) return;
   replaceFile(target, (temporaryPath) => {
-    keep(temporaryPath, copyContent(source, temporaryPath));
+    copyContent(source, temporaryPath);
     // The name was free before, but a large file takes a while.
     if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
   });

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { basename, dirname, relative, resolve } from 'node:path';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
+import { makeFolder } from '../../project-folder/flush-names.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
 import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -60,7 +61,6 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
       contentHash,
       journal,
       revision: { id, isNew: true },
-      isText: source === undefined,
     });
   const locator = withForwardSlashes(relative(resolve(projectRoot), copy));
   return { revision: { id, locator, ...identity }, copy, fileMtimeMs };
@@ -73,7 +73,7 @@ function copyForRevision({ workspace, node, filePath, writeTo, journal }: NewNod
   noteFileWrite(workspace, journal, { nodeId: node.id, revisionId: id });
   journal.push({ target: copy });
   // Nobody looks for it before its revision is there, so it needs no other name meanwhile.
-  mkdirSync(dirname(copy), { recursive: true });
+  makeFolder(dirname(copy));
   writeTo(copy);
   return { id, copy, ...fileContentIdentity(copy) };
 }

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync, statSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { forEachAtOnce } from '../../../platform/for-each-at-once.js';
 import { rememberOwnSha256 } from '../../../platform/known-content.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { FileContentIdentity } from '../../project-folder/atomic-files.js';
+import { makeFolder, noteName } from '../../project-folder/flush-names.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
@@ -52,8 +53,9 @@ export async function withTextRevisionsAhead<T>(
   const write = async (card: (typeof copies)[number]) => {
     const { nodeId, revisionId: id, text } = card;
     const copy = pathOf(card);
-    await mkdir(dirname(copy), { recursive: true });
+    makeFolder(dirname(copy));
     await writeFile(copy, text, { flag: 'wx', flush: true });
+    noteName(copy);
     const contentHash = sha256Hex(text);
     rememberOwnSha256(statSync(copy, { bigint: true }), contentHash);
     written.set(nodeId, { id, copy, contentHash, byteSize: Buffer.byteLength(text) });

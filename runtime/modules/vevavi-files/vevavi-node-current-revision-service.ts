@@ -103,7 +103,6 @@ export class VevaviNodeCurrentRevisionService {
       node,
       filePath,
       ...content,
-      isText,
       journal,
       revision: { id: revision.id, isNew: false },
     });

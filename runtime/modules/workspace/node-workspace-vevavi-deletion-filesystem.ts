@@ -1,6 +1,7 @@
-import { lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { lstatSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { numberedNames, safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
+import { makeFolder, noteName } from '../../project-folder/flush-names.js';
 import {
   type PortableVevaviManifest,
   readPortableVevaviManifest,
@@ -63,12 +64,14 @@ function requireFolder(
 }
 
 function moveToTrash(path: string, { projectRoot, directory }: VevaviWorkspace): string {
-  mkdirSync(resolveProjectPath(projectRoot, trashDirectory), { recursive: true });
+  makeFolder(resolveProjectPath(projectRoot, trashDirectory));
   for (const name of numberedNames(safeVevaviDirectoryLeaf(posix.basename(withForwardSlashes(directory))))) {
     const target = `${trashDirectory}/${name}`;
     const targetPath = resolveProjectEntry(projectRoot, target);
     if (lstatSync(targetPath, { throwIfNoEntry: false })) continue;
     renameSync(path, targetPath);
+    noteName(path);
+    noteName(targetPath);
     return target;
   }
   throw new Error('Could not allocate a recoverable directory for the deleted Vevavi');

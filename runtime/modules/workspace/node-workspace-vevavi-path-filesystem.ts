@@ -2,6 +2,7 @@ import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, type Stats } 
 import { posix } from 'node:path';
 import { safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
 import { sameNativePath } from '../../../platform/native-path.js';
+import { noteName } from '../../project-folder/flush-names.js';
 import { readPortableVevaviManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import {
   availableVevaviDirectory,
@@ -98,6 +99,8 @@ function isStandIn(projectRoot: string, operation: WorkspaceVevaviPathOperation)
 
 /** The staging path serves a change of letter case alone, where the target is the source under another name. */
 function moveFolder(source: string, target: string, staging?: string): void {
+  noteName(source);
+  noteName(target);
   if (source === target) return;
   requireFolder(source, 'Vevavi source path is not a regular directory; rename refused');
   if (!statusOf(target)) {

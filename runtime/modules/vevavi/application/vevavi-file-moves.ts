@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { writeJsonAtomic } from '../../../project-folder/atomic-files.js';
+import { makeFolder, noteName } from '../../../project-folder/flush-names.js';
 import { isText } from '../../../project-folder/outside-values.js';
 import { projectRelativePath, resolveProjectPath } from '../../../project-folder/project-paths.js';
 
@@ -49,8 +50,9 @@ export class VevaviFileMoves {
     this.#journals.push({ path, moves });
     for (const change of changes) moves.push(...('copyOf' in change ? exchangeMoves(path, change) : [change]));
     const journal = JSON.stringify({ vevaviId, toRevision, moves: relativeMoves(projectRoot, moves) });
-    mkdirSync(dirname(path), { recursive: true });
+    makeFolder(dirname(path));
     writeFileSync(path, journal, { flag: 'wx', flush: true });
+    noteName(path);
     for (const move of moves) moveFile(move);
   }
 
@@ -104,7 +106,7 @@ function isCommitted(
 function exchangeMoves(journalPath: string, { target, copyOf }: VevaviFileExchange): VevaviFileMove[] {
   const folder = exchangeFolder(journalPath);
   const [earlier, later] = [join(folder, randomUUID()), join(folder, randomUUID())];
-  mkdirSync(folder, { recursive: true });
+  makeFolder(folder);
   writeFileSync(later, readFileSync(copyOf), { flush: true });
   return [...(existsSync(target) ? [{ source: target, target: earlier }] : []), { source: later, target }];
 }
@@ -120,8 +122,10 @@ function exchangeFolder(journalPath: string): string {
 function moveFile({ source, target }: VevaviFileMove): void {
   // A rename would replace the file without a word.
   if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
-  mkdirSync(dirname(target), { recursive: true });
+  makeFolder(dirname(target));
   renameSync(source, target);
+  noteName(source);
+  noteName(target);
 }
 
 function moveBack(journal: FileMoveJournal & { projectRoot: string; path: string }): void {

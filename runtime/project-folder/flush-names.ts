@@ -1,0 +1,60 @@
+import { fstatSync, fsyncSync, mkdirSync, openSync, statfsSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { withOpenFile } from './identify-file.js';
+
+/** Folders in which names have changed since the last flush, the latest one last. */
+const changed = new Set<string>();
+
+/**
+ * Call it when a file has got or lost this name. What the file holds may be flushed: until its folder is, too, a power cut
+ * can take the name back.
+ */
+export function noteName(path: string): void {
+  const folder = dirname(path);
+  changed.delete(folder);
+  changed.add(folder);
+}
+
+/** Makes the folder with those above it, whose names count as well. */
+export function makeFolder(path: string): void {
+  const first = mkdirSync(path, { recursive: true });
+  if (first === undefined) return;
+  const made: string[] = [];
+  for (let folder = resolve(path); folder.length >= first.length && folder !== dirname(folder); ) {
+    made.unshift(folder);
+    folder = dirname(folder);
+  }
+  for (const folder of made) noteName(folder);
+}
+
+/** Before the database commits what relies on the names. Each folder is flushed once, however many names it got. */
+export function flushNames(): void {
+  const folders = [...changed].toReversed();
+  changed.clear();
+  // Windows opens no folders, and keeps a log of names itself.
+  if (process.platform === 'win32') return;
+  const flushedDrives = new Set<number>();
+  for (const folder of folders) flushFolder(folder, flushedDrives);
+}
+
+function flushFolder(path: string, flushedDrives: Set<number>): void {
+  try {
+    withOpenFile(openSync(path, 'r'), (file) => {
+      const { dev } = fstatSync(file);
+      if (flushedDrives.has(dev)) return;
+      fsyncSync(file);
+      if (keepsOrder.has(statfsSync(path).type)) flushedDrives.add(dev);
+    });
+  } catch (error) {
+    // Gone again, or on a drive that flushes no folders.
+    if (!passedOver.has(String((error as NodeJS.ErrnoException).code))) throw error;
+  }
+}
+
+/**
+ * ext4 and XFS have one journal for the names of all folders: the latest brings the earlier ones along. A paste makes
+ * hundreds of folders, and to flush each would take as long as the copies.
+ */
+const keepsOrder: ReadonlySet<number> = new Set([0xef53, 0x58465342]);
+
+const passedOver: ReadonlySet<string> = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'EINVAL', 'ENOTSUP']);
