@@ -1,6 +1,12 @@
+import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
 import { expect, it } from 'vitest';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { messageOf } from '../../shared/values/message-of.js';
+import { openSQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
 import { openInstallation } from '../testing/portable-project-fixture.js';
+import { createWorkspaceStore } from './store.js';
 
 /** A project in which each table with JSON has a row. */
 function openFilm() {
@@ -74,4 +80,18 @@ it('a damaged value hides nothing but itself', () => {
     }
   });
   expect(faults).toEqual([]);
+});
+
+it('one that an upgrade has set aside is named beside its canvas, once', async () => {
+  const path = join(temporaryFolder(), 'workspace.sqlite');
+  writeEarlierWorkspace(path, { schemaVersion: 4 });
+  const database = openSQLiteConnection(path);
+  database.exec("UPDATE vevavi_nodes SET data_json = '{', file_path = 'Heron.md' WHERE id = 'heron'");
+  for (let start = 0; start < 2; start += 1) {
+    createWorkspaceStore(database).close();
+    await turn();
+  }
+  const told = "SELECT content FROM messages WHERE id LIKE 'notice.%' AND content LIKE '%Heron%'";
+  expect(database.prepare(told).pluck().all()).toEqual([expect.stringContaining('“Heron”')]);
+  database.close();
 });

@@ -43,6 +43,7 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     ),
     step('sample-workspace-seed', () => sampleWorkspaceBootstrap.run()),
     step('workspace-closed-folder-notice', () => tellOfClosedFolders(services)),
+    step('workspace-upgrade-damage-notice', () => services.workspaceNotices.tellOfUpgrade()),
     // Before anything is written into the folders by what an older database says.
     step('workspace-newer-project-takeover', (options) => workspaceCreation.takeOverNewerProjects(options)),
     step('workspace-path-operation-recovery', (options) => workspaceVevaviPathOperations.recover(options)),

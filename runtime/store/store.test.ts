@@ -34,6 +34,7 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'provider-state-projection',
     'sample-workspace-seed',
     'workspace-closed-folder-notice',
+    'workspace-upgrade-damage-notice',
     'workspace-newer-project-takeover',
     'workspace-path-operation-recovery',
     'workspace-canvas-directory-alignment',

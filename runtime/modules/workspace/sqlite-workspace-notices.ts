@@ -82,6 +82,17 @@ export class SQLiteWorkspaceNotices {
     });
   }
 
+  /** An upgrade has set rows aside, and nobody comes upon them any more. */
+  tellOfUpgrade(): void {
+    const damaged = this.#database
+      .prepare<[], DamagedValue>(
+        `SELECT source_table AS "table", reason AS "column", payload_json ->> '$.id' AS id
+         FROM workspace_migration_quarantine WHERE reason LIKE 'damaged\\_%' ESCAPE '\\' AND id IS NOT NULL`,
+      )
+      .all();
+    for (const value of damaged) this.tellOfDamage(value);
+  }
+
   /** Whoever comes upon something may be in the middle of a change, which must not take the notice back with it. */
   #later(tell: () => void): void {
     setImmediate(() => {

@@ -249,25 +249,6 @@ it.each([
   ['DROP TABLE project_folders', 'is missing core sources: project_folders'],
   ['CREATE TABLE agent_runs (id)', 'detected unknown targets: agent_runs'],
   ['DROP TABLE workflow_scheduler_v2_bindings', 'detected an incomplete legacy Scheduler V2 table set'],
-  [
-    "INSERT INTO project_folders VALUES ('other', 'herons', '/other', 'Other', '')",
-    'Project has multiple folder bindings',
-  ],
-  [
-    "INSERT INTO project_folders SELECT 'other', 'storks', path, name, '' FROM project_folders",
-    'folder canonical paths conflict',
-  ],
-  [
-    "INSERT INTO extension_contributions VALUES ('x', 'x', 'x', 1, '{}', printf('%064d', 0))",
-    'Extension placeholder table is not empty; automatic deletion was rejected',
-  ],
-  ["UPDATE vevavi_nodes SET data_json = ''", 'source contains invalid JSON: vevavi_nodes.data_json'],
-  ["UPDATE workflow_steps SET status = 'paused'", 'workflow_steps.status contains unknown value paused'],
-  [
-    "UPDATE workflow_scheduler_v2_bindings SET projected_step_id = 'step'",
-    'contains a scheduler-owned Tool Call without a valid Durable Task binding',
-  ],
-  ["DELETE FROM sessions WHERE id = 'talk'", 'source has foreign-key corruption'],
 ])('refuses data before it changes anything: %s', (sql, refusal) => {
   const { connection, path } = earlierWorkspace(4);
   connection.exec(withoutReferences(sql));
@@ -276,6 +257,55 @@ it.each([
   expect(() => upgrade(connection)).toThrow(`Workspace V5 ${refusal}`);
   connection.pragma('wal_checkpoint(TRUNCATE)');
   expect(readFileSync(path).equals(before)).toBe(true);
+});
+
+it.each<[sql: string, query: string, kept: unknown[]]>([
+  [
+    "UPDATE vevavi_nodes SET data_json = '{', file_path = 'Heron.md' WHERE id = 'heron'",
+    "SELECT data_json, file_mtime_ms FROM vevavi_nodes WHERE id = 'heron'",
+    ['{"title":"Heron"}', null],
+  ],
+  ["UPDATE vevavi_revisions SET snapshot_json = '{'", 'SELECT count(*) FROM vevavi_revisions', [0]],
+  ["UPDATE node_revisions SET source_revision_ids_json = ''", 'SELECT count(*) > 0 FROM node_revisions', [1]],
+  [
+    "UPDATE provider_executions SET input_json = ''",
+    "SELECT phase FROM provider_executions WHERE id = 'paid'",
+    ['submitting'],
+  ],
+  [
+    "UPDATE workflow_steps SET status = 'paused'",
+    "SELECT DISTINCT status FROM agent_tool_calls WHERE execution_owner = 'tool_loop'",
+    ['failed'],
+  ],
+  [
+    "UPDATE workflow_scheduler_v2_bindings SET projected_step_id = 'step'",
+    "SELECT count(*) FROM agent_tool_calls WHERE execution_owner = 'durable_task'",
+    [1],
+  ],
+  [
+    "INSERT INTO project_folders VALUES ('other', 'herons', '/other', 'Other', '')",
+    'SELECT count(*) FROM project_folder_bindings',
+    [1],
+  ],
+  [
+    "INSERT INTO project_folders SELECT 'other', 'storks', path, name, '' FROM project_folders",
+    'SELECT project_id FROM project_folder_bindings',
+    ['herons'],
+  ],
+  [
+    "INSERT INTO extension_contributions VALUES ('x', 'x', 'x', 1, '{}', printf('%064d', 0))",
+    'SELECT count(*) FROM projects',
+    [1],
+  ],
+  ["DELETE FROM sessions WHERE id = 'talk'", 'SELECT count(*) > 0 FROM vevavi_nodes', [1]],
+])('sets a damaged row aside and opens the rest: %s', (sql, query, kept) => {
+  const { connection } = earlierWorkspace(4);
+  connection.exec(withoutReferences(sql));
+  upgrade(connection);
+  expect(rows(connection, query)).toEqual([kept]);
+  expect(connection.pragma('foreign_key_check')).toEqual([]);
+  const setAside = "SELECT count(*) > 0 FROM workspace_migration_quarantine WHERE reason LIKE 'damaged_%'";
+  expect(rows(connection, setAside)).toEqual([[1]]);
 });
 
 it('refuses canvases that share a folder', () => {

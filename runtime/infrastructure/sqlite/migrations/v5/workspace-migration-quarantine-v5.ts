@@ -27,6 +27,7 @@ CREATE INDEX IF NOT EXISTS idx_workspace_migration_quarantine_source
 }
 
 export interface QuarantineEntries {
+  migrationId?: string;
   sourceTable: string;
   reason: string;
   timestamp: string;
@@ -37,12 +38,12 @@ export function quarantineRows(database: SQLiteConnection, entries: QuarantineEn
   const insert = database.prepare(`
     INSERT INTO workspace_migration_quarantine
       (migration_id, source_table, row_ordinal, reason, payload_json, payload_hash, created_at)
-    VALUES ('${workspaceSchemaV5MigrationId}', ?, ?, ?, ?, ?, ?)`);
-  const { sourceTable, reason, timestamp } = entries;
-  const first = quarantinedRowCount(database, sourceTable);
+    VALUES (?, ?, ?, ?, ?, ?, ?)`);
+  const { migrationId = workspaceSchemaV5MigrationId, sourceTable, reason, timestamp } = entries;
+  const first = quarantinedRowCount(database, sourceTable, migrationId);
   let count = 0;
   for (const row of rows) {
-    insert.run(sourceTable, first + count, reason, row, sha256Hex(row), timestamp);
+    insert.run(migrationId, sourceTable, first + count, reason, row, sha256Hex(row), timestamp);
     count += 1;
   }
   return count;
@@ -69,12 +70,16 @@ export const quarantineLeftOver =
   };
 
 /** What this step has put there from one table. */
-export function quarantinedRowCount(database: SQLiteConnection, sourceTable: string): number {
+export function quarantinedRowCount(
+  database: SQLiteConnection,
+  sourceTable: string,
+  migrationId = workspaceSchemaV5MigrationId,
+): number {
   if (!tableExists(database, 'workspace_migration_quarantine')) return 0;
   return database
     .prepare<[string, string], number>(
       'SELECT count(*) FROM workspace_migration_quarantine WHERE migration_id = ? AND source_table = ?',
     )
     .pluck()
-    .get(workspaceSchemaV5MigrationId, sourceTable)!;
+    .get(migrationId, sourceTable)!;
 }

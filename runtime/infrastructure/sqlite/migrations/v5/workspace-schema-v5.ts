@@ -5,6 +5,7 @@ import { auditWorkspaceSchemaV5Source } from '../../migration-engine/workspace-s
 import { rebuildArtifactAndCapabilityFacts } from './artifact-and-capability-facts-v5.js';
 import { installAssetFabricSchemaV5 } from './asset-fabric-schema-v5.js';
 import { createCoreTargets, rebuildAgentDependents, rebuildProjectDelivery } from './core-targets-v5.js';
+import { quarantineDamagedRows, setDamagedRowsAside } from './damaged-rows-v5.js';
 import { migrateDurableTasks } from './durable-tasks-v5.js';
 import { rebuildEarlyAssetCatalog } from './early-asset-catalog-v5.js';
 import { materializeLegacyVisibleRunUpdates } from './legacy-run-updates-v5.js';
@@ -17,7 +18,7 @@ import {
   installWorkspaceSchemaV5Indexes,
   unifySchemaMetadata,
 } from './workspace-schema-v5-finish.js';
-import { assertUntouchedSchema4, assertWorkspaceSchemaV5Source } from './workspace-schema-v5-preflight.js';
+import { assertUntouchedSchema4 } from './workspace-schema-v5-preflight.js';
 import {
   failSupersededNodeRuns,
   reconcileConversationTimelineRevisions,
@@ -30,11 +31,14 @@ import { verifyWorkspaceSchemaV5 } from './workspace-schema-v5-verification.js';
  * prove that no row was lost.
  */
 export function migrateWorkspaceSchemaV5(database: SQLiteConnection): MigrationFindings {
-  assertWorkspaceSchemaV5Source(database);
+  assertUntouchedSchema4(database);
+  const damagedRows = setDamagedRowsAside(database);
   const source = auditWorkspaceSchemaV5Source(database);
   const attentionItems = tableRowCount(database, 'attention_items');
   const switched = switchToSchemaV5(database);
+  quarantineDamagedRows(database, damagedRows, new Date().toISOString());
   return {
+    damagedRows: damagedRows.length,
     ...proveNothingWasLost(database, source, switched),
     ...switched,
     attentionItems: countAttentionItems(database, attentionItems, switched.durableTasks.attentionItems),
