@@ -287,6 +287,25 @@ describe('in a conversation', () => {
     expect(canvas.calls).toEqual([]);
   });
 
+  it.each([
+    "Don't draw a picture but write a poem about autumn",
+    'I do not want any pictures of my cat',
+    'Please do not paint anything, I only have a question',
+    '不要画图只要一首关于秋天的诗',
+    '别生成图片，跟我聊聊猫',
+    '絵は描かないで、猫の話をして',
+    'Ich will kein Bild, erzähl mir etwas über Katzen',
+    "Ne fais pas d'image, parle-moi de Paris",
+    'No quiero ninguna imagen, cuéntame algo de Roma',
+  ])('makes nobody an offer that costs and was refused: %s', (words) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(words);
+    expect(canvas.calls).not.toContain('request_user_interaction');
+    expect(canvas.turns.at(-1)?.text).not.toMatch(
+      /make a picture|画成一张|絵にする|ein Bild davon|en faire une image|hacer una imagen/,
+    );
+  });
+
   it('knows what “it” is, and which picture is meant', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };

@@ -107,7 +107,9 @@ function endOfLast(pattern: RegExp, words: string): number {
   return Math.max(0, ...[...matches].map(({ 0: match, index }) => index + match.length));
 }
 
-const clauses = /(?<=[,;.!?，；。！？、])/;
+/** "No picture but a poem" has two, too. */
+const clauses =
+  /(?<=[,;.!?，；。！？、])|(?=\s(?:but|just|only|aber|nur|sondern|mais|juste|pero|sino|solo)\s)|(?=只要|而是|但)/;
 
 /**
  * The words without the clauses that refuse a work. Empty when nothing else was said. "No people, please" stays, because it tells

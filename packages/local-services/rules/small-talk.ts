@@ -4,6 +4,10 @@ import type { Language, Offer } from './languages/language.js';
 /** "No, thanks" refuses what was offered; more words have more to say. */
 const longestNo = 12;
 const offers: readonly Offer[] = ['picture', 'board', 'film'];
+/** What names each of them. */
+const namesOf = { picture: ['picture', 'drawing'], board: ['board'], film: ['film', 'clip'] } as const;
+const names = (words: string, offer: Offer, { wishes }: Language): boolean =>
+  namesOf[offer].some((wish) => wishes[wish].test(words));
 
 /** The answer to questions, and to what people say besides. `undefined` when the words want something. */
 export function replyTo(words: string, language: Language): string | undefined {
@@ -21,21 +25,21 @@ const joined = ({ code }: Language, ...sentences: string[]): string =>
 
 /** Says what could be done with words that are no clear wish, but for what they refuse. */
 export function offerFor(words: string, language: Language): string {
-  const { say, wishes, code } = language;
+  const { say, code } = language;
   const wanted = wantedIn(words, language);
   const refused = words.replace(wanted, '');
-  const open = offers.filter((offer) => !wishes[offer].test(refused)).map((offer) => say.offers[offer]);
+  const open = offers.filter((offer) => !names(refused, offer, language)).map((offer) => say.offers[offer]);
   const list = new Intl.ListFormat(code, { type: 'disjunction' }).format(open);
   return joined(language, say.offer(list), say.whichOne);
 }
 
 /** Which of the things that the answer has offered the user takes with these words: "ideas", "the first". */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
-  const { say, wishes, ordinals } = language;
+  const { say, ordinals } = language;
   if (!answer.includes(say.whichOne)) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
-  const named = goal === 'clip' ? 'film' : offered.find((offer) => offer === goal || wishes[offer].test(words));
+  const named = offered.find((offer) => offer === goal || names(words, offer, language));
   const position = ordinals.findLastIndex((ordinal) => ordinal.test(words));
   return named ?? (goal ? undefined : offered[position]);
 }
