@@ -83,8 +83,7 @@ export class PiApprovalService implements ApprovalRuntime {
     try {
       if (!turn.isOver) this.#reportPhase(request, sessionId, 'queued_approval');
       await turn.ended;
-      const costsPoints = request.externalDataUse?.some(({ purpose }) => purpose === 'generate');
-      if (costsPoints) await this.#dependencies.learnAccount?.();
+      await this.#confirmAccount(request, input);
       signal?.throwIfAborted();
       this.#reportPhase(request, sessionId, 'waiting_approval');
       const { agentToolCallId, answer } = this.#ask(request, input);
@@ -202,6 +201,13 @@ export class PiApprovalService implements ApprovalRuntime {
     this.#waiting.set(approvalId, { runId, answer });
     this.#tellPages(() => this.#dependencies.publishState(sessionId));
     return { agentToolCallId, answer: answer.ended.finally(() => this.#waiting.delete(approvalId)) };
+  }
+
+  /** Points may be spent without a question only for the account that has allowed it. */
+  async #confirmAccount(request: NewApprovalRequest, input: ApprovalRequestInput): Promise<void> {
+    const { learnAccount } = this.#dependencies;
+    if (!learnAccount || !request.externalDataUse?.some(({ purpose }) => purpose === 'generate')) return;
+    if (this.#standingDecision(request, input.sessionId, input.ignoreSessionApprovalMode)) await learnAccount();
   }
 
   /** The answer that the user has given for the whole conversation, if any. */
