@@ -1,6 +1,6 @@
-import { chmodSync, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeJsonStateFile } from '../../platform/state-file.js';
+import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { type DesktopStorageLayout, isDesktopMetadataFile } from './desktop-storage-layout.js';
 
@@ -94,7 +94,7 @@ const ledgerSchema = 'ambrel.scratch-cleanup-ledger.v1';
 
 function recordRemoval({ scratchRoot }: DesktopStorageLayout, identities: readonly string[]): void {
   const path = join(scratchRoot, 'cleanup-ledger.json');
-  const entries = existsSync(path) ? readLedger(path) : [];
+  const entries = readJsonStateFile(path, readLedger) ?? [];
   const known = new Set(entries.map((entry) => isRecord(entry) && entry.identity));
   const updatedAt = new Date().toISOString();
   const added = identities
@@ -103,10 +103,7 @@ function recordRemoval({ scratchRoot }: DesktopStorageLayout, identities: readon
   writeJsonStateFile(path, { schema: ledgerSchema, version: 1, entries: [...entries, ...added], updatedAt });
 }
 
-function readLedger(path: string): unknown[] {
-  const ledger: unknown = JSON.parse(readFileSync(path, 'utf8'));
-  if (!isRecord(ledger) || ledger.schema !== ledgerSchema || !Array.isArray(ledger.entries)) {
-    throw new Error('Scratch cleanup ledger is invalid');
-  }
-  return ledger.entries;
+function readLedger(ledger: unknown): unknown[] | undefined {
+  const isOurs = isRecord(ledger) && ledger.schema === ledgerSchema && Array.isArray(ledger.entries);
+  return isOurs ? (ledger.entries as unknown[]) : undefined;
 }
