@@ -6,10 +6,16 @@ import { join } from 'node:path';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { applicationNode, fail, prepareMachine, projectRoot, run } from './machine.mjs';
 
+if (process.argv.includes('--help')) {
+  console.log(
+    'npm run bench -- [--json] [words]\n\nRuns the benchmarks whose file names in bench/ hold one of the words, or all.',
+  );
+  process.exit();
+}
 const json = process.argv.includes('--json');
 const words = process.argv.slice(2).filter((argument) => !argument.startsWith('--'));
 if (json) console.log = console.error; // standard output holds results only
-prepareMachine(['browser']);
+await prepareMachine(['browser']);
 buildIfChanged();
 
 const vite = join(projectRoot, 'node_modules', 'vite', 'bin', 'vite.js');

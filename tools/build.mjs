@@ -4,5 +4,5 @@ import { buildIfChanged } from './build-if-changed.mjs';
 import { prepareMachine } from './machine.mjs';
 import { stageRuntimes } from './stage-runtimes.mjs';
 
-prepareMachine([]);
+await prepareMachine([]);
 stageRuntimes(buildIfChanged());

@@ -12,10 +12,11 @@ export function check() {
     ['rooms', process.execPath, ['tools/check-rooms.mjs']],
   ];
   const failed = steps.filter(([, command, args]) => run(command, args) !== 0).map(([name]) => name);
-  if (failed.length) fail(`The check failed: ${failed.join(', ')}.`);
+  const remedy = failed.includes('format and lint') ? ' `npm run fix` mends what it can of format and lint.' : '';
+  if (failed.length) fail(`The check failed: ${failed.join(', ')}.${remedy}`);
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
-  prepareMachine([]);
+  await prepareMachine([]);
   check();
 }

@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { runWithProgress } from './run-with-progress.mjs';
 
 export const projectRoot = join(dirname(fileURLToPath(import.meta.url)), '..');
 
@@ -29,6 +30,8 @@ export const programs = {
   },
   keyStore: { names: ['secret-tool'], debian: ['libsecret-tools'], purpose: 'keeps the sign-in for the next start' },
   dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
+  trash: { names: ['gio'], debian: ['libglib2.0-bin'], purpose: 'moves folders to the trash' },
+  links: { names: ['xdg-open'], debian: ['xdg-utils'], purpose: 'opens web pages and folders' },
 };
 
 /** Ends the command with one line that says what is wrong and what to do. */
@@ -79,25 +82,46 @@ function requireWritableFolder() {
   }
 }
 
-/** Installs the libraries when package-lock.json has changed since the last time. */
-function installLibraries() {
-  const lock = createHash('sha256')
+/** They are installed anew when package-lock.json has changed since the last time. */
+function readLibraryState() {
+  const wanted = createHash('sha256')
     .update(readFileSync(join(projectRoot, 'package-lock.json')))
     .digest('hex');
   const stamp = join(projectRoot, 'node_modules', '.installed');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  const isInstalled = existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted;
+  return { isInstalled, note: () => writeFileSync(stamp, wanted) };
+}
+
+/** Gives what is to be said when it fails. */
+async function installLibraries({ note }) {
   console.log('Installing the libraries (about a minute) …');
   // Nothing needs the scripts of packages: native parts come with them. Some packages want the Node.js that they bring along.
   const args = ['ci', '--ignore-scripts', '--engine-strict=false', '--loglevel=error', '--no-audit', '--no-fund'];
-  if (runNpm(args)) fail('The libraries could not be installed: see the lines above, then run the command again.');
+  const { code, errors } = await runNpm(args, 'libraries');
+  if (code) return `${errors}The libraries could not be installed: see the lines above, then run the command again.`;
   requireRunningNode();
-  writeFileSync(stamp, lock);
+  note();
+  return undefined;
+}
+
+/** npm itself would try for more than a minute, in silence. */
+async function requireRegistry() {
+  const { errors } = await runNpm(['ping', '--fetch-retries=0', '--fetch-timeout=15000'], 'asking the registry');
+  const unreachable = /\b(EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT)\b/.exec(errors);
+  if (!unreachable) return;
+  fail(
+    `The package registry cannot be reached (${unreachable[0]}). Check your network, or the proxy that npm is to use.`,
+  );
 }
 
 /** By its script where npm has started us: Windows starts no `npm.cmd` without a shell. */
-function runNpm(args) {
+function runNpm(args, work) {
   const script = process.env.npm_execpath;
-  return script?.endsWith('npm-cli.js') ? run(process.execPath, [script, ...args]) : run('npm', args);
+  const [command, ...first] = script?.endsWith('npm-cli.js') ? [process.execPath, script] : ['npm'];
+  return runWithProgress(command, [...first, ...args], {
+    cwd: projectRoot,
+    describe: (_, seconds) => `${work}: ${seconds} s`,
+  });
 }
 
 function requireRunningNode() {
@@ -117,39 +141,50 @@ function installsDebianPackages() {
   return process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 }
 
-function installDebianPackages(packages) {
-  console.log(`Installing ${packages.join(', ')} …`);
+async function installDebianPackages(packages) {
+  console.log(`Installing ${packages.join(', ')} with all that they need (a few minutes on a bare system) …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
-  run('apt-get', ['update'], quiet);
-  run('apt-get', ['install', '-y', '--no-install-recommends', ...packages], quiet);
+  // A line of its progress: what it does, to which package, the percentage, a description.
+  const describe = (line) => {
+    const [kind, , percentage = '0'] = line.split(':');
+    return `programs ${kind === 'dlstatus' ? 'downloaded' : 'installed'}: ${Math.round(Number(percentage))} %`;
+  };
+  const apt = async (...args) => {
+    const { errors } = await runWithProgress('apt-get', ['-o', 'APT::Status-Fd=3', ...args], { env, describe });
+    if (errors) console.error(errors.trimEnd());
+  };
+  await apt('update');
+  await apt('install', '-y', '--no-install-recommends', ...packages);
 }
 
-/**
- * On Debian as root missing programs are installed by name; elsewhere the user learns what to install. Without those that
- * are not needed the command goes on.
- */
-function installPrograms(wanted, needed) {
-  const findMissing = () => wanted.filter((name) => !findProgram(programs[name].names));
-  const missing = findMissing();
+const findMissing = (wanted) => wanted.filter((name) => !findProgram(programs[name].names));
+const packagesOf = (names) => names.flatMap((name) => programs[name].debian);
+
+/** Without those that are not needed the command goes on. */
+function adviseOn(missing, needed) {
   if (!missing.length) return;
-  const packages = missing.flatMap((name) => programs[name].debian);
-  if (installsDebianPackages()) {
-    installDebianPackages(packages);
-    // Not what apt-get says counts: a program that is installed already may lie outside PATH.
-    if (!findMissing().length) return;
-  }
   const needs = missing.map((name) => `${programs[name].names[0]} (${programs[name].purpose})`).join(', ');
-  const advice = `Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packages.join(' ')}`;
+  const advice = `Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packagesOf(missing).join(' ')}`;
   if (missing.some((name) => needed.includes(name))) fail(advice);
   console.warn(`${advice}\nUntil then the application goes without them.`);
 }
 
-export function prepareMachine(wantedPrograms, neededPrograms = wantedPrograms) {
+/** On Debian as root missing programs are installed by name; elsewhere the user learns what to install. */
+export async function prepareMachine(wantedPrograms, neededPrograms = wantedPrograms) {
   requireNode('20.20');
   requireWritableFolder();
-  installPrograms(wantedPrograms, neededPrograms);
-  installLibraries();
+  const missing = findMissing(wantedPrograms);
+  const installsPrograms = missing.length > 0 && installsDebianPackages();
+  if (!installsPrograms) adviseOn(missing, neededPrograms);
+  const libraries = readLibraryState();
+  if (!libraries.isInstalled) await requireRegistry();
+  const [failure] = await Promise.all([
+    libraries.isInstalled ? undefined : installLibraries(libraries),
+    installsPrograms && installDebianPackages(packagesOf(missing)),
+  ]);
+  if (failure) fail(failure);
+  // Not what apt-get says counts: a program that is installed already may lie outside PATH.
+  if (installsPrograms) adviseOn(findMissing(wantedPrograms), neededPrograms);
   // By this name parts of the application look for a Node.js, and npm's own may be too old for them.
   if (process.env.npm_node_execpath) process.env.npm_node_execpath = applicationNode();
 }

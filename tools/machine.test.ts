@@ -12,7 +12,7 @@ function prepareMachine(wanted: string) {
   writeFileSync(installer, '#!/bin/sh\nexit 0\n');
   chmodSync(installer, 0o755);
   const machine = pathToFileURL(join('tools', 'machine.mjs'));
-  const script = `import { prepareMachine } from '${machine}'; prepareMachine(${wanted}); console.log('Prepared');`;
+  const script = `import { prepareMachine } from '${machine}'; await prepareMachine(${wanted}); console.log('Prepared');`;
   return spawnSync(process.execPath, ['--input-type=module', '-e', script], {
     env: { ...process.env, PATH: folder },
     encoding: 'utf8',

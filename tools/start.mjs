@@ -1,6 +1,5 @@
 #!/usr/bin/env node
-// Starts the application with the online services of this machine. Further arguments go to the services, such as
-// --forward-chat=http://127.0.0.1:11434/v1 for a model server of your own.
+// Starts the application with the online services of this machine, which get the further arguments.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -13,8 +12,23 @@ import { stageRuntimes } from './stage-runtimes.mjs';
 
 const SERVICES_END_LIMIT_MS = 3_000;
 const parentId = process.ppid;
+const help = `npm start -- [options]
 
-prepareMachine(Object.keys(programs), ['browser']);
+  --forward-chat=URL     pass chat on to this OpenAI-compatible server, such as http://127.0.0.1:11434/v1
+  --forward-images=URL   pass pictures on to this one
+  --dev                  show edited pages at once, as npm run dev does
+
+docs/environment.md lists what can be set in the environment.`;
+
+const options = process.argv.slice(2);
+if (options.some((option) => ['--help', '-h'].includes(option))) {
+  console.log(help);
+  process.exit();
+}
+const isDevelopment = options.includes('--dev');
+requireDisplay();
+
+await prepareMachine(Object.keys(programs), ['browser']);
 const build = buildIfChanged();
 stageRuntimes(build);
 
@@ -24,9 +38,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => e
 // When npm is told to end, it ends its shell, and that tells nobody.
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === parentId || end('SIGTERM'), 500).unref();
 
-const services = start('local-services', process.argv.slice(2), {
-  stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
-});
+const serviceOptions = options.filter((option) => option !== '--dev');
+const services = start('local-services', serviceOptions, { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
 const servicesEnded = new Promise((resolve) => services.once('exit', resolve));
 servicesEnded.then((code) => code && !host && !ending && fail('The local services did not start: see the line above.'));
 // They answer with their addresses; when an earlier start runs them already, with those.
@@ -44,6 +57,23 @@ function start(program, args, options) {
   });
 }
 
+/** Installing and building would take a minute before the browser says so. */
+function requireDisplay() {
+  const { DISPLAY, WAYLAND_DISPLAY, AMBREL_SHELL_HEADLESS } = process.env;
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || AMBREL_SHELL_HEADLESS === '1') return;
+  fail('There is no display to open a window on. Start Ambrel Vevavi from a desktop session.');
+}
+
+/** Serves the pages from their sources, and tells open ones what has changed. */
+async function startPageServer() {
+  const server = spawn(applicationNode(), [join('tools', 'serve-pages.mjs')], {
+    cwd: projectRoot,
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
+  const [address] = await once(server, 'message');
+  return { AMBREL_DEV_SERVER_URL: address };
+}
+
 async function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl, certificateFile }) {
   const env = {
     AMBREL_STAGE: 'dev',
@@ -51,7 +81,13 @@ async function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl
     AMBREL_AUTH_BASE_URL: apiBaseUrl,
     AMBREL_OPENAPI_BASE_URL: openApiBaseUrl,
     AMBREL_NPM_REGISTRY: `${secureBaseUrl}/registry`,
+    // For the menus of the desktop.
+    AMBREL_LAUNCHER: JSON.stringify({
+      icon: join(projectRoot, 'assets', 'ambrel-logo-icon.png'),
+      command: [process.execPath, import.meta.filename],
+    }),
     ...process.env,
+    ...(isDevelopment && (await startPageServer())),
     NODE_EXTRA_CA_CERTS: joinCertificates(certificateFile),
   };
   let code;

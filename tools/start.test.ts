@@ -58,7 +58,7 @@ function createProject() {
       const [program = '', ...args] = command;
       const child = spawn(program, args, {
         cwd: folder,
-        env: { ...process.env, npm_lifecycle_event: undefined, ...env },
+        env: { ...process.env, npm_lifecycle_event: undefined, AMBREL_SHELL_HEADLESS: '1', ...env },
       });
       return { child, ended: once(child, 'exit') };
     },

@@ -9,7 +9,7 @@ import { check } from './check.mjs';
 import { applicationNode, fail, prepareMachine, programs, projectRoot, run } from './machine.mjs';
 import { stageRuntimes } from './stage-runtimes.mjs';
 
-prepareMachine(Object.keys(programs));
+await prepareMachine(Object.keys(programs));
 check();
 stageRuntimes(buildIfChanged());
 

@@ -29,7 +29,11 @@ export interface ShellApplication {
   readonly executablePath: string;
   setName(name: string): void;
   setProcessTitle(title: string): void;
-  setDockIcon(path: string): void; // also of the lists of windows on Linux; needs the name
+  /**
+   * Also of the lists of windows on Linux, where menus then offer the application if `launcher` tells the command that starts
+   * it. Needs the name.
+   */
+  setDockIcon(path: string, launcher?: readonly string[]): void;
   /** Call it before `whenReady`. */
   setFolders(folders: ApplicationFolders): void;
   /**

@@ -4,9 +4,17 @@ import { join } from 'node:path';
 
 /**
  * Desktops of Linux look for the icon of a window in the entry that names its class; the browser gives it only the small one of
- * a tab. Menus do not list the entry: how the application is started is not ours to say.
+ * a tab. Menus list the entry only when we know how the application is started.
  */
-export function writeDesktopEntry({ name, iconPath }: { name: string; iconPath: string }): void {
+export function writeDesktopEntry({
+  name,
+  iconPath,
+  launcher,
+}: {
+  name: string;
+  iconPath: string;
+  launcher?: readonly string[];
+}): void {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
   const file = join(folder, `${name.toLowerCase().replace(/[^a-z\d]+/g, '-')}.desktop`);
   const lines = [
@@ -15,8 +23,8 @@ export function writeDesktopEntry({ name, iconPath }: { name: string; iconPath: 
     `Name=${name}`,
     `Icon=${iconPath}`,
     `StartupWMClass=${name}`,
-    `Exec=${process.argv.slice(0, 2).map(quoted).join(' ')}`,
-    'NoDisplay=true',
+    `Exec=${(launcher ?? process.argv.slice(0, 2)).map(quoted).join(' ')}`,
+    `NoDisplay=${!launcher}`,
   ];
   const entry = `${lines.join('\n')}\n`;
   if (readEntry(file) === entry) return;

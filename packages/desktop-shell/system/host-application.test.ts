@@ -58,9 +58,10 @@ it.runIf(process.platform === 'linux')('tells the desktop the icon of its window
   const folder = temporaryFolder();
   vi.stubEnv('XDG_DATA_HOME', folder);
   const { application } = shellFixture(temporaryFolder(), { headless: false }).shell;
-  application.setDockIcon('/opt/tea/icon.png');
+  application.setDockIcon('/opt/tea/icon.png', ['/usr/bin/node', '/opt/tea house/start.mjs']);
   const entry = readFileSync(join(folder, 'applications', 'shell-test.desktop'), 'utf8');
   expect(entry).toContain('\nIcon=/opt/tea/icon.png\nStartupWMClass=shell-test\n');
+  expect(entry).toContain('\nExec="/usr/bin/node" "/opt/tea house/start.mjs"\nNoDisplay=false\n');
 });
 
 it('asks every listener before it quits', async () => {

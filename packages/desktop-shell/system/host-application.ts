@@ -66,11 +66,11 @@ export class HostApplication implements ShellApplication {
     else process.title = title;
   }
 
-  setDockIcon(path: string): void {
+  setDockIcon(path: string, launcher?: readonly string[]): void {
     // On macOS the dock shows the browser's own icon; only a packaged application could have another.
     if (process.platform !== 'linux' || this.#options.headless) return;
     try {
-      writeDesktopEntry({ name: this.#name, iconPath: path });
+      writeDesktopEntry({ name: this.#name, iconPath: path, launcher });
     } catch (error) {
       console.warn(`[desktop-shell] The windows keep a blurred icon: ${error}`);
     }
