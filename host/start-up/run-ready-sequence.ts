@@ -16,7 +16,10 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
   const { shell, windows, upgrade, startedAt } = host;
   const { application } = shell;
   if (process.platform !== 'win32' && !application.packaged) {
-    application.setDockIcon(join(application.applicationRoot, 'assets', 'ambrel-logo-icon.png'));
+    const icon = join(application.applicationRoot, 'assets', 'ambrel-logo-icon.png');
+    // From the command that starts us together with the local services. It stays when this build is gone.
+    const launcher = JSON.parse(host.environment.AMBREL_LAUNCHER ?? '{}') as { icon?: string; command?: string[] };
+    application.setDockIcon(launcher.icon ?? icon, launcher.command);
   }
   host.updater = startUpdates(host);
   answerSchemes(host);
