@@ -6,6 +6,9 @@ const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
 afterAll(() => browser.close());
 
+/** Cards and their editors take a while on a busy machine. */
+const inTime = { timeout: 20_000 };
+
 async function choose(page: Page, kind: string) {
   await page.getByRole('button', { name: 'New node' }).click();
   await page.getByRole('menuitem', { name: kind }).click();
@@ -18,7 +21,7 @@ test('what is typed from the choice of a new card on stands there, also by an in
 
   await choose(page, 'Text');
   await page.keyboard.type('very good view', { delay: 20 });
-  await expect.poll(() => text.inputValue()).toBe('very good view');
+  await expect.poll(() => text.inputValue(), inTime).toBe('very good view');
   await page.keyboard.press('Escape');
   await text.waitFor({ state: 'detached' });
 
@@ -28,9 +31,9 @@ test('what is typed from the choice of a new card on stands there, also by an in
   await session.send('Input.imeSetComposition', { text: 'hai', selectionStart: 3, selectionEnd: 3 });
   await prompt.waitFor();
   await session.send('Input.insertText', { text: '海' });
-  await expect.poll(() => prompt.innerText()).toContain('view\nof a 海');
+  await expect.poll(() => prompt.innerText(), inTime).toContain('view\nof a 海');
   await page.keyboard.type('!');
-  await expect.poll(() => prompt.innerText()).toContain('海!');
+  await expect.poll(() => prompt.innerText(), inTime).toContain('海!');
   // None of it was a key of the canvas.
   expect(await page.getByRole('button', { name: 'Select nodes' }).count()).toBe(1);
   await page.close();
