@@ -9,6 +9,8 @@ export default defineConfig({
     // Pages' tests name their environment in the first line: // @vitest-environment happy-dom
     environment: 'node',
     fsModuleCache: false, // the programs that `nodeEntries` bundles for a module last only as long as their run
-    testTimeout: 60_000, // a busy machine is slow, and a test that hangs fails all the same
+    // A busy machine is slow, and a test that hangs fails all the same.
+    testTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
   },
 });

@@ -79,7 +79,16 @@ describe('what the models can do', () => {
       { role: 'visual', model: 'deepseek-v4-flash-vision-exp', catalogVerified: false },
     ]);
 
+    const thinking = { supported_levels: ['high'], default_level: 'high', budgets: { high: 16_384 } };
+    const catalog = {
+      vision_model: 'gemini-3.5-flash',
+      data: [
+        { id: 'deepseek-v4-flash', protocol: 'anthropic-messages', input_modalities: ['text'], thinking },
+        { id: 'gemini-3.5-flash', protocol: 'openai-completions', input_modalities: ['text', 'image'], thinking },
+      ],
+    };
     await services.script({ service: 'model-catalog', status: 401 });
+    await services.script({ service: 'model-catalog', body: catalog });
     const refreshed = await registry.refresh();
     expect(tokens).toHaveLength(2);
     expect(refreshed).toMatchObject([

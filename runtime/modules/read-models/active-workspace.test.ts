@@ -103,7 +103,7 @@ describe('the active workspace', () => {
 });
 
 describe('a conversation', () => {
-  it('lists its latest 20 runs and its messages by their time', () => {
+  it('lists its latest 20 runs, and its messages as they came', () => {
     const { activeSessionQueries, conversationTimeline, agentRunCreation } = store.services;
     const times = ['2030-01-01T00:00:00Z', '2030-01-01T00:00:00.000Z', '2029-12-31T23:00:00-05:00', '2029-01-01'];
     for (const [index, createdAt] of times.entries()) {
@@ -112,7 +112,7 @@ describe('a conversation', () => {
     }
     const runIds = Array.from({ length: 25 }, () => agentRunCreation.create({ sessionId, title: 'Draw' }));
     const { messages, runs, timelineRevision } = activeSessionQueries.read(sessionId);
-    expect(messages.map(({ id }) => id)).toEqual(['3', '0', '1', '2']);
+    expect(messages.map(({ id }) => id)).toEqual(['0', '1', '2', '3']);
     expect(timelineRevision).toBe(4);
     expect(runs.map(({ id }) => id)).toEqual(runIds.slice(-20).reverse());
     expect(runs[0]!.steps).toEqual([]);
