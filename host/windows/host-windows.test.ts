@@ -82,6 +82,6 @@ test('each system gets its own window buttons, and the upgrade window none', () 
 
 test('texts of the host have their values filled in', () => {
   expect(desktopHostCopy('en-US', 'dialog.artifact.saveMany', { count: 3 })).toBe('Save 3 Ambrel Artifacts');
-  expect(desktopHostCopy('zh-CN', 'dialog.artifact.saveMany')).toBe('保存 {{count}} 个 Ambrel Artifacts');
+  expect(desktopHostCopy('zh-CN', 'dialog.artifact.saveMany')).toBe('保存 {{count}} 个文件');
   expect(desktopUpgradeFailureCopy('en-US', 'backup_failed')).toMatch(/^Ambrel couldn’t create a safe backup/);
 });

@@ -46,11 +46,8 @@ export const loopTools = {
   bash: {
     step: ['运行命令', 'Run a command'],
     settings: {
-      description: 'Ambrel restricted Project Shell (no network or paths outside the Project)',
-      texts: [
-        'Ambrel 受限 Project Shell（无法访问网络或 Project 之外的文件）',
-        'Ambrel restricted Project Shell (no network or access outside the Project)',
-      ],
+      description: 'Ambrel restricted Project Shell (only the public internet, and no files outside the Project)',
+      texts: ['Ambrel 受限项目 Shell（只能访问公共互联网，无法访问项目之外的文件）'],
       capability: 'system.shell.exec',
       category: 'Agent Tools',
     },
@@ -107,7 +104,7 @@ export const agentTools = {
     settings: { description: 'Update Nodes', texts: ['更新节点', 'Update nodes'] },
     cards: ({ args }) => members(args.updates, 'nodeId'),
   },
-  vevavi_fill_node_text: { step: ['写节点', 'Write on a node'], settings: null, cards: sourcesAndTarget },
+  vevavi_fill_node_text: { step: ['填写节点', 'Write on a node'], settings: null, cards: sourcesAndTarget },
   vevavi_delete_nodes: {
     step: ['将节点移到回收站', 'Move nodes to the trash'],
     settings: { description: 'Move Nodes to the trash', texts: ['将节点移到回收站', 'Move nodes to trash'] },
@@ -164,7 +161,7 @@ export const agentTools = {
     cards: null,
   },
   asset_catalog_collect: {
-    step: ['收藏素材', 'Collect a material'],
+    step: ['存入素材库', 'Save to the library'],
     settings: {
       description: 'Collect an asset',
       texts: ['将素材存入素材库', 'Save an asset to the library'],
@@ -179,7 +176,7 @@ export const agentTools = {
   },
   project_file_publish: {
     step: ['放置文件', 'Place a file'],
-    settings: { description: 'Publish a Project file to the Vevavi', texts: ['将 Project 文件发布到画布'] },
+    settings: { description: 'Publish a Project file to the Vevavi', texts: ['将项目文件发布到画布'] },
     cards: sourcesAndTarget,
   },
   custom_skill_intake: { step: ['检查 Skill', 'Check a Skill'], settings: null, cards: null },

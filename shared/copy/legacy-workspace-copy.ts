@@ -5,4 +5,5 @@
 export const legacyManagedAssetStatusDescriptions: ReadonlySet<string> = new Set([
   '已验证的 immutable 素材版本',
   '已通过完整性检查，尚未完成语义校验',
+  'Project 文件',
 ]);

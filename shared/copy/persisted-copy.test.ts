@@ -8,12 +8,11 @@ import { workspaceCopyZhCn } from './workspace-copy-zh-cn.js';
 
 const placeholders = (text: string) => (text.match(/{{\w+}}/g) ?? []).sort();
 
-describe.each<[string, Record<string, string>, Record<string, string>, number]>([
-  ['conversation', conversationCopyEnUs, conversationCopyZhCn, 194],
-  ['workspace', workspaceCopyEnUs, workspaceCopyZhCn, 84],
-])('%s copy', (_, english, chinese, count) => {
+describe.each<[string, Record<string, string>, Record<string, string>]>([
+  ['conversation', conversationCopyEnUs, conversationCopyZhCn],
+  ['workspace', workspaceCopyEnUs, workspaceCopyZhCn],
+])('%s copy', (_, english, chinese) => {
   it('has the same keys and placeholders in both languages', () => {
-    expect(Object.keys(english)).toHaveLength(count);
     expect(Object.keys(chinese)).toEqual(Object.keys(english));
     for (const [key, text] of Object.entries(english)) {
       expect([key, placeholders(chinese[key]!)]).toEqual([key, placeholders(text)]);

@@ -3,7 +3,7 @@ import type { MessageFamily } from '../../app/locale/message-family.js';
 export const approvalMessages = {
   'approval.ambrelCli.generate.title': ['使用 Ambrel 生成内容？', 'Generate content with Ambrel?'],
   'approval.ambrelCli.generate.summary': [
-    '将以 {{model}} 处理提示词和所选素材，并消耗账户余额。结果会保存到当前画布。',
+    '将以 {{model}} 处理提示词和所选素材，并消耗账户的算力点。结果会保存到当前画布。',
     'Uses {{model}} on the prompt and the selected material, and spends account balance. Results are saved to this canvas.',
   ],
   'approval.ambrelCli.generate.allowSession': ['此处始终允许', 'Always allow here'],
@@ -11,11 +11,11 @@ export const approvalMessages = {
   'approval.vevaviDirect.generate.titleImage': ['用 {{model}} 生成图片？', 'Generate images with {{model}}?'],
   'approval.vevaviDirect.generate.titleVideo': ['用 {{model}} 处理视频？', 'Process video with {{model}}?'],
   'approval.vevaviDirect.generate.summaryImage': [
-    '将用 {{model}} 生成 {{count}} 张图片并消耗账户余额，不经过 Agent。',
+    '将用 {{model}} 生成 {{count}} 张图片并消耗账户的算力点，不经过 Agent。',
     'Generates {{count}} image {{count:result|results}} with {{model}} and spends account balance. This does not go through the Agent.',
   ],
   'approval.vevaviDirect.generate.summaryVideo': [
-    '将用 {{model}} 生成 {{count}} 个视频并消耗账户余额，不经过 Agent。',
+    '将用 {{model}} 生成 {{count}} 个视频并消耗账户的算力点，不经过 Agent。',
     'Generates {{count}} video {{count:result|results}} with {{model}} and spends account balance. This does not go through the Agent.',
   ],
   'approval.vevaviDirect.generate.allowVevavi': ['本画布都允许', 'Always allow here'],
@@ -44,13 +44,13 @@ export const approvalMessages = {
   'approval.browser.allowKeyboardInput': ['本对话允许在 {{origin}} 使用键盘', 'Allow keyboard in this chat'],
   'approval.filesystem.read.title': ['允许读取这个位置？', 'Allow access to read this location?'],
   'approval.filesystem.read.summary': [
-    '将读取 {{path}}，它不在当前 Project 中。',
+    '将读取 {{path}}，它不在当前项目中。',
     'Reads {{path}}, which is outside this Project.',
   ],
   'approval.filesystem.read.allowSession': ['本对话允许读取', 'Allow reads in this chat'],
   'approval.filesystem.write.title': ['允许修改这个位置？', 'Allow access to modify this location?'],
   'approval.filesystem.write.summary': [
-    '将修改 {{path}}，它不在当前 Project 中。',
+    '将修改 {{path}}，它不在当前项目中。',
     'Changes {{path}}, which is outside this Project.',
   ],
   'approval.filesystem.write.allowSession': ['本对话允许修改', 'Allow edits in this chat'],
@@ -89,9 +89,9 @@ export const approvalMessages = {
   ],
   'approval.assetCatalog.collect.allowSession': ['本对话允许存入', 'Allow saves in this chat'],
   'agent.approval.shell': ['将运行系统命令', 'Will run a system command'],
-  'agent.approval.power': ['将消耗账户余额', 'Will spend account balance'],
+  'agent.approval.power': ['将消耗账户的算力点', 'Will spend account balance'],
   'agent.approval.web': ['将操作当前网页', 'Will act on the current web page'],
-  'agent.approval.favorite': ['将收藏素材', 'Will favorite an asset'],
+  'agent.approval.favorite': ['将存入素材库', 'Will favorite an asset'],
   'agent.approval.default': ['需要你确认', 'Needs your confirmation'],
   'agent.approval.label': ['操作确认', 'Action confirmation'],
   'agent.approval.viewDetail': ['查看操作详情', 'View action details'],

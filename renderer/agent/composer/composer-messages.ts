@@ -1,7 +1,7 @@
 import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const composerMessages = {
-  'composer.skillPlaceholder': ['描述你想让 {{skill}} 做什么', 'Describe what you want {{skill}} to do'],
+  'composer.skillPlaceholder': ['描述你想让“{{skill}}”做什么', 'Describe what you want {{skill}} to do'],
   'agent.mention.empty': ['没有匹配的画布素材', 'No matching canvas asset'],
   'agent.mention.label': ['为这条消息引用画布素材', 'Reference a canvas asset for this message'],
   'agent.mention.heading': ['一次性引用', 'One-off reference'],

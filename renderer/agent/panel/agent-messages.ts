@@ -2,7 +2,7 @@ import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const agentMessages = {
   'agent.error.powerExhausted': [
-    '点数已用完，充值后可继续向 Agent 发送消息。',
+    '算力点已用完，充值后可继续向 Agent 发送消息。',
     'Out of points. Top up before sending more messages to the Agent.',
   ],
   'agent.error.referenceLimit': [
@@ -18,7 +18,7 @@ export const agentMessages = {
   'agent.session.switch': ['切换对话', 'Switch conversation'],
   'agent.session.unreadOther': ['另一个对话有新结果', 'Another conversation has new results'],
   'agent.session.inProgress': ['进行中', 'In progress'],
-  'agent.power.exhausted': ['点数已用完', 'Out of points'],
+  'agent.power.exhausted': ['算力点已用完', 'Out of points'],
   'agent.power.exhaustedHint': ['充值后继续', 'Top up to continue'],
   'agent.vevavi.ariaLabel': ['画布 Agent', 'Vevavi Agent'],
   'agent.vevavi.placeholder': ['描述你想创作、修改或处理的内容…', 'Describe what you want to create, edit or process…'],

@@ -2,14 +2,14 @@ import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const skillMessages = {
   'skills.error.load': ['读取 Skills 失败', 'Loading Skills failed'],
-  'skills.error.intake': ['准备接入 Skill 失败', 'Preparing the Skill intake failed'],
+  'skills.error.intake': ['准备导入 Skill 失败', 'Preparing the Skill intake failed'],
   'skills.error.copyExample': ['复制示例失败', 'Copying the example failed'],
   'skills.intake.existingPrompt': [
-    '/skill:create-custom-skill 请对这个已有的 Skill 做本地接入。名称：{{name}}；受管目录：{{path}}。先用 read/ls 静态检查它的内容和附带资源，不要执行其中的任何脚本、二进制文件或安装命令。让它使用与现有 Skills 相同的元数据约定：Catalog 至少包含 Display name、Categories、Status、Route label、Tone 和 Short description；正文包含 What this skill does、How to use、至少一个文本示例和 User-facing output。Cover image、Source images、Cover motion 和 Similar skills 只在真实存在时保留，不要为纯文本 Skill 编造媒体。机械检查请直接调用 custom_skill_intake({ action: "check", intakePath: "{{path}}", name: "{{name}}" })，不要使用 bash、shell_exec 或 --help，不要探测宿主 CLI，也不要写入 /tmp 或 /private/tmp。只修复检查明确报告的阻塞项，做一次有限的修复后再检查一次。语义检查和机械检查都通过后，用同一工具的 install 操作安装；只有在它报告名称冲突时才暂停并询问我。',
+    '/skill:create-custom-skill 请把这个已有的 Skill 导入到本地。名称：{{name}}；受管目录：{{path}}。先用 read/ls 只读检查它的内容和附带资源，不要执行其中的任何脚本、二进制文件或安装命令。让它使用与现有 Skills 相同的元数据约定：Catalog 至少包含 Display name、Categories、Status、Route label、Tone 和 Short description；正文包含 What this skill does、How to use、至少一个文本示例和 User-facing output。Cover image、Source images、Cover motion 和 Similar skills 只在真实存在时保留，不要为纯文本 Skill 编造媒体。机械检查请直接调用 custom_skill_intake({ action: "check", intakePath: "{{path}}", name: "{{name}}" })，不要使用 bash、shell_exec 或 --help，不要探测宿主 CLI，也不要写入 /tmp 或 /private/tmp。只修复检查明确报告的阻塞项，做一次有限的修复后再检查一次。语义检查和机械检查都通过后，用同一工具的 install 操作安装；只有在它报告名称冲突时才暂停并询问我。',
     '/skill:create-custom-skill Run a local intake on this existing Skill. Name: {{name}}; managed directory: {{path}}. First review its content and attached resources statically with read/ls, and do not execute any script, binary or install command inside it. Make it use the same metadata contract as the existing Skills: Catalog carries at least Display name, Categories, Status, Route label, Tone and Short description; the body carries What this skill does, How to use, at least one text example and User-facing output. Keep Cover image, Source images, Cover motion and Similar skills only when they genuinely exist, and do not invent media for a text-only Skill. For the mechanical check, call custom_skill_intake({ action: "check", intakePath: "{{path}}", name: "{{name}}" }) directly; do not use bash, shell_exec or --help, do not probe the host CLI, and do not write to /tmp or /private/tmp. Fix only the blockers the check reports explicitly, then re-check once after a bounded fix. Once both the semantic and mechanical checks pass, install it with the install action of the same tool; pause and ask me only if it reports a name conflict.',
   ],
   'skills.intake.newPrompt': [
-    '/skill:create-custom-skill 我想从零创建一个自定义 Skill。请先带我做一次接入梳理，弄清使用场景、输入和输出、执行步骤、限制和验收标准，再和我一起完成这个 Skill。',
+    '/skill:create-custom-skill 我想从零创建一个自定义 Skill。请先带我梳理一遍，弄清使用场景、输入和输出、执行步骤、限制和验收标准，再和我一起完成这个 Skill。',
     '/skill:create-custom-skill I want to create a custom Skill from scratch. Walk me through an intake first to understand the use case, inputs and outputs, execution steps, constraints and acceptance criteria, then build the Skill with me.',
   ],
   'skills.library.readAgain': ['重新读取', 'Try again'],
@@ -48,7 +48,7 @@ export const skillMessages = {
   'skills.create.import.eyebrow': ['已有内容', 'Existing content'],
   'skills.create.import.title': ['导入并检查', 'Import and review'],
   'skills.create.import.description': [
-    '先复制到隔离空间，由 Agent 静态检查，再安装到你的本地 Skills。',
+    '先复制到单独的文件夹，由 Agent 只读检查，再安装到你的本地 Skills。',
     'Copied into an isolated space for the Agent to review statically, then installed into your local Skills.',
   ],
   'skills.create.import.file': ['选择 SKILL.md', 'Choose SKILL.md'],
@@ -56,7 +56,7 @@ export const skillMessages = {
   'skills.create.import.folder': ['选择 Skill 目录', 'Choose a Skill folder'],
   'skills.create.import.folderHint': ['包含其中的素材', 'Includes its assets'],
   'skills.create.import.safety': [
-    '接入过程只读取内容，不会运行 Skill 的脚本。',
+    '导入过程只读取内容，不会运行 Skill 的脚本。',
     "Intake only reads. It never runs a Skill's scripts.",
   ],
   'skills.create.agent.eyebrow': ['从想法开始', 'Start from an idea'],
@@ -66,9 +66,9 @@ export const skillMessages = {
     '说出你反复要做的事，Agent 会问清细节，写好步骤并装好。',
     'Tell the Agent what you do again and again. It asks about the details, writes down the steps and installs them.',
   ],
-  'skills.create.agent.trackLabel': ['Agent 接入流程', 'Agent intake flow'],
+  'skills.create.agent.trackLabel': ['Agent 创建流程', 'Agent intake flow'],
   'skills.create.agent.trackIdea': ['你的想法', 'Your idea'],
-  'skills.create.agent.trackIntake': ['接入', 'Intake'],
+  'skills.create.agent.trackIntake': ['梳理', 'Intake'],
   'skills.create.agent.trackSkill': ['可用的 Skill', 'A usable Skill'],
   'skills.create.agent.action': ['用 Agent 创建', 'Create with the Agent'],
   'skills.create.agent.localNote': [

@@ -39,9 +39,9 @@ export const timelineMessages = {
     '已处理 {{count}} 步 · {{elapsed}}',
     '{{count}} {{count:step|steps}} processed · {{elapsed}}',
   ],
-  'agent.power.modelConsumed': ['模型消耗 {{amount}} 点', 'Model used {{amount}} {{amount:point|points}}'],
-  'agent.power.consumed': ['消耗 {{amount}} 点', 'Used {{amount}} {{amount:point|points}}'],
-  'agent.power.delta': ['-{{amount}} 点', '-{{amount}} {{amount:point|points}}'],
+  'agent.power.modelConsumed': ['模型消耗 {{amount}} 算力点', 'Model used {{amount}} {{amount:point|points}}'],
+  'agent.power.consumed': ['消耗 {{amount}} 算力点', 'Used {{amount}} {{amount:point|points}}'],
+  'agent.power.delta': ['-{{amount}} 算力点', '-{{amount}} {{amount:point|points}}'],
   'agent.power.topUp': ['充值', 'Top up'],
   'agent.run.paused': ['任务已暂停，可以继续', 'The task is paused and can be resumed'],
   'agent.run.interrupted': [

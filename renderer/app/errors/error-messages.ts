@@ -7,9 +7,9 @@ export const errorMessages = {
     'Ambrel needs to confirm your sign-in again.',
   ],
   'agentError.auth_required.guidance': ['重新登录后重试', 'Sign in again and retry'],
-  'agentError.quota_exhausted.title': ['可用余额不足', 'Not enough available balance'],
-  'agentError.quota_exhausted.message': ['这个任务需要更多可用余额。', 'This task needs more available balance.'],
-  'agentError.quota_exhausted.guidance': ['检查账户余额后重试', 'Check your account balance and retry'],
+  'agentError.quota_exhausted.title': ['算力点不足', 'Not enough available balance'],
+  'agentError.quota_exhausted.message': ['这个任务需要更多算力点。', 'This task needs more available balance.'],
+  'agentError.quota_exhausted.guidance': ['查看剩余算力点后重试', 'Check your account balance and retry'],
   'agentError.rate_limited.title': ['请求过于频繁', 'Requests are coming in too fast'],
   'agentError.rate_limited.message': [
     '服务限制了短时间内的请求数量。',
@@ -173,9 +173,9 @@ export const errorMessages = {
     'The disk is full, so this was not saved. Free some space, then try again.',
   ],
   'agentError.detail.storageFull.guidance': ['腾出磁盘空间后重试', 'Free some disk space, then try again'],
-  'agentError.detail.projectFolderUnavailable.title': ['找不到 Project 目录', 'The Project folder is away'],
+  'agentError.detail.projectFolderUnavailable.title': ['找不到项目目录', 'The Project folder is away'],
   'agentError.detail.projectFolderUnavailable.message': [
-    '找不到这个 Project 的目录。它可能已被移动，或所在磁盘未连接。',
+    '找不到这个项目的目录。它可能已被移动，或所在磁盘未连接。',
     'The folder of this Project cannot be found. It may have been moved, or its drive is not connected.',
   ],
   'agentError.detail.projectFolderUnavailable.guidance': [
@@ -183,20 +183,20 @@ export const errorMessages = {
     'Put the folder back or connect its drive, then try again',
   ],
   'agentError.detail.projectFolderHoldsProjects.message': [
-    '这个目录中还有其他 Project：{{projects}}。请先移除它们，或保留目录、仅从 Ambrel 移除。',
+    '这个目录中还有其他项目：{{projects}}。请先移除它们，或保留目录、仅从 Ambrel 移除。',
     'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',
   ],
   'agentError.detail.projectFolderHoldsProjects.guidance': ['目录没有被移动', 'The folder was not moved'],
   'agentError.detail.projectFolderNotTrashed.message': [
-    '无法将这个目录移到废纸篓。请仅从 Ambrel 移除 Project，再自行删除目录。',
+    '无法将这个目录移到废纸篓。请仅从 Ambrel 移除项目，再自行删除目录。',
     'This folder cannot go to the trash. Remove only the Project from Ambrel, and delete the folder yourself.',
   ],
   'agentError.detail.projectFolderNotTrashed.guidance': [
-    'Project 和目录都没有改变',
+    '项目和目录都没有改变',
     'The Project and its folder have not changed',
   ],
   'agentError.detail.projectFolderUnreadable.message': [
-    '这个目录中的 Project 已损坏、不完整，或来自更新版本的 Ambrel，因此没有打开。目录没有改变。',
+    '这个目录中的项目已损坏、不完整，或来自更新版本的 Ambrel，因此没有打开。目录没有改变。',
     'The Project in this folder is damaged, incomplete or from a newer version of Ambrel, so it was not opened. The folder has not changed.',
   ],
   'agentError.detail.projectFolderUnreadable.guidance': [
@@ -204,7 +204,7 @@ export const errorMessages = {
     'Copy the folder anew, or choose another one',
   ],
   'agentError.detail.clipboardEmpty.message': [
-    '剪贴板中没有可以粘贴的卡片、文件或图片。',
+    '剪贴板中没有可以粘贴的节点、文件或图片。',
     'The clipboard holds no cards, files, or pictures that can be pasted.',
   ],
   'agentError.detail.clipboardEmpty.guidance': ['先复制要粘贴的内容', 'Copy what you want to paste first'],
@@ -214,10 +214,10 @@ export const errorMessages = {
   ],
   'agentError.detail.clipboardTakesNoFiles.guidance': ['使用“另存为”', 'Use “Save as”'],
   'agentError.detail.clipboardTooManyFiles.message': [
-    '这些卡片包含的文件太多，无法一次复制。一次最多可以复制 100 个文件。',
+    '这些节点包含的文件太多，无法一次复制。一次最多可以复制 100 个文件。',
     'These cards hold too many files to be copied at once. The limit is 100 files.',
   ],
-  'agentError.detail.clipboardTooManyFiles.guidance': ['选择较少的卡片', 'Select fewer cards'],
+  'agentError.detail.clipboardTooManyFiles.guidance': ['选择较少的节点', 'Select fewer cards'],
   'agentError.detail.importWithoutFiles.message': [
     '这里没有可以导入的文件。文件夹是空的，或只包含链接。',
     'There are no files here to import. The folder is empty, or holds only links.',
@@ -237,37 +237,37 @@ export const errorMessages = {
     'Choose a file that was exported from a canvas',
   ],
   'agentError.detail.vevaviFileTooLarge.message': [
-    '这个文件太大，无法导入。一个画布文件最多可以有 10 MB、2,000 张卡片和 5,000 个连接。',
+    '这个文件太大，无法导入。一个画布文件最多可以有 10 MB、2,000 个节点和 5,000 个连接。',
     'This file is too large to be imported. It may have at most 10 MB, 2,000 cards and 5,000 connections.',
   ],
   'agentError.detail.vevaviFileTooLarge.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviClipboardUnreadable.message': [
-    '剪贴板中的卡片已损坏，因此没有粘贴任何内容。请重新复制它们。',
+    '剪贴板中的节点已损坏，因此没有粘贴任何内容。请重新复制它们。',
     'The cards in the clipboard are damaged, so nothing was pasted. Copy them again.',
   ],
   'agentError.detail.vevaviClipboardUnreadable.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviClipboardReplaced.message': [
-    '这些卡片是较早复制的，之后又复制了其他内容。请重新复制它们。',
+    '这些节点是较早复制的，之后又复制了其他内容。请重新复制它们。',
     'These cards were copied earlier, and others have been copied since. Copy them again.',
   ],
   'agentError.detail.vevaviClipboardReplaced.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviClipboardSourceLost.message': [
-    '复制的卡片中有文件已被删除或无法读取，因此没有粘贴任何内容。',
+    '复制的节点中有文件已被删除或无法读取，因此没有粘贴任何内容。',
     'Files of the copied cards have been deleted or cannot be read, so nothing was pasted.',
   ],
   'agentError.detail.vevaviClipboardSourceLost.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviDependencyCycle.message': [
-    '这条连线会形成循环：卡片最终会依赖它自己。',
+    '这条连线会形成循环：节点最终会依赖它自己。',
     'This connection would close a circle, in which a card depends on itself.',
   ],
-  'agentError.detail.vevaviDependencyCycle.guidance': ['只沿一个方向连接卡片', 'Connect cards in one direction only'],
+  'agentError.detail.vevaviDependencyCycle.guidance': ['只沿一个方向连接节点', 'Connect cards in one direction only'],
   'agentError.detail.sessionChangedMeanwhile.message': [
     '操作完成前打开了其他对话或画布，因此没有任何改变。请重试。',
     'Another conversation or canvas was opened before this was finished, so nothing was changed. Try again.',
   ],
   'agentError.detail.sessionChangedMeanwhile.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.projectFolderInApplicationData.message': [
-    'Ambrel 在这个目录中保存自己的数据。请为 Project 选择其他目录。',
+    'Ambrel 在这个目录中保存自己的数据。请为项目选择其他目录。',
     'Ambrel keeps its own data in this folder. Choose another folder for the Project.',
   ],
   'agentError.detail.projectFolderInApplicationData.guidance': ['选择其他目录', 'Choose another folder'],
@@ -403,13 +403,13 @@ export const errorMessages = {
     '升级账户套餐，或选择已包含的功能',
     'Upgrade the account plan or choose an included feature',
   ],
-  'agentError.detail.ambrelBalanceInsufficient.title': ['算力余额不足', 'Not enough power balance'],
+  'agentError.detail.ambrelBalanceInsufficient.title': ['算力点不足', 'Not enough power balance'],
   'agentError.detail.ambrelBalanceInsufficient.message': [
-    '当前账户的算力点数不足以完成这个任务。',
+    '当前账户的算力点不足以完成这个任务。',
     'The current account does not have enough power points for this task.',
   ],
   'agentError.detail.ambrelBalanceInsufficient.guidance': [
-    '添加算力点数或充值后重试',
+    '充值算力点后重试',
     'Add power points or recharge, then retry',
   ],
   'agentError.detail.ambrelSubscriptionRequired.title': ['需要付费订阅', 'A paid subscription is required'],

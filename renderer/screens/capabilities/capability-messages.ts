@@ -9,8 +9,8 @@ export const capabilityMessages = {
   'capability.shell.access.write': ['读写', 'Read and write'],
   'capability.shell.placeholder': ['输入命令…', 'Type a command…'],
   'capability.shell.safety': [
-    '命令在受限环境中运行，无法访问网络或 Project 之外的文件。',
-    'Commands run in a sandbox without the network or files outside the Project.',
+    '命令在受限环境中运行，只能访问公共互联网，无法访问项目之外的文件。',
+    'Commands run in a sandbox that reaches only the public internet, and no files outside the Project.',
   ],
   'capability.shell.stop': ['停止', 'Stop'],
   'capability.shell.run': ['运行', 'Run'],
@@ -29,9 +29,9 @@ export const capabilityMessages = {
   'capability.skills.source.package': ['Ambrel', 'Ambrel'],
   'capability.skills.source.app': ['应用内置', 'App built-in'],
   'capability.skills.source.custom': ['本地自定义', 'Local custom'],
-  'capability.skills.source.project': ['Project', 'Project'],
+  'capability.skills.source.project': ['项目', 'Project'],
   'capability.skills.empty': [
-    '这个 Project 中没有 Skill。可以在 Project 的 .agents/skills 下添加 SKILL.md。',
+    '这个项目中没有 Skill。可以在项目的 .agents/skills 下添加 SKILL.md。',
     "No Skill found in this Project. Add a SKILL.md under the Project's .agents/skills.",
   ],
   'capability.tools.enabled': ['可用', 'Available'],

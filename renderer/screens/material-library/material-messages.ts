@@ -81,7 +81,7 @@ export const materialMessages = {
     'No asset in this collection yet. Add some from "All assets".',
   ],
   'material.empty.favorites': [
-    '还没有收藏的素材。可以在素材卡片的操作栏中收藏。',
+    '还没有收藏的素材。可以在素材的操作栏中收藏。',
     "No favorite asset yet. Favorite one from an asset card's action bar.",
   ],
   'material.empty.search': [

@@ -15,12 +15,12 @@ export const settingsMessages = {
   ],
   'settings.sections.skills': ['Skills', 'Skills'],
   'settings.sections.skills.description': [
-    '查看当前 Project 可用的 Skills 与来源。',
+    '查看当前项目可用的 Skills 与来源。',
     'Skills available in the current Project, and where they come from.',
   ],
   'settings.sections.tools': ['Tools', 'Tools'],
   'settings.sections.tools.description': [
-    '查看 Agent 在当前 Project 中可调用的工具。',
+    '查看 Agent 在当前项目中可调用的工具。',
     'What the Agent can call in the current Project.',
   ],
   'settings.general.language.description': ['选择 Ambrel 的界面语言', 'Choose the language of the Ambrel interface'],
@@ -69,7 +69,7 @@ export const settingsMessages = {
   'settings.general.components.state.updated': ['已更新至 {{version}}', 'updated to {{version}}'],
   'settings.general.components.state.current': ['{{version}} 已是最新版', '{{version}} is up to date'],
   'settings.workspace.empty': [
-    '创建 Project 后即可查看它的 Skills 与 Tools。',
+    '创建项目后即可查看它的 Skills 与 Tools。',
     'Create a Project to review its Skills and Tools.',
   ],
   'settings.workspace.loading': ['正在读取能力…', 'Loading capabilities…'],

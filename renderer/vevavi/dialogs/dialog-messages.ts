@@ -25,7 +25,7 @@ export const dialogMessages = {
   'cameraAngle.lens.wide': ['广角', 'Wide angle'],
   'cameraAngle.reset': ['重置', 'Reset'],
   'cameraAngle.costNote': [
-    '下一步可先检查提示词、参数和余额。',
+    '下一步可先检查提示词、参数和算力点。',
     'Next you review the prompt, parameters and balance before starting.',
   ],
   'cameraAngle.continue': ['继续', 'Continue'],
@@ -94,7 +94,7 @@ export const dialogMessages = {
   'shortcuts.copyNodes': ['复制选中节点', 'Copy the selected nodes'],
   'shortcuts.pasteNodes': ['粘贴到当前视口内的最近空白位置', 'Paste into the nearest free place in view'],
   'shortcuts.deleteNodes': [
-    '将选中 Node 移到回收站，或断开所选连线',
+    '将选中节点移到回收站，或断开所选连线',
     'Move the selected nodes to the trash, or cut the selected connections',
   ],
   'shortcuts.undo': ['撤销', 'Undo'],
@@ -113,10 +113,10 @@ export const dialogMessages = {
     '不选择时，会在默认工作区中创建同名子目录。',
     'If omitted, a named subfolder is created in the default workspace.',
   ],
-  'project.create.submit': ['创建 Project', 'Create Project'],
+  'project.create.submit': ['创建项目', 'Create Project'],
   'project.create.submitting': ['正在创建…', 'Creating…'],
   'project.error.folderSelect': ['选择工作目录失败', 'Choosing the working folder failed'],
-  'project.error.create': ['创建 Project 失败', 'Creating the Project failed'],
+  'project.error.create': ['创建项目失败', 'Creating the Project failed'],
 
   'referenceGeneration.label': ['引用生成', 'Generate from references'],
   'referenceGeneration.heading': ['引用所选节点生成', 'Generate from the chosen nodes'],
@@ -138,7 +138,7 @@ export const dialogMessages = {
   'referenceGeneration.background': ['背景', 'Background'],
   'referenceGeneration.background.opaque': ['不透明', 'Opaque'],
   'referenceGeneration.background.transparent': ['透明', 'Transparent'],
-  'referenceGeneration.costNote': ['将消耗账户算力。', 'Uses account points.'],
+  'referenceGeneration.costNote': ['将消耗账户的算力点。', 'Uses account points.'],
   'referenceGeneration.submit': ['开始引用生成', 'Start'],
 
   'dialog.mask.eyebrow': ['蒙版 AI 编辑', 'Masked AI edit'],

@@ -45,7 +45,7 @@ export const directGenerationMessages = {
   'directGeneration.parameterPicker': ['生成参数', 'Generation settings'],
   'directGeneration.approvalLabel': ['画布计费确认', 'Canvas cost confirmation'],
   'directGeneration.approvalHint': ['将消耗账户算力', 'Will use account points'],
-  'directGeneration.balance': ['剩余 {{amount}} 点', '{{amount}} left'],
+  'directGeneration.balance': ['剩余 {{amount}} 算力点', '{{amount}} left'],
   'directGeneration.allowVevavi': ['本画布都允许', 'Always allow here'],
 
   'directModel.qwen-image-edit.description': [

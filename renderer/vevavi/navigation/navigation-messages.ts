@@ -31,9 +31,9 @@ export const navigationMessages = {
   'nodeType.label': ['选择节点类型', 'Choose a node type'],
   'nodeType.createFromNode': ['引用该节点创建', 'Create from this node'],
 
-  'trash.label': ['Vevavi 回收站', 'Vevavi trash'],
+  'trash.label': ['画布回收站', 'Vevavi trash'],
   'trash.restoreNode': ['恢复节点：{{title}}', 'Restore the node: {{title}}'],
-  'trash.blankNode': ['空白 Node', 'Blank node'],
+  'trash.blankNode': ['空白节点', 'Blank node'],
   'trash.empty': ['回收站为空。', 'The trash is empty.'],
   'vevavi.undoUpTo': ['一直撤销到', 'Undo everything up to'],
   'vevavi.redoUpTo': ['一直重做到', 'Redo everything up to'],

@@ -27,6 +27,11 @@ test.each([
   expect(navigatorEntries(nodes, query, 'en-US').map(({ id }) => id)).toEqual(ids);
 });
 
+test('texts and pictures are found by what the reader calls them', () => {
+  const found = (query: string) => navigatorEntries(nodes, query, 'zh-CN').map(({ id }) => id);
+  expect([found('文本'), found('图片')]).toEqual([['left'], ['right', 'below']]);
+});
+
 test.each([
   ['a', 1, 'b'],
   ['c', 1, 'a'],

@@ -1,7 +1,7 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { translate } from '../../app/locale/translate.js';
-import { nodeKindLabel } from '../rules/node-kind-label.js';
+import { nodeKindLabel, nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 
 /** Everything by which a card can be found. */
@@ -9,7 +9,8 @@ export function navigatorSearchText(node: VevaviNode, locale: AppLocale): string
   const { kind, data } = node;
   const { description, eyebrow, items = [] } = data;
   const title = nodeTitle(node, (key, values) => translate(locale, key, values));
-  const texts = [title, description, eyebrow, nodeKindLabel(kind, eyebrow, locale), ...items.map(({ name }) => name)];
+  const kinds = [nodeKindLabel(kind, eyebrow, locale), nodeListLabel(node, locale)];
+  const texts = [title, description, eyebrow, ...kinds, ...items.map(({ name }) => name)];
   return texts.filter(Boolean).join(' ').toLocaleLowerCase(locale);
 }
 

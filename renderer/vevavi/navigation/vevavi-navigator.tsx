@@ -7,7 +7,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
-import { nodeKindLabel } from '../rules/node-kind-label.js';
+import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
@@ -165,7 +165,7 @@ function EntryList(props: {
               <span className="cut" lang={textLanguage(title)}>
                 {title}
               </span>
-              <span className="key">{nodeKindLabel(node.kind, node.data.eyebrow, locale)}</span>
+              <span className="key">{nodeListLabel(node, locale)}</span>
             </button>
           );
         })}

@@ -8,7 +8,7 @@ export const nodeMessages = {
   'node.kind.outputSlot': ['输出位', 'Output slot'],
   'node.kind.output': ['结果', 'Result'],
   'node.kind.generation': ['生成设置', 'Generation setup'],
-  'node.kind.instruction': ['要求', 'Requirement'],
+  'node.kind.instruction': ['文本', 'Requirement'],
   'node.kind.operation': ['任务', 'Task'],
   'node.kind.collection': ['合集', 'Collection'],
   'node.handle.input': ['左侧输入连接点', 'Left input connection handle'],

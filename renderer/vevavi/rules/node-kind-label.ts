@@ -2,6 +2,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { translate } from '../../app/locale/translate.js';
+import { nodeContentKind } from './node-content.js';
 
 /** The marker that the runtime writes over a card says more than its kind. The first match wins. */
 const labelsByEyebrow: readonly (readonly [start: string, label: MessageKey])[] = [
@@ -24,4 +25,18 @@ const labelsByKind: Readonly<Record<VevaviNode['kind'], MessageKey>> = {
 export function nodeKindLabel(kind: VevaviNode['kind'], eyebrow = '', locale: AppLocale = DEFAULT_LOCALE): string {
   const marked = kind === 'group' ? undefined : labelsByEyebrow.find(([start]) => eyebrow.startsWith(start))?.[1];
   return translate(locale, marked ?? labelsByKind[kind]);
+}
+
+const labelsByContent: Readonly<Record<string, MessageKey>> = {
+  text: 'node.draftKind.text',
+  image: 'node.draftKind.image',
+  video: 'node.draftKind.video',
+  audio: 'node.draftKind.audio',
+  html: 'node.draftKind.html',
+};
+
+/** What a list calls a card: a picture, a video and so on, where the card holds one. */
+export function nodeListLabel(node: VevaviNode, locale: AppLocale): string {
+  const content = node.kind === 'artifact' ? labelsByContent[nodeContentKind(node) ?? ''] : undefined;
+  return content ? translate(locale, content) : nodeKindLabel(node.kind, node.data.eyebrow, locale);
 }

@@ -2,7 +2,7 @@ import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const sidebarMessages = {
   'sidebar.materialLibrary': ['素材库', 'Materials'],
-  'sidebar.newProject': ['新建 Project', 'New Project'],
+  'sidebar.newProject': ['新建项目', 'New Project'],
   'sidebar.newVevavi': ['新建画布', 'New canvas'],
   'sidebar.projectMenuFor': ['{{project}}菜单', '{{project}} menu'],
   'sidebar.vevaviName': ['画布名称', 'Vevavi name'],
@@ -39,7 +39,7 @@ export const sidebarMessages = {
   'account.signOut': ['登出', 'Sign out'],
   'account.signOutDisabled': ['当前未登录', 'You are not signed in'],
 
-  'vevaviDelete.eyebrow': ['永久删除 Vevavi', 'Delete the Vevavi for good'],
+  'vevaviDelete.eyebrow': ['永久删除画布', 'Delete the Vevavi for good'],
   'vevaviDelete.heading': ['删除“{{title}}”？', 'Delete “{{title}}”?'],
   'vevaviDelete.description': [
     '画布、其中的对话和处理记录将从 Ambrel 中永久删除；文件默认移到项目恢复区。',
@@ -47,11 +47,11 @@ export const sidebarMessages = {
   ],
   'vevaviDelete.alsoDeleteFolder': ['同时删除硬盘上的目录和全部文件', 'Also delete the folder and all its files'],
   'vevaviDelete.folder': ['目录：{{path}}', 'Folder: {{path}}'],
-  'vevaviDelete.noFolder': ['对应的 Vevavi 目录', 'The folder of this Vevavi'],
+  'vevaviDelete.noFolder': ['对应的画布目录', 'The folder of this Vevavi'],
   'vevaviDelete.warning': [
     '目录中的文件不会进入回收站，且无法恢复。',
     'These files do not go to the trash and cannot be restored.',
   ],
-  'vevaviDelete.confirmWithFolder': ['删除 Vevavi 和文件', 'Delete Vevavi and files'],
-  'vevaviDelete.confirm': ['删除 Vevavi', 'Delete Vevavi'],
+  'vevaviDelete.confirmWithFolder': ['删除画布和文件', 'Delete Vevavi and files'],
+  'vevaviDelete.confirm': ['删除画布', 'Delete Vevavi'],
 } as const satisfies MessageFamily;

@@ -5,7 +5,7 @@ export const vevaviMessages = {
   'vevavi.menu.viewEdit': ['查看与编辑', 'View and edit'],
   'vevavi.menu.reversePrompt': ['反推提示词', 'Derive a prompt'],
   'vevavi.menu.maskEdit': ['蒙版编辑', 'Mask editing'],
-  'vevavi.menu.collect': ['收入素材库', 'Add to library'],
+  'vevavi.menu.collect': ['存入素材库', 'Add to library'],
   // Sent in the name of the user.
   'vevavi.ask.reversePrompt': [
     '分析选中的图片，写出一段英文提示词，要能重现它的主体、构图、镜头、光线、材质和颜色。\n只回复分析和提示词。不要生成、修改或删除任何内容，也不要存入素材库。',
@@ -34,7 +34,7 @@ export const vevaviMessages = {
   'vevavi.menuLabel': ['画布菜单', 'Vevavi menu'],
   'vevavi.untitledGroup': ['未命名组', 'Untitled group'],
   'vevavi.groupTooLarge': [
-    '一次最多可以把 {{count}} 张卡片编成一个组。请减少所选卡片，或创建多个组。',
+    '一次最多可以把 {{count}} 个节点编成一个组。请减少所选节点，或创建多个组。',
     'A group can be made of up to {{count}} cards. Select fewer, or make several groups.',
   ],
   'vevavi.selectionReference.use': [
