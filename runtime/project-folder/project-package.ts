@@ -23,6 +23,8 @@ export interface ProjectPackageDescriptor {
   updatedAt: string;
   /** Which workspace it was. Older packages do not say it. */
   writtenBy?: string;
+  /** When the packages were written whose content this one has taken in, the newest last. */
+  follows?: string[];
 }
 
 export function isProjectPackageDescriptor(value: unknown): value is ProjectPackageDescriptor {

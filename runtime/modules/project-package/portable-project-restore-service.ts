@@ -102,14 +102,26 @@ export class PortableProjectRestoreService implements PortableProjects {
     const { knownPackages, catalog } = this.#deps;
     const path = catalog.getProjectRoot(projectId);
     const found = path === undefined ? undefined : findProjectPackage({ projectId, projectRoot: path });
-    if (path === undefined || !found || !knownPackages.isNewer(projectId, found)) return;
-    // Changes of two people at the same moment are not merged: the next package of this workspace keeps the other one beside.
-    const isOwn = found.writtenBy === knownPackages.workspaceId();
-    if (!isOwn && knownPackages.listReconciliationCandidates(projectId)[0]?.projectionPending) return;
+    if (path === undefined || !found || !knownPackages.isUnknown(projectId, found)) return;
     const manifest = readPortableProjectManifest(path)!;
+    const isPending = knownPackages.listReconciliationCandidates(projectId)[0]?.projectionPending === true;
+    const isOwn = found.writtenBy === knownPackages.workspaceId();
+    const hasOurs = knownPackages.followsOurs(projectId, found) && (isOwn || !isPending);
+    // Changes of two people at the same moment are not merged: the next package of this workspace keeps the other one beside.
+    if (!hasOurs && !this.#hasAllOf(projectId, readPortableProject(path, manifest))) return;
     const { name } = manifest;
     const folderInput = { path, name: basename(path) || path };
     this.restore({ name, folderInput, manifest, options: { replaces: projectId, activate: false } });
+  }
+
+  /** Whether nothing that somebody has made here would be lost. */
+  #hasAllOf(projectId: string, { state, vevavies }: PortableProject): boolean {
+    const nodes = vevavies.flatMap(({ manifest }) => manifest.nodes);
+    const found = new Set<unknown>([
+      ...state.messages.map(({ id }) => id),
+      ...nodes.flatMap(({ id, revisions = [] }) => [id, ...revisions.map((revision) => revision.id)]),
+    ]);
+    return this.#deps.repository.listMadeIds(projectId).every((id) => found.has(id));
   }
 
   #clear(projectId: string): () => void {

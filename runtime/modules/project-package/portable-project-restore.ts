@@ -44,6 +44,8 @@ export interface PortableProjectRestoreRepository {
     /** What outlives a deletion belongs to the same records, and bars no id. */
     options?: { isSameProject?: boolean },
   ): ReadonlySet<string>;
+  /** What users have made in the project: its messages, and the cards with the versions that they show. */
+  listMadeIds(projectId: string): string[];
   /**
    * Called around the replacement of a project by a newer state of it, whose records keep their ids. `forget` removes what
    * outlives a deletion; the function that it gives puts back what only this machine knows.

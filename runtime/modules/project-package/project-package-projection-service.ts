@@ -5,6 +5,7 @@ import { copyFileAtomic, writeJsonAtomic } from '../../project-folder/atomic-fil
 import { type PortableProjectManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
+  type ProjectPackageDescriptor,
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
   projectSessionsDirectory,
@@ -152,7 +153,7 @@ export class ProjectPackageProjectionService {
   #keepNewerPackage({ id: projectId, projectRoot }: ProjectPackageSource): void {
     const { repository, onKeptBeside } = this.#deps;
     const found = findProjectPackage({ projectId, projectRoot });
-    if (!found || !repository.isNewer(projectId, found)) return;
+    if (!found || !repository.isUnknown(projectId, found)) return;
     const folder = resolveProjectPath(projectRoot, `.ambrel/kept/${found.updatedAt.replace(/[^\dA-Za-z]/g, '-')}`);
     mkdirSync(folder, { recursive: true });
     for (const path of [
@@ -189,9 +190,10 @@ export class ProjectPackageProjectionService {
       repository.writeStateArtifacts({ projectId, projectRoot, revision, updatedAt, onClosed });
       // Last, because it says which revision the others must have.
       const writtenBy = repository.workspaceId();
+      const follows = repository.listKnownTimes(projectId).filter((time) => time !== updatedAt);
       writeJsonAtomic(
         pathOf(projectManifestRelativePath),
-        projectManifest(source, { checkpointRevision: revision, updatedAt, writtenBy }),
+        projectManifest(source, { checkpointRevision: revision, updatedAt, writtenBy, follows }),
       );
     });
     repository.complete(projectId, revision, updatedAt);
@@ -200,7 +202,7 @@ export class ProjectPackageProjectionService {
 
 function projectManifest(
   { id, name, canvases }: ProjectPackageSource,
-  written: { checkpointRevision: number; updatedAt: string; writtenBy: string },
+  written: Pick<ProjectPackageDescriptor, 'checkpointRevision' | 'updatedAt' | 'writtenBy' | 'follows'>,
 ) {
   return {
     schema: 'ambrel.project.v2',

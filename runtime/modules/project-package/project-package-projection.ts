@@ -52,10 +52,14 @@ export interface KnownPackages {
   /** Says in packages who has written them. */
   workspaceId(): string;
   /**
-   * Whether the package was written after the one that this workspace knows: by another workspace, or by this one after the
+   * Whether this workspace has never had the content of the package: another one has written it, or this one after the
    * moment to which its database was put back.
    */
-  isNewer(projectId: string, found: ProjectPackageDescriptor): boolean;
+  isUnknown(projectId: string, found: ProjectPackageDescriptor): boolean;
+  /** Whether the package has taken in all that this workspace had written. */
+  followsOurs(projectId: string, found: ProjectPackageDescriptor): boolean;
+  /** When the packages were written whose content this workspace has, the newest last. */
+  listKnownTimes(projectId: string): string[];
   /** Takes it for known, and lets the next one be counted on from it. Complete: it says all that the workspace knows. */
   adopt(projectId: string, found: ProjectPackageDescriptor, options?: { isComplete?: boolean }): void;
 }

@@ -43,6 +43,17 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${places})`, JSON.stringify(ids)));
   }
 
+  listMadeIds(projectId: string): string[] {
+    return this.#sql.values(
+      `SELECT messages.id FROM messages JOIN sessions ON sessions.id = session_id
+       WHERE project_id = ? AND role <> 'system'
+       UNION ALL SELECT coalesce(current_revision_id, vevavi_nodes.id) FROM vevavi_nodes
+       JOIN canvases ON canvases.id = vevavi_id WHERE project_id = ? AND kind NOT IN ('group', 'operation')`,
+      projectId,
+      projectId,
+    );
+  }
+
   forgetRecords(projectId: string): () => void {
     const vevavies = this.#sql.rows<{ id: string; pinnedAt: string | null; revision: number }>(
       'SELECT id, pinned_at AS pinnedAt, document_revision AS revision FROM canvases WHERE project_id = ?',

@@ -13,7 +13,7 @@ import type {
 } from './project-package-projection.js';
 
 const timesKey = (projectId: string) => `package_times:${projectId}`;
-const mostFailures = 20;
+const mostTimes = 100;
 
 export class SQLiteProjectPackageProjectionRepository implements ProjectPackageProjectionRepository {
   readonly #database: SQLiteConnection;
@@ -47,23 +47,26 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return this.#metadata(key)!;
   }
 
-  isNewer(projectId: string, { checkpointRevision, updatedAt }: ProjectPackageDescriptor): boolean {
-    const times = this.#knownTimes(projectId);
-    if (times.includes(updatedAt)) return false;
+  isUnknown(projectId: string, { checkpointRevision, updatedAt }: ProjectPackageDescriptor): boolean {
+    const times = this.listKnownTimes(projectId);
+    if (times.length > 0) return !times.includes(updatedAt);
     const [candidate] = this.listReconciliationCandidates(projectId);
     const projected = candidate?.projectedRevision ?? 0;
     // Before times were noted, a crash could leave the next one unknown.
-    if (times.length === 0) return projected > 0 && checkpointRevision > projected + 1;
-    // The clocks of two machines differ.
-    return checkpointRevision > projected || updatedAt > times.at(-1)!;
+    return projected > 0 && checkpointRevision > projected + 1;
+  }
+
+  followsOurs(projectId: string, { follows = [] }: ProjectPackageDescriptor): boolean {
+    const last = this.listKnownTimes(projectId).at(-1);
+    return last !== undefined && follows.includes(last);
   }
 
   adopt(
     projectId: string,
-    { checkpointRevision, updatedAt }: ProjectPackageDescriptor,
+    { checkpointRevision, updatedAt, follows = [] }: ProjectPackageDescriptor,
     { isComplete = false }: { isComplete?: boolean } = {},
   ): void {
-    this.#writeKnownTimes(projectId, [updatedAt]);
+    this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), ...follows, updatedAt]);
     this.#database
       .prepare(
         `INSERT INTO project_package_outbox (project_id, pending_revision, projected_revision, status, updated_at)
@@ -75,8 +78,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     if (isComplete) this.complete(projectId, checkpointRevision, updatedAt);
   }
 
-  /** When packages were written that the folder may have: the last one, and those after it that failed. */
-  #knownTimes(projectId: string): string[] {
+  listKnownTimes(projectId: string): string[] {
     const times = readStoredJson(this.#metadata(timesKey(projectId)), {
       table: 'metadata',
       column: 'value',
@@ -88,7 +90,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   #writeKnownTimes(projectId: string, times: readonly string[]): void {
     this.#database
       .prepare('INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
-      .run(timesKey(projectId), JSON.stringify(times));
+      .run(timesKey(projectId), JSON.stringify([...new Set(times.toReversed())].slice(0, mostTimes).toReversed()));
   }
 
   #metadata(key: string): string | undefined {
@@ -96,8 +98,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   begin(projectId: string, timestamp: string): number {
-    const [last, ...failed] = this.#knownTimes(projectId);
-    this.#writeKnownTimes(projectId, [...(last ? [last] : []), ...failed.slice(-mostFailures), timestamp]);
+    this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), timestamp]);
     this.#database
       .prepare(
         `INSERT INTO project_package_outbox (project_id, pending_revision, status, updated_at)
@@ -125,7 +126,6 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   complete(projectId: string, revision: number, timestamp: string): void {
-    this.#writeKnownTimes(projectId, [timestamp]);
     this.#database
       .prepare(
         `UPDATE project_package_outbox

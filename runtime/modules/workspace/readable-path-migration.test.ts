@@ -63,7 +63,9 @@ function setUp() {
         files: files(),
         workspace: contentOf(database),
         checkpoint: contentOf(checkpoint),
-        manifests: texts.map((text) => text.replace(/"(?:updatedAt|checkpointRevision)": .*/g, '')),
+        manifests: texts.map((text) =>
+          text.replace(/"(?:updatedAt|checkpointRevision)": .*|"follows": \[[^\]]*\]/g, ''),
+        ),
       };
     } finally {
       checkpoint.close();
