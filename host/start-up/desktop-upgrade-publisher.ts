@@ -2,12 +2,14 @@ import type { ShellWindow } from '../../packages/desktop-shell/index.js';
 import type { DesktopUpgradeSnapshot } from '../../shared/contracts/desktop.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
 
-/** What a failed start of the runtime offers when there is a backup to go back to. */
+/** The way out that a failed start offers. */
 export interface UpgradeRecovery {
   /** Where the user has worked since. */
   backupMadeAt?: string;
+  /** There is no backup: a new workspace opens the projects again from their folders. */
+  startsAnew?: boolean;
   restoreBackup(): Promise<void>;
-  openBackupDirectory(): Promise<void>;
+  openBackupDirectory?(): Promise<void>;
 }
 
 /** How far the start has come, for the upgrade window and nobody else. */
@@ -41,7 +43,7 @@ export class DesktopUpgradePublisher {
   }
 
   async openBackupDirectory(): Promise<void> {
-    if (!this.recovery) throw new Error('No backup directory is available to open');
+    if (!this.recovery?.openBackupDirectory) throw new Error('No backup directory is available to open');
     await this.recovery.openBackupDirectory();
   }
 }

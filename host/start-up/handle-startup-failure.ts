@@ -1,9 +1,10 @@
+import { existsSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
 import { SelfCheckError } from '../self-check/self-check-error.js';
 import { isWorkspaceDamaged } from '../upgrade/damaged-workspace.js';
-import { asDesktopUpgradeError, DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
+import { DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import { desktopHostCopy, desktopUpgradeFailureCopy } from '../windows/desktop-host-copy.js';
 import type { DesktopHost } from './desktop-host.js';
 import { damagedDataRecovery } from './upgrade-recovery.js';
@@ -17,11 +18,12 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   console.error('[Desktop Upgrade] startup failed', reason);
   const { applicationDataRoot, scratchRoot } = host.paths;
   const layout = resolveDesktopStorageLayout(applicationDataRoot, scratchRoot);
-  const error = await explainFailure(asDesktopUpgradeError(reason), layout);
+  const isSelfCheck = reason instanceof SelfCheckError;
+  const error = await explainFailure(classify(reason), layout);
   const isDamaged = error.code === 'data_unavailable' && (await isWorkspaceDamaged(layout));
-  if (isDamaged) {
-    upgrade.recovery ??= await damagedDataRecovery(host, layout);
-    // An error box could offer no way back.
+  if (isDamaged) upgrade.recovery ??= await damagedDataRecovery(host, layout);
+  // An error box could offer no way out. Before there are data, there is nothing to go back to either.
+  if (existsSync(layout.databasePath) && !isSelfCheck) {
     await windows
       .createUpgradeWindow()
       .catch((failure) => console.error('[Desktop Upgrade] no window opened', failure));
@@ -34,7 +36,8 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     canRetry: error.code !== 'data_too_new',
     canRestoreBackup: upgrade.recovery !== undefined,
     ...(upgrade.recovery?.backupMadeAt && { backupMadeAt: upgrade.recovery.backupMadeAt }),
-    canOpenBackupDirectory: upgrade.recovery !== undefined,
+    ...(upgrade.recovery?.startsAnew && { startsAnew: true }),
+    canOpenBackupDirectory: upgrade.recovery?.openBackupDirectory !== undefined,
     ...(error.code === 'data_unavailable' && { dataFolder: layout.stateRoot }),
   });
   // A newer version can read these data.
@@ -46,11 +49,10 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     upgradeWindow.focus();
     return;
   }
-  const isSelfCheck = reason instanceof SelfCheckError;
   // The data were fine when the application began to check itself.
   const text = isSelfCheck ? [] : [desktopUpgradeFailureCopy(locale, error.code)];
   // What nobody has classified may still say what to do, such as which program to install.
-  if (error !== reason && error.code === 'migration_failed' && reason instanceof Error) text.push(reason.message);
+  if (reason instanceof Error && !(reason instanceof DesktopUpgradeError)) text.push(reason.message);
   try {
     const closed = shell.dialogs.showError(desktopHostCopy(locale, 'error.startup.title'), text.join('\n\n'));
     // Nobody may be there to close it.
@@ -61,9 +63,17 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
   shell.application.quit();
 }
 
+/** Whatever belongs to the upgrade has said so: what nobody has classified has failed after it. */
+function classify(reason: unknown): DesktopUpgradeError {
+  if (reason instanceof DesktopUpgradeError) return reason;
+  return new DesktopUpgradeError('runtime_start_failed', 'The application did not start', { cause: reason });
+}
+
 /** What only the user can mend, or whoever helps them. */
 function reasonWorthTelling({ code, cause, message }: DesktopUpgradeError, isDamaged: boolean): string | undefined {
   if (cause instanceof RuntimeUpgradeFailedError) return cause.message;
+  // Such as which file of the storage is in the way.
+  if (code === 'migration_failed' && cause instanceof Error) return cause.message;
   if (cause instanceof Error && /disk is full|no space left/i.test(cause.message)) return cause.message;
   // The database is whole, so something else beside it is wrong, and users only read that nothing can be read.
   if (code !== 'data_unavailable' || isDamaged) return undefined;

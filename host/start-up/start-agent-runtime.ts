@@ -3,9 +3,11 @@ import { forkBackgroundProcess } from '../../packages/desktop-shell/index.js';
 import { resolveMembershipPageUrl } from '../distribution/distribution-config.js';
 import { AgentRuntimeClient } from '../runtime-link/agent-runtime-client.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
+import { keepDailyCopies } from '../upgrade/daily-copies.js';
 import { DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import type { PreparedDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
 import type { DesktopHost } from './desktop-host.js';
+import { reopenProjects } from './reopen-projects.js';
 import { createRuntimeEventRoute } from './runtime-event-route.js';
 import { signedInAccount } from './start-sign-in.js';
 import { upgradeRecovery } from './upgrade-recovery.js';
@@ -55,6 +57,8 @@ export async function bootstrapRuntime(
     // A sign-in that was quicker than the runtime could not tell it.
     host.accounts.refreshModelCatalogForAccount(host.authBroker && signedInAccount(host.authBroker.getSnapshot()));
     prepared.complete();
+    await reopenProjects(prepared.layout, runtime);
+    keepDailyCopies(prepared.layout);
   } catch (reason) {
     // The user leaves; the next start goes on where this one stopped.
     if (host.shutdown.quitting) throw reason;

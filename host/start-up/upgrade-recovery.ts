@@ -4,6 +4,7 @@ import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.j
 import { findLastBackup, replaceDamagedWorkspace } from '../upgrade/damaged-workspace.js';
 import type { DesktopUpgradeState } from '../upgrade/desktop-upgrade-state.js';
 import { restoreDesktopUpgradeBackup } from '../upgrade/restore-workspace-backup.js';
+import { setWorkspaceAside } from '../upgrade/start-anew.js';
 import type { DesktopHost } from './desktop-host.js';
 import type { UpgradeRecovery } from './desktop-upgrade-publisher.js';
 
@@ -27,13 +28,23 @@ export function upgradeRecovery(
   };
 }
 
-/** The way back from a damaged database, if there ever was a backup. */
+/** The way back from a damaged database: to its newest copy, or without one to the projects in their folders. */
 export async function damagedDataRecovery(
   { shell, shutdown }: Pick<DesktopHost, 'shell' | 'shutdown'>,
   layout: DesktopStorageLayout,
-): Promise<UpgradeRecovery | undefined> {
+): Promise<UpgradeRecovery> {
   const backup = await findLastBackup(layout);
-  if (backup === undefined) return undefined;
+  if (backup === undefined) {
+    return {
+      startsAnew: true,
+      async restoreBackup() {
+        await shutdown.drainRuntime('upgrade-restore');
+        setWorkspaceAside(layout);
+        shell.application.relaunch();
+        shell.application.exit(0);
+      },
+    };
+  }
   const path = resolve(layout.stateRoot, backup);
   return {
     backupMadeAt: statSync(path).mtime.toISOString(),

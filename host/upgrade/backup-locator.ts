@@ -11,7 +11,9 @@ export function normalizeBackupRelativePath(value: unknown): string | undefined 
 export function validBackupRelativePath(value: unknown): boolean {
   if (value === undefined) return true;
   try {
-    return /^backups\/workspace-before-[A-Za-z0-9._-]+\.sqlite$/.test(normalizeLegacyPortableRelativePath(value));
+    return /^backups\/workspace-(?:before|daily)-[A-Za-z0-9._-]+\.sqlite$/.test(
+      normalizeLegacyPortableRelativePath(value),
+    );
   } catch {
     return false; // not a portable path at all
   }

@@ -2,7 +2,9 @@ import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync,
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { copyWorkspaceDaily } from './daily-copies.js';
 import { findLastBackup, isWorkspaceDamaged, replaceDamagedWorkspace } from './damaged-workspace.js';
+import { projectsToReopen, setWorkspaceAside } from './start-anew.js';
 import { dataRoot, prepare, startRuntime, writeWorkspaceDatabase } from './testing/data-root.js';
 
 /** Data whose database was overwritten in its middle, with backups of these ages in days. */
@@ -60,8 +62,6 @@ it('offers the last backup in place of a database that was emptied', async () =>
   const database = readFileSync(layout.databasePath);
   const empty = () => writeFileSync(layout.databasePath, '');
   empty();
-  // Without one, a new workspace begins.
-  await expect(prepare(root)).resolves.toBeDefined();
   mkdirSync(join(layout.stateRoot, 'backups'), { recursive: true });
   writeFileSync(join(layout.stateRoot, 'backups/workspace-before-last.sqlite'), database);
   await expect(prepare(root)).rejects.toMatchObject({ code: 'data_unavailable' });
@@ -92,4 +92,32 @@ it('takes an older backup although the start of this version has failed on the d
   await replaceDamagedWorkspace(layout, backup);
   const { state } = await prepare(root);
   expect(state).toMatchObject({ status: 'prepared', sourceVersions: { workspaceSchema: 10 } });
+});
+
+it('sets a damaged database without a backup aside, and knows which projects to open again', async () => {
+  const { root, layout, damaged } = openDamaged({});
+  const folder = join(layout.managedProjectsRoot, 'Herons');
+  mkdirSync(join(folder, '.ambrel'), { recursive: true });
+  writeFileSync(join(folder, '.ambrel/project.json'), '{}');
+  mkdirSync(join(layout.managedProjectsRoot, 'Holiday'));
+  const kept = setWorkspaceAside(layout);
+  expect(readFileSync(join(kept, 'workspace.sqlite'))).toEqual(damaged);
+  startRuntime(await prepare(root));
+  expect(projectsToReopen(layout)).toEqual([folder]);
+});
+
+it('copies the database once a day in a quiet moment, and keeps three copies that are whole', async () => {
+  const { layout } = openDamaged({ upgrade: 9 });
+  const copies = () => readdirSync(join(layout.stateRoot, 'backups')).filter((name) => name.includes('daily'));
+  const day = 86_400_000;
+  const later = (days: number) => Date.now() + days * day + 3_600_000;
+  await expect(copyWorkspaceDaily(layout, later(0))).rejects.toThrow();
+  await replaceDamagedWorkspace(layout, 'backups/workspace-before-upgrade.sqlite');
+  expect(await copyWorkspaceDaily(layout)).toBe(false);
+  const made = [0, 0.5, 1, 2, 3].map((days) => async () => copyWorkspaceDaily(layout, later(days)));
+  const answers: boolean[] = [];
+  for (const copy of made) answers.push(await copy());
+  expect(answers).toEqual([true, false, true, true, true]);
+  expect(copies()).toHaveLength(3);
+  expect(await findLastBackup(layout)).toBe(`backups/${copies().at(-1)}`);
 });

@@ -21,13 +21,10 @@ export async function isWorkspaceDamaged(layout: DesktopStorageLayout): Promise<
   );
 }
 
-/**
- * Whether a database without tables stands where one with the user's projects was. Without a backup there is no way back,
- * and a new workspace may begin in it.
- */
-export async function isWorkspaceEmptied(layout: DesktopStorageLayout): Promise<boolean> {
+/** Whether a database without tables stands where one with the user's projects was. */
+export function isWorkspaceEmptied(layout: DesktopStorageLayout): boolean {
   const isEmpty = existsSync(layout.databasePath) && !hasWorkspaceData(layout.databasePath);
-  return isEmpty && readState(layout)?.status === 'completed' && (await findLastBackup(layout)) !== undefined;
+  return isEmpty && readState(layout)?.status === 'completed';
 }
 
 /** The newest backup that is whole. */

@@ -57,7 +57,7 @@ export async function planDesktopUpgrade(request: DesktopUpgradeRequest): Promis
     workspaceSchema: assertWorkspaceDataReadable(layout, manifest),
   };
   const previous = readState(layout);
-  if (observed.workspaceSchema === 0 && (await isWorkspaceEmptied(layout))) {
+  if (observed.workspaceSchema === 0 && isWorkspaceEmptied(layout)) {
     throw new DesktopUpgradeError('data_unavailable', 'The Workspace database is empty');
   }
   const target = planTarget(manifest);

@@ -35,6 +35,8 @@ export interface DesktopUpgradeSnapshot {
   /** What stands in the way of the data, for whoever helps the user. */
   failureReason?: string;
   canRestoreBackup?: boolean;
+  /** Instead of restoring a backup, of which there is none: the projects are opened again from their folders. */
+  startsAnew?: boolean;
   /** Of a backup that is older than the data it would replace: what was done since is not in it. */
   backupMadeAt?: string;
   canOpenBackupDirectory?: boolean;

@@ -37,6 +37,7 @@ export function DesktopUpgradeWindow({
       {upgrade.backupMadeAt && (
         <p className="note">{t('upgrade.backupMadeAt', { date: formatDate(upgrade.backupMadeAt) })}</p>
       )}
+      {upgrade.startsAnew && <p className="note">{t('upgrade.startsAnew')}</p>}
       {upgrade.failureReason && <p className="note">{upgrade.failureReason}</p>}
       {failed ? (
         <UpgradeRecovery upgrade={upgrade} update={update} failureText={copy.status} />

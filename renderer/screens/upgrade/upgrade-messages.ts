@@ -16,6 +16,11 @@ export const upgradeMessages = {
   ],
   'upgrade.retry': ['重新尝试', 'Try again'],
   'upgrade.restore': ['恢复升级前备份', 'Restore the backup'],
+  'upgrade.startAnew': ['从 Project 文件夹重新开始', 'Start anew'],
+  'upgrade.startsAnew': [
+    '数据库已损坏，也没有备份。重新开始时，Ambrel 会保留损坏的数据库，并从各自的文件夹重新打开你的 Project，其中的画布、对话和素材都会回来。如果之后缺少某个 Project，请点击“新建 Project”并选择它的文件夹。只存于个人素材库的素材不会再列出，文件仍保留在数据文件夹中。',
+    'The database is damaged, and there is no backup. “Start anew” keeps the damaged one and opens your Projects again from their folders, with their canvases, conversations and materials. If one is missing afterwards, choose its folder under “New Project”. What is only in your personal library will not be listed any more; its files stay in the data folder.',
+  ],
   'upgrade.backups': ['打开备份目录', 'Open backups'],
   'upgrade.logs': ['查看日志', 'View logs'],
   'upgrade.actionFailed': [

@@ -11,7 +11,7 @@ type HostOperation = (desktop: AmbrelDesktop) => Promise<unknown>;
 
 /** The ways out of a failed start: each that the host offers, and those that always exist. */
 export function UpgradeRecovery({
-  upgrade: { failureCode, canRetry, canRestoreBackup, canOpenBackupDirectory },
+  upgrade: { failureCode, canRetry, canRestoreBackup, startsAnew, canOpenBackupDirectory },
   update,
   failureText,
 }: {
@@ -49,7 +49,8 @@ export function UpgradeRecovery({
         {canUpdate && updateButton(updateAction, 'btn--solid')}
         {canUpdate && updateAction === 'download' && updateButton('check', 'btn--line')}
         {canRetry && button(needsUpdate ? 'btn--line' : 'btn--solid', t('upgrade.retry'), operations.retry)}
-        {canRestoreBackup && button('btn--line', t('upgrade.restore'), operations.restore)}
+        {canRestoreBackup &&
+          button('btn--line', t(startsAnew ? 'upgrade.startAnew' : 'upgrade.restore'), operations.restore)}
       </div>
       <div className="upgrade__row upgrade__row--small">
         {canOpenBackupDirectory && button('btn--small', t('upgrade.backups'), operations.openBackups)}

@@ -39,6 +39,11 @@ test.each<[DesktopUpgradeSnapshot, AppUpdateSnapshot, Record<string, string>]>([
       'Open backups': 'openDesktopUpgradeBackupDirectory',
     },
   ],
+  [
+    { ...runtimeFailed, canOpenBackupDirectory: false, startsAnew: true },
+    disabled,
+    { 'Try again': 'retryDesktopUpgrade', 'Start anew': 'restoreDesktopUpgradeBackup' },
+  ],
   [tooNew, disabled, {}],
   [tooNew, { ...disabled, state: 'idle' }, { 'Check for updates': 'checkForAppUpdate' }],
   [

@@ -1,0 +1,61 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
+import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
+import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { forgetState } from './desktop-upgrade-state.js';
+import { databaseFiles } from './restore-workspace-backup.js';
+
+/**
+ * The last way out when the database is damaged and there is no copy of it: the next start makes a new one, and opens the
+ * projects again from their folders. The damaged database is kept. Gives its folder.
+ */
+export function setWorkspaceAside(layout: DesktopStorageLayout, now = new Date()): string {
+  const kept = join(layout.stateRoot, 'damaged', now.toISOString().replace(/[:.]/g, '-'));
+  // Before anything moves: without the note, a start after a crash would show an empty workspace.
+  writeJsonStateFile(notePath(layout), findProjectFolders(layout));
+  mkdirSync(kept, { recursive: true });
+  forgetState(layout);
+  // The database goes last: where it is still in its place, the next start offers the same way out.
+  for (const ending of databaseFiles.toReversed()) {
+    const file = layout.databasePath + ending;
+    if (existsSync(file)) renameSync(file, join(kept, basename(file)));
+  }
+  return kept;
+}
+
+/** The projects that a workspace which was begun anew still lacks. */
+export function projectsToReopen(layout: DesktopStorageLayout): string[] {
+  return readJsonStateFile(notePath(layout), readFolders) ?? [];
+}
+
+export function forgetProjectsToReopen(layout: DesktopStorageLayout): void {
+  rmSync(notePath(layout), { force: true });
+}
+
+/** Those that the application has made lie in one place. Where the others are, the database may still tell. */
+function findProjectFolders({ managedProjectsRoot, databasePath }: DesktopStorageLayout): string[] {
+  const managed = existsSync(managedProjectsRoot)
+    ? readdirSync(managedProjectsRoot).map((name) => join(managedProjectsRoot, name))
+    : [];
+  return [...new Set([...managed, ...readProjectFolders(databasePath)])].filter((folder) =>
+    existsSync(join(folder, '.ambrel', 'project.json')),
+  );
+}
+
+function readProjectFolders(databasePath: string): string[] {
+  try {
+    return readWorkspaceDatabase(databasePath, (database) =>
+      database.prepare<[], string>('SELECT canonical_path FROM project_folder_bindings').pluck().all(),
+    );
+  } catch {
+    // The damage is there too. The user opens the projects that are missing.
+    return [];
+  }
+}
+
+const notePath = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'projects-to-reopen.json');
+
+function readFolders(stored: unknown): string[] | undefined {
+  return Array.isArray(stored) && stored.every((path) => typeof path === 'string') ? stored : undefined;
+}
