@@ -70,6 +70,7 @@ async function startPageServer() {
     cwd: projectRoot,
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   });
+  server.once('exit', (code) => code && fail('The server for the pages has ended: see the lines above.'));
   const [address] = await once(server, 'message');
   return { AMBREL_DEV_SERVER_URL: address };
 }
@@ -91,17 +92,18 @@ async function startHost({ webBaseUrl, apiBaseUrl, openApiBaseUrl, secureBaseUrl
     NODE_EXTRA_CA_CERTS: joinCertificates(certificateFile),
   };
   let code;
+  let running; // in place of the one that we start
   do {
     host = start('host', [], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'], env });
-    let running;
+    running = undefined;
     host.on('message', (message) => {
       running = message.running;
     });
     // The channel closes once everything that came over it was read.
     [[code]] = await Promise.all([once(host, 'exit'), once(host, 'disconnect')]);
     host = undefined;
-    if (!running || ending || !(await offerRestart(running, build))) break;
-  } while (!ending);
+  } while (running && !ending && (await offerRestart(running, build)) && !ending);
+  if (running && serviceOptions.length) console.log(`It goes on without ${serviceOptions.join(' ')}; close it first.`);
   await leave(code ?? 1);
 }
 

@@ -1,8 +1,7 @@
 #!/usr/bin/env node
 // Everything that must hold before a change lands: the check, the build and all tests, the journeys through the whole
 // application last.
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildIfChanged } from './build-if-changed.mjs';
 import { check } from './check.mjs';
@@ -14,8 +13,8 @@ check();
 stageRuntimes(buildIfChanged());
 
 const words = process.argv.slice(2);
-const folder = mkdtempSync(join(tmpdir(), 'ambrel-test-'));
-process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+const folder = join(projectRoot, 'node_modules', '.cache', 'test-reports');
+mkdirSync(folder, { recursive: true });
 
 const results = ['vitest.config.ts', 'journeys/vitest.config.ts'].map(runTests);
 const [passed, failed] = ['passed', 'failed'].map((name) => results.reduce((sum, result) => sum + result[name], 0));
@@ -24,7 +23,8 @@ console.log(`${passed} passed, ${failed} failed`);
 process.exit(Math.max(...results.map(({ status }) => status)));
 
 function runTests(config, index) {
-  const report = join(folder, `report-${index}.json`);
+  const report = join(folder, `${['tests', 'journeys'][index]}.json`);
+  rmSync(report, { force: true });
   const status = run(applicationNode(), [
     join(projectRoot, 'node_modules', 'vitest', 'vitest.mjs'),
     'run',
