@@ -290,3 +290,19 @@ it('writes to folders of skills at once, and hands over everything else', async 
   await callTool(tools, 'write', { path: 'skill/SKILL.md', content: '' });
   expect(commit).toHaveBeenCalledOnce();
 });
+
+it('follows the short names of skill folders, and refuses those that are only for reading', async () => {
+  const { toolsWith, projectRoot, outside } = open();
+  const custom = join(outside, 'custom-skills');
+  const pathAliases = { CUSTOM: custom, PROJECT: join(projectRoot, 'skills'), PKG: outside };
+  const tools = toolsWith({ managedRoots: [custom], pathAliases });
+  for (const path of ['CUSTOM:tea/SKILL.md', 'PROJECT:tea/SKILL.md']) {
+    await callTool(tools, 'write', { path, content: 'old' });
+    await callTool(tools, 'edit', { path, edits: [{ oldText: 'old', newText: path }] });
+  }
+  expect(readFileSync(join(custom, 'tea/SKILL.md'), 'utf8')).toBe('CUSTOM:tea/SKILL.md');
+  expect(readFileSync(join(projectRoot, 'skills/tea/SKILL.md'), 'utf8')).toBe('PROJECT:tea/SKILL.md');
+  const packaged = callTool(tools, 'write', { path: 'PKG:tea/SKILL.md', content: 'new' });
+  await expect(packaged).rejects.toThrow('PKG:tea/SKILL.md can only be read');
+  expect(readdirSync(projectRoot)).toEqual(['skills']);
+});

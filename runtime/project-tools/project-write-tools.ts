@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
 import { createEditToolDefinition, type EditOperations } from '../../packages/agent-loop/file-tools/edit-tool.js';
@@ -6,6 +6,7 @@ import { createWriteToolDefinition, type WriteOperations } from '../../packages/
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { PersistedProjectFileIdentity } from './project-file-identity.js';
 import { ProjectWriteBoundary } from './project-write-boundary.js';
+import { resolvePathAlias, skillPathAliases } from './skill-path-alias.js';
 import { type ServedCall, toolForEachCall } from './tool-for-each-call.js';
 
 export type { PersistedProjectFileIdentity } from './project-file-identity.js';
@@ -20,6 +21,8 @@ export interface ProjectWriteToolOptions {
   projectRoot: string;
   /** Folders of skills that the agent may change. */
   managedRoots?: readonly string[];
+  /** Folders of skills by the short names that the prompt gives them. Most of them are only for reading. */
+  pathAliases?: Readonly<Record<string, string>>;
   /** Only for a place that the user has allowed, given by its real path. */
   allowProtectedPaths?: boolean;
 }
@@ -40,7 +43,7 @@ export type CommitProjectFile = (request: ProjectFileCommitRequest) => Promise<u
 
 /** `edit` and `write`, in this order. In the project folder, changes go through `commit` if there is one. */
 export function createProjectWriteToolDefinitions(
-  { projectRoot, managedRoots = [], allowProtectedPaths }: ProjectWriteToolOptions,
+  { projectRoot, managedRoots = [], pathAliases, allowProtectedPaths }: ProjectWriteToolOptions,
   commit?: CommitProjectFile,
 ): AgentTool[] {
   const toolsFor = (boundary: ProjectWriteBoundary, commitThere?: CommitProjectFile) => [
@@ -49,16 +52,26 @@ export function createProjectWriteToolDefinitions(
   ];
   const applicationFolder = (root: string) =>
     new ProjectWriteBoundary({ projectRoot: root, allowProtectedPaths, isApplicationFolder: true });
-  const managed = [...new Set(managedRoots.map((root) => resolve(root)))]
-    .filter((root) => existsSync(root))
-    .map((root) => ({ root, tools: toolsFor(applicationFolder(root)) }));
+  const managed = [...new Set(managedRoots.map((root) => resolve(root)))];
+  const aliases = skillPathAliases(pathAliases);
+  /** A short name that was taken for a folder would leave the skill where nobody looks for it. */
+  const withoutAlias = (path: string): string => {
+    const expanded = resolvePathAlias(aliases, path);
+    if (expanded === undefined) return path;
+    if ([projectRoot, ...managed].some((root) => isNativePathInside(root, expanded))) return expanded;
+    throw new Error(`${path} can only be read. Skills of the user are written to CUSTOM:`);
+  };
   const project = new ProjectWriteBoundary({ projectRoot, allowProtectedPaths });
   return toolsFor(project, commit).map((tool, index) => ({
     ...tool,
-    execute(toolCallId, args, ...context) {
-      const { path } = args as { path: string };
-      const owner = isAbsolute(path) ? managed.find(({ root }) => isNativePathInside(root, path)) : undefined;
-      return (owner?.tools[index] ?? tool).execute(toolCallId, args, ...context);
+    async execute(toolCallId, written, ...context) {
+      const path = withoutAlias((written as { path: string }).path);
+      const args = { ...(written as object), path };
+      const owner = isAbsolute(path) ? managed.find((root) => isNativePathInside(root, path)) : undefined;
+      if (owner === undefined) return tool.execute(toolCallId, args, ...context);
+      // The first skill of the user may be the first file there.
+      mkdirSync(owner, { recursive: true });
+      return toolsFor(applicationFolder(owner))[index]!.execute(toolCallId, args, ...context);
     },
   }));
 }

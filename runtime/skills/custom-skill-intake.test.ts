@@ -97,7 +97,15 @@ it('installs no skill under a name where nobody could ever use it', async () => 
   expect(existsSync(installed)).toBe(false);
 });
 
-it('takes skills from the place for imports alone', async () => {
+it('checks a skill that the agent has written among those of the user, which is installed with that', async () => {
+  const { intake, installed, install } = importSkill();
+  await install();
+  const written = { ...intake, intakePath: join(installed, 'posts') };
+  expect(await checkCustomSkillIntake(written)).toMatchObject({ verdict: 'Mechanical pass', blockers: [] });
+  expect(await installCustomSkillIntake({ ...written, expectedName: 'posts' })).toMatchObject({ status: 'installed' });
+});
+
+it('takes skills from the place for imports and that of the user alone', async () => {
   const { intake } = importSkill();
   const elsewhere = { ...intake, intakePath: temporaryFolder() };
   await expect(checkCustomSkillIntake(elsewhere)).rejects.toThrow('outside the managed quarantine directory');

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { cp, lstat, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -26,7 +27,7 @@ export type SkillIntakeInstallation =
 
 export interface SkillIntake {
   artifactRoot: string;
-  /** Inside the folder where imported skills wait. */
+  /** Inside the folder where imported skills wait, or that of the user's own, where the agent writes new ones. */
   intakePath: string;
   nodeComponents: Pick<BundledNodeComponentRunner, 'run'>;
   copy: ConversationCopy;
@@ -71,6 +72,8 @@ export async function installCustomSkillIntake(
   }
   const skills = customSkillsDir(artifactRoot);
   const destination = join(skills, name);
+  if (canonicalPath(destination) === canonicalPath(intakePath))
+    return { status: 'installed', name, destination, check };
   if (existsSync(destination)) return { status: 'conflict', name, destination, check };
   await mkdir(skills, { recursive: true });
   await clearAbandoned(skills);
@@ -92,9 +95,9 @@ export async function installCustomSkillIntake(
 }
 
 function intakeFolder({ artifactRoot, intakePath }: SkillIntake): string {
-  const root = realpathSync.native(skillIntakeDir(artifactRoot));
   const folder = realpathSync.native(intakePath);
-  if (!isNativePathInside(root, folder))
+  const roots = [skillIntakeDir(artifactRoot), customSkillsDir(artifactRoot)].map(canonicalPath);
+  if (!roots.some((root) => folder !== root && isNativePathInside(root, folder)))
     throw new Error('Skill Intake path is outside the managed quarantine directory');
   return folder;
 }

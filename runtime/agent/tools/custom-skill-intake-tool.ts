@@ -1,6 +1,8 @@
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import type { BundledNodeComponentRunner } from '../../infrastructure/process/bundled-node-component-runner.js';
+import { resolvePathAlias, skillPathAliases } from '../../project-tools/skill-path-alias.js';
 import { checkCustomSkillIntake, installCustomSkillIntake } from '../../skills/custom-skill-intake.js';
+import { customSkillsDir } from '../../skills/skill-sources.js';
 import { closedObject, defineTool, oneOf, textOf } from './define-tool.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
@@ -14,7 +16,7 @@ export function createCustomSkillIntakeTool(
     name: 'custom_skill_intake',
     label: 'Custom Skill Intake',
     description:
-      'Mechanically validate or safely install a custom Skill that Vevavi has isolated. Pass the intakePath from the page exactly: do not probe command-line tools, do not use bash or shell_exec, and do not rewrite /tmp as /private/tmp. Installing checks the content again, leaves out .git, intake.md and symbolic links, and installs only into the own Skill directory of the user. A name conflict never overwrites.',
+      'Mechanically validate or safely install a custom Skill that Vevavi has isolated. Pass the intakePath from the page exactly, or CUSTOM:name for a Skill that you have written there: do not probe command-line tools, do not use bash or shell_exec, and do not rewrite /tmp as /private/tmp. Installing checks the content again, leaves out .git, intake.md and symbolic links, and installs only into the own Skill directory of the user. A name conflict never overwrites.',
     promptSnippet: 'Check or safely install an isolated custom Skill',
     executionMode: 'sequential',
     parameters: closedObject({
@@ -24,7 +26,9 @@ export function createCustomSkillIntakeTool(
     }),
     async execute(_toolCallId, { action, intakePath, name }, signal) {
       const copy = services.conversationCopy;
-      const intake = { artifactRoot, intakePath, nodeComponents, copy, ...(signal && { signal }) };
+      const aliases = skillPathAliases({ CUSTOM: customSkillsDir(artifactRoot) });
+      const folder = resolvePathAlias(aliases, intakePath) ?? intakePath;
+      const intake = { artifactRoot, intakePath: folder, nodeComponents, copy, ...(signal && { signal }) };
       return jsonResult(
         action === 'check'
           ? await checkCustomSkillIntake(intake)

@@ -52,15 +52,16 @@ export function createPiCustomTools({
   const { services, sessionId, repoRoot, artifactRoot, hostRuntimes } = context;
   const customSkills = customSkillsDir(artifactRoot);
   const skillIntake = skillIntakeDir(artifactRoot);
+  const pathAliases = piSkillPathAliases({ cwd, repoRoot, artifactRoot });
   const readOptions = {
     projectRoot: cwd,
     managedRoots: [activePackageRootDir(artifactRoot), bundledAppAgentSkillsDir(repoRoot), customSkills, skillIntake],
-    pathAliases: piSkillPathAliases({ cwd, repoRoot, artifactRoot }),
+    pathAliases,
     modelSupportsImages,
     nonVisionImageNote,
     copy: services.conversationCopy,
   };
-  const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake] };
+  const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake], pathAliases };
   const tools = [
     ...approvedExternalReadTools(context, readOptions),
     createProjectBashToolDefinition(cwd, runCommand(context)),
