@@ -62,6 +62,11 @@ export function hasFailedAnew(nodeId: string, { before, now }: { before?: AppSna
   return failedRuns(now).some(({ id }) => !known.has(id));
 }
 
+/** Conversations whose agent has asked something and does nothing until the user answers. */
+export function waitingSessions(sessions: readonly SessionSummary[]): SessionSummary[] {
+  return sessions.filter(({ status }) => status === 'waiting_approval');
+}
+
 export function newlyCompletedSessionIds(
   previousStatuses: ReadonlyMap<string, string>,
   sessions: SessionSummary[],

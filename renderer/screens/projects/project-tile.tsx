@@ -13,6 +13,8 @@ import sampleCover from './sample-cover.webp';
 export interface ProjectTileProps {
   project: ProjectSummary;
   vevaviCount: number;
+  /** An agent has asked something there. */
+  waiting: boolean;
   /** The project that shows what can be made here. */
   sample: boolean;
   /** A data address. */
@@ -86,7 +88,7 @@ function ProjectCover({ source }: { source?: string }): ReactNode {
   );
 }
 
-function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): ReactNode {
+function ProjectFacts({ project, vevaviCount, waiting, sample }: ProjectTileProps): ReactNode {
   const { t, locale } = useLocale();
   const name = shownProjectName(project.name, t);
   const path = project.folder?.path;
@@ -105,6 +107,7 @@ function ProjectFacts({ project, vevaviCount, sample }: ProjectTileProps): React
         {place}
       </span>
       <span className="note">
+        {waiting && <strong className="project__waiting">{t('node.status.waitingApproval')}</strong>}
         {count} · {time}
       </span>
     </>

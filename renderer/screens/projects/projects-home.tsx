@@ -88,6 +88,7 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
       <RecentProjects
         projects={projects}
         canvases={canvases}
+        sessions={sessions}
         covers={covers.covers}
         sampleProjectId={sampleProjectId}
         leftProjectId={props.leftProjectId}

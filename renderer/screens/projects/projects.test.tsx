@@ -58,9 +58,16 @@ const actions = {
 } satisfies ProjectsHomeActions;
 
 async function openHome(
-  input: { projects?: ProjectSummary[]; bridge?: FakeAmbrelDesktop; withSession?: boolean } = {},
+  input: { projects?: ProjectSummary[]; bridge?: FakeAmbrelDesktop; withSession?: boolean; waiting?: boolean } = {},
 ) {
-  const sessions = input.withSession === false ? [] : sample.sessions.map((each) => ({ ...each, projectId: 'tea' }));
+  const sessions =
+    input.withSession === false
+      ? []
+      : sample.sessions.map((each) => ({
+          ...each,
+          projectId: 'tea',
+          ...(input.waiting && { status: 'waiting_approval' as const }),
+        }));
   const page = renderPage(
     <ProjectsHome
       projects={input.projects ?? projects}
@@ -78,6 +85,14 @@ async function openHome(
 beforeEach(() => {
   localStorage.clear();
   vi.clearAllMocks();
+});
+
+test('a project in which an agent waits for an answer says so', async () => {
+  const { container } = await openHome({ waiting: true });
+  const marked = [...container.querySelectorAll('.project__open')].filter((tile) =>
+    tile.textContent?.includes('Waiting for confirmation'),
+  );
+  expect(marked.map((tile) => tile.getAttribute('data-project-id'))).toEqual(['tea']);
 });
 
 test('a project is renamed in place, and only to something new', async () => {

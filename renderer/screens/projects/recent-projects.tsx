@@ -1,7 +1,8 @@
 import { type ReactNode, type RefObject, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
-import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
+import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { waitingSessions } from '../../app/replica/session-sets.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import { hasProjectFolder, listedProjects, type ProjectOrder } from './listed-projects.js';
@@ -13,6 +14,7 @@ import { SortMenu } from './sort-menu.js';
 export function RecentProjects(props: {
   projects: ProjectSummary[];
   canvases: VevaviSummary[];
+  sessions: SessionSummary[];
   covers: ProjectCovers;
   sampleProjectId?: string;
   leftProjectId?: string;
@@ -29,6 +31,7 @@ export function RecentProjects(props: {
   const [menuProjectId, setMenuProjectId] = useState<string>();
   const [renamedId, setRenamedId] = useState<string>();
   const vevaviCounts = useMemo(() => countByProject(canvases), [canvases]);
+  const waitingIds = new Set(waitingSessions(props.sessions).map(({ projectId }) => projectId));
   // Hundreds of tiles must not hold up the typing.
   const shownSearch = useDeferredValue(search);
   const listed = listedProjects(projects, { search: shownSearch, order, locale });
@@ -79,6 +82,7 @@ export function RecentProjects(props: {
               key={id}
               project={project}
               vevaviCount={vevaviCounts.get(id) ?? 0}
+              waiting={waitingIds.has(id)}
               sample={id === props.sampleProjectId}
               cover={cover?.dataUrl}
               renaming={id === renamedId}

@@ -43,6 +43,10 @@ export const dialogMessages = {
     ].join('\n'),
   ],
 
+  'mask.error.otherPicture': [
+    '节点上的图片已更换。请关闭后重新绘制蒙版。',
+    'The card has another picture now. Close this and paint on that one.',
+  ],
   'mask.error.needPrompt': ['请写明蒙版区域需要怎样修改。', 'Describe what should change in the masked area.'],
   'mask.error.needArea': [
     '请先在图片上涂出需要修改的区域。',

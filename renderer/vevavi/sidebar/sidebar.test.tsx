@@ -57,6 +57,17 @@ test('canvases with news come first, and each says what goes on in it', () => {
   expect(rows.map((row) => row.getAttribute('aria-current'))).toEqual([null, null, 'page', null]);
 });
 
+test('a canvas whose agent waits for an answer is marked, and comes first unless it is open', () => {
+  const other = { ...sessions[1]!, id: 'other', vevaviId: 'D', status: 'waiting_approval' as const };
+  const names = (activeVevaviId: string) => {
+    const { container } = openSidebar({ sessions: [...sessions, other], activeVevaviId, unreadSessionIds: new Set() });
+    return [...container.querySelectorAll('.vevavi-row__open')].map((row) => row.getAttribute('aria-label'));
+  };
+  const running = 'A, This conversation is working on a task';
+  expect(names('B')).toEqual(['D, Waiting for confirmation', running, 'B', 'C']);
+  expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
+});
+
 test('a canvas is renamed from its menu, and deleted only after a question', async () => {
   const { user, container, onRenameVevavi, onDeleteVevavi } = openSidebar();
   await user.press('Manage canvas: B');

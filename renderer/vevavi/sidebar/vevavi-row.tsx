@@ -8,6 +8,7 @@ import { vevaviMenuWidth } from './vevavi-menu.js';
 import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
 
 const stateTexts = {
+  waiting: 'node.status.waitingApproval',
   running: 'workspace.sessionWorking',
   completed: 'workspace.sessionUnread',
   idle: undefined,
@@ -81,6 +82,8 @@ export function VevaviRow({
 
 function StateMark({ state }: { state: VevaviTaskState }): ReactNode {
   switch (state) {
+    case 'waiting':
+      return <Icon name="harness" className="icon--waiting" />;
     case 'running':
       return <WorkingMark />;
     case 'completed':

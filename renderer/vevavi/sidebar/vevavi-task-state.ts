@@ -1,29 +1,35 @@
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import { waitingSessions } from '../../app/replica/session-sets.js';
 
-/** `completed`: finished, and nobody has looked yet. */
-export type VevaviTaskState = 'running' | 'completed' | 'idle';
+/** `waiting`: for the user's answer. `completed`: finished, and nobody has looked yet. */
+export type VevaviTaskState = 'waiting' | 'running' | 'completed' | 'idle';
 
 export interface ListedVevavi {
   vevavi: AppSnapshot['canvases'][number];
   state: VevaviTaskState;
 }
 
-/** What the user has not seen yet comes first; otherwise the order of the catalog holds. */
+/** What the user has not seen yet comes first, and who waits for them elsewhere; otherwise the order of the catalog holds. */
 export function listedVevavies(input: {
   canvases: AppSnapshot['canvases'];
   sessions: SessionSummary[];
   busySessionIds: ReadonlySet<string>;
   unreadSessionIds: ReadonlySet<string>;
+  activeVevaviId?: string;
 }): ListedVevavi[] {
   const sessionIds = new Set(input.sessions.map(({ id }) => id));
+  const waitingIds = new Set(waitingSessions(input.sessions).map(({ vevaviId }) => vevaviId));
   const listed = input.canvases.map((vevavi) => {
+    // Any conversation of the canvas, because nobody would look for the others.
+    if (waitingIds.has(vevavi.id)) return { vevavi, state: 'waiting' as const };
     const id = vevavi.currentTaskSessionId;
     const known = id !== undefined && sessionIds.has(id);
     if (known && input.busySessionIds.has(id)) return { vevavi, state: 'running' as const };
     if (known && input.unreadSessionIds.has(id)) return { vevavi, state: 'completed' as const };
     return { vevavi, state: 'idle' as const };
   });
-  const isNew = ({ state }: ListedVevavi) => state === 'completed';
+  const isNew = ({ state, vevavi }: ListedVevavi) =>
+    state === 'completed' || (state === 'waiting' && vevavi.id !== input.activeVevaviId);
   return [...listed.filter(isNew), ...listed.filter((entry) => !isNew(entry))];
 }
