@@ -17,44 +17,25 @@ export const isLegacyScratchId = (name: string): boolean =>
 
 const artifactCliRoot = ({ artifactRoot }: DesktopStorageLayout) => join(artifactRoot, 'ambrel-cli');
 
-/** Refuses folders that hold anything else: nobody could tell whether the user still needs it. */
+/** Folders that hold anything else are left where they are: nobody could tell whether the user still needs it. */
 export function findLegacyScratch(layout: DesktopStorageLayout): LegacyScratchIds {
   return {
-    runtime: scratchIn(layout.legacyRuntimeRoot, {
-      root: 'Storage V4 runtime root is invalid',
-      entry: 'Storage V5 Runtime legacy identity is invalid',
-    }).filter((name) => name !== 'accounts'),
-    artifactCli: scratchIn(artifactCliRoot(layout), {
-      root: 'Storage V5 Artifact legacy scratch root is invalid',
-      entry: 'Storage V5 Artifact legacy identity is invalid',
-    }),
+    runtime: scratchIn(layout.legacyRuntimeRoot).filter((name) => name !== 'accounts'),
+    artifactCli: scratchIn(artifactCliRoot(layout)),
   };
 }
 
-function scratchIn(root: string, refusal: { root: string; entry: string }): string[] {
-  const status = lstatSync(root, { throwIfNoEntry: false });
-  if (!status) return [];
-  if (!status.isDirectory()) throw new Error(refusal.root);
-  const names = entriesOf(root);
-  for (const name of names) {
-    if (name === 'accounts') continue;
-    if (!isLegacyScratchId(name)) throw new Error(`${refusal.entry}: ${name}`);
-    assertLegacyScratch(join(root, name));
-  }
-  return names;
+function scratchIn(root: string): string[] {
+  if (!lstatSync(root, { throwIfNoEntry: false })?.isDirectory()) return [];
+  return entriesOf(root).filter((name) => isLegacyScratchId(name) && isLegacyScratch(join(root, name)));
 }
 
 /** What lies in `home` and `tmp` does not matter: package managers fill them with links, and removing follows none. */
-function assertLegacyScratch(folder: string): void {
-  if (!lstatSync(folder).isDirectory()) {
-    throw new Error(`Storage V5 legacy scratch is not a regular directory: ${folder}`);
-  }
-  for (const name of entriesOf(folder)) {
-    const path = join(folder, name);
-    if (!['home', 'tmp'].includes(name) || !lstatSync(path).isDirectory()) {
-      throw new Error(`Storage V5 legacy scratch contains an unknown entry: ${path}`);
-    }
-  }
+function isLegacyScratch(folder: string): boolean {
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return false;
+  return entriesOf(folder).every(
+    (name) => ['home', 'tmp'].includes(name) && lstatSync(join(folder, name)).isDirectory(),
+  );
 }
 
 const entriesOf = (folder: string) =>
@@ -70,8 +51,7 @@ export function removeLegacyScratch(layout: DesktopStorageLayout, { runtime, art
     ...artifactCli.map((id) => join(cliRoot, id)),
   ];
   for (const folder of folders) {
-    if (!existsSync(folder)) continue;
-    assertLegacyScratch(folder);
+    if (!isLegacyScratch(folder)) continue;
     makeFoldersWritable(folder);
     rmSync(folder, { recursive: true });
   }

@@ -117,11 +117,6 @@ it.each<[string, (layout: DesktopStorageLayout) => void]>([
   ],
   ['transcript metadata is incomplete', sql('UPDATE session_transcripts SET byte_size = NULL')],
   [
-    'legacy scratch contains an unknown entry',
-    ({ legacyRuntimeRoot }) => mkdirSync(join(legacyRuntimeRoot, 'old-session/cache')),
-  ],
-  ['Runtime legacy identity is invalid: a b', ({ legacyRuntimeRoot }) => mkdirSync(join(legacyRuntimeRoot, 'a b'))],
-  [
     'rejects symbolic links',
     ({ legacyRuntimeRoot }) => symlinkSync('/', join(legacyRuntimeRoot, 'accounts/local/everything')),
   ],
@@ -137,12 +132,18 @@ it.each<[string, (layout: DesktopStorageLayout) => void]>([
   expect(existsSync(join(layout.legacyRuntimeRoot, 'old-session/home/notes.txt'))).toBe(true);
 });
 
-it('does not touch what has come since it was planned', () => {
+it('leaves folders that it does not know where they are, also those that have come since it was planned', () => {
   const layout = storageV4();
+  const { legacyRuntimeRoot } = layout;
+  const unknown = ['old-session/cache', 'a b'];
+  for (const name of unknown) mkdirSync(join(legacyRuntimeRoot, name));
   const stop = () => {
     throw new Error('killed');
   };
   expect(() => migrateDesktopStorageV4ToV5(layout, { onPhase: stop })).toThrow('killed');
-  mkdirSync(join(layout.legacyRuntimeRoot, 'new-session/home'), { recursive: true });
-  expect(() => migrateDesktopStorageV4ToV5(layout)).toThrow('found unplanned Runtime scratch: new-session');
+  unknown.push('new-session/home');
+  mkdirSync(join(legacyRuntimeRoot, 'new-session/home'), { recursive: true });
+  migrateDesktopStorageV4ToV5(layout);
+  verifyDesktopStorageV4ToV5(layout);
+  expect(unknown.filter((name) => existsSync(join(legacyRuntimeRoot, name)))).toEqual(unknown);
 });

@@ -30,7 +30,6 @@ export function inspectDesktopStorageV4ToV5(layout: DesktopStorageLayout): {
   const { authority, target } = findTranscripts(layout);
   const { files, bytes } = measure(authority);
   verifyStoredTranscripts(layout.databasePath, authority ?? target);
-  findLegacyScratch(layout);
   return { requiredFreeBytes: target ? 0 : bytes, affectedRecords: files };
 }
 
@@ -109,7 +108,6 @@ function planMigration(layout: DesktopStorageLayout): StorageV5MigrationState {
     if (recorded.verifiedTranscriptRecords !== records) {
       throw new Error('Storage V5 transcript metadata record count drifted');
     }
-    assertPlannedScratch(scratch, scratchOf(recorded));
     return recorded;
   }
 
@@ -135,13 +133,6 @@ const scratchOf = ({ runtimeScratchIds, artifactScratchIds }: StorageV5Migration
   runtime: runtimeScratchIds,
   artifactCli: artifactScratchIds,
 });
-
-function assertPlannedScratch(found: LegacyScratchIds, planned: LegacyScratchIds): void {
-  const runtime = found.runtime.find((id) => !planned.runtime.includes(id));
-  if (runtime !== undefined) throw new Error(`Storage V5 migration found unplanned Runtime scratch: ${runtime}`);
-  const artifact = found.artifactCli.find((id) => !planned.artifactCli.includes(id));
-  if (artifact !== undefined) throw new Error(`Storage V5 migration found unplanned Artifact scratch: ${artifact}`);
-}
 
 function copyTranscripts(layout: DesktopStorageLayout, state: StorageV5MigrationState): void {
   const paths = storageV5MigrationPaths(layout);
