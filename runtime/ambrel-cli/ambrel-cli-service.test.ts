@@ -1,6 +1,6 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { build } from 'vite';
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { startLocalServices } from '../../packages/local-services/index.js';
@@ -120,8 +120,11 @@ itConfines('sees of a folder only what the call names, and nothing of other fold
   expect(await execute(['z-image', '--image', secret])).toMatchObject({ status: 'failed', exitCode: 1 });
 });
 
-itConfines('asks nobody for a key to show its help', async () => {
-  const { inspect, getCredential } = await openCli();
+itConfines('asks nobody for a key to show its help, also where a link leads to the program', async () => {
+  const { cli, inspect, getCredential } = await openCli();
+  const link = join(temporaryFolder(), 'dist');
+  symlinkSync(dirname(cliPath), link);
+  cli.setCliPath(join(link, 'index.js'));
   expect(await inspect('--version')).toMatchObject({ output: '0.2.21\n', exitCode: 0, media: [] });
   expect(getCredential).not.toHaveBeenCalled();
 });

@@ -123,8 +123,9 @@ export class AmbrelCliService {
     const { sessionId, mode, args } = input;
     checkAmbrelCliArguments(args, mode);
     if (mode === 'execute') this.#requireApproved(input);
-    const cliPath = this.#cliPath;
-    if (!existsSync(cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
+    if (!existsSync(this.#cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
+    // The sandbox shows real folders, not the links that lead there.
+    const cliPath = followsLinks ? realpathSync(this.#cliPath) : this.#cliPath;
     const credential = isLocalInspection(args) ? undefined : await this.#deps.getCredential?.();
     if (!credential && !isLocalInspection(args)) throw new Error('Sign in to Ambrel first');
     refuseOtherAccount(input, credential);
@@ -246,7 +247,8 @@ function tellOrder(onOrdered: (executionId: string) => void): (output: string) =
 }
 
 /** On Windows the runtime and the program lie in a folder of links that must not be followed. */
-const nodeOptions = process.platform === 'win32' ? ['--preserve-symlinks', '--preserve-symlinks-main'] : [];
+const followsLinks = process.platform !== 'win32';
+const nodeOptions = followsLinks ? [] : ['--preserve-symlinks', '--preserve-symlinks-main'];
 
 function timeoutOf({ mode, timeoutMs }: AmbrelCliRunInput): number {
   const wanted = timeoutMs || (mode === 'execute' ? usualExecuteTimeoutMs : usualInspectTimeoutMs);
