@@ -9,6 +9,7 @@ import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages
 import type { RuntimeQuery } from '../../shared/contracts/runtime-queries.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
+import { CopiesUnderWay } from '../import-export/copies-under-way.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
 import { BrowserClipboard } from './browser-clipboard.js';
 import { VevaviClipboardTransfer } from './vevavi-clipboard-transfer.js';
@@ -50,6 +51,7 @@ function openClipboard() {
   } as unknown as RuntimeLink;
   const { grants, registry, resolver: descriptors } = access;
   const transfer = new VevaviClipboardTransfer({
+    copies: new CopiesUnderWay(),
     getRuntime: () => runtime,
     windows: { locale: 'en-US', mainWindow: {} as ShellWindow } as unknown as WindowAccess,
     grants,

@@ -10,6 +10,7 @@ import type { NativeActionDependencies } from '../asset-access/native-action.js'
 import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.js';
 import { type ActionAudience, takeSessionAudience } from '../import-export/action-audience.js';
 import { type ExportAccess, withClaimedExports } from '../import-export/claimed-export.js';
+import type { CopiesUnderWay } from '../import-export/copies-under-way.js';
 import { collectImportedAssetFiles, inspectLocalAssets } from '../import-export/local-asset-inspection.js';
 import { withStagedFile } from '../import-export/staged-file.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
@@ -19,6 +20,7 @@ type CommandOf<Type extends RuntimeCommand['type']> = Extract<RuntimeCommand, { 
 
 export interface VevaviClipboardTransferDependencies extends Omit<NativeActionDependencies, 'dialogs'>, ExportAccess {
   clipboard: SystemClipboard;
+  copies: CopiesUnderWay;
   scratchRoot: string;
 }
 
@@ -37,7 +39,7 @@ export class VevaviClipboardTransfer {
 
   /** Cards that were copied here, or files and pictures from other programs. */
   async pasteVevaviSelection(command: CommandOf<'vevavi.clipboard.paste'>): Promise<RuntimeCommandCompleted> {
-    const { grants, clipboard } = this.#dependencies;
+    const { grants, clipboard, copies } = this.#dependencies;
     const runtime = startedRuntime(this.#dependencies.getRuntime());
     const { type, sessionId, placement } = command;
     const audience = takeSessionAudience(grants, sessionId);
@@ -46,11 +48,13 @@ export class VevaviClipboardTransfer {
     const transfer = await clipboard.readDesktopClipboardTransfer();
     audience.assertUnchanged('Session or window grant changed while reading the system Clipboard');
     if (transfer.kind !== 'vevavi') {
-      const { nodeIds } = await this.#import(runtime, audience, transfer, pointOf(placement));
+      const { nodeIds } = await copies.finish(() => this.#import(runtime, audience, transfer, pointOf(placement)));
       return runtimeCommandCompleted(type, { sessionId, nodeIds });
     }
     const { clipboardId } = transfer.marker;
-    const pasted = await runtime.invoke({ type: 'vevavi.fragment.paste', sessionId, clipboardId, placement });
+    const pasted = await copies.finish(() =>
+      runtime.invoke({ type: 'vevavi.fragment.paste', sessionId, clipboardId, placement }),
+    );
     return runtimeCommandCompleted(type, { sessionId, nodeIds: pasted.nodeIds, groupIds: pasted.groupIds });
   }
 
@@ -83,14 +87,13 @@ export class VevaviClipboardTransfer {
 
   #import(
     runtime: RuntimeLink,
-    audience: ActionAudience,
+    { sessionId }: ActionAudience,
     transfer: Exclude<DesktopClipboardTransfer, { kind: 'vevavi' }>,
     position: Point,
   ): Promise<RuntimeCommandCompleted> {
     const add = async (paths: readonly string[], name?: string) => {
       const assets = (await inspectLocalAssets(paths)).map((asset) => (name ? { ...asset, name } : asset));
-      audience.assertPresent('Window grant changed during Clipboard asset inspection');
-      return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+      return runtime.invoke({ type: 'asset.addMany', sessionId, assets, position });
     };
     if (transfer.kind === 'files') return collectImportedAssetFiles(transfer.filePaths).then((paths) => add(paths));
     const { png: bytes } = transfer;

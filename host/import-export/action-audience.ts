@@ -5,21 +5,17 @@ import { ActionRefusal } from './action-refusal.js';
 /** For whom a file comes in or goes out. What takes time must end for the same session and window as it began. */
 export interface ActionAudience extends AssetGrantAudience {
   assertUnchanged(refusal: string): void;
-  /** For work that knows its place: the user may have gone on to another canvas meanwhile. The window must still be there. */
-  assertPresent(refusal: string): void;
 }
 
 export function takeActionAudience(grants: AssetGrantSession): ActionAudience {
   const audience = grants.activeGrantAudience();
   const { sessionId, generation, pageId } = audience;
-  const isPresent = () => grants.activeGrantAudience().pageId === pageId;
-  const assert = (holds: boolean, refusal: string) => {
-    if (!holds) throw new ActionRefusal('session_changed_meanwhile', refusal);
-  };
   return {
     ...audience,
-    assertUnchanged: (refusal) => assert(grants.isCurrent(sessionId, generation) && isPresent(), refusal),
-    assertPresent: (refusal) => assert(isPresent(), refusal),
+    assertUnchanged(refusal) {
+      if (grants.isCurrent(sessionId, generation) && grants.activeGrantAudience().pageId === pageId) return;
+      throw new ActionRefusal('session_changed_meanwhile', refusal);
+    },
   };
 }
 

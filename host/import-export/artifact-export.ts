@@ -11,10 +11,12 @@ import { artifactExportDirectory, rememberArtifactExportDirectory } from './arti
 import { artifactExportFileName } from './artifact-export-file-name.js';
 import { bracketedNames } from './bracketed-names.js';
 import { type AdmittedExport, type ExportAccess, withClaimedExports } from './claimed-export.js';
+import type { CopiesUnderWay } from './copies-under-way.js';
 
 export interface ArtifactExportDependencies extends Omit<NativeActionDependencies, 'getRuntime'>, ExportAccess {
   applicationDataRoot: string;
   downloadsFolder: string;
+  copies: CopiesUnderWay;
 }
 
 const maxTitleLength = 500;
@@ -41,7 +43,8 @@ export class ArtifactExport {
         defaultPath: join(await this.#folder(), fileName(file, title)),
       });
       if (!destination) return false;
-      await this.#export(await claim!.admit(file), destination);
+      const admitted = await claim!.admit(file);
+      await this.#dependencies.copies.finish(() => this.#export(admitted, destination));
       return true;
     });
   }
@@ -64,12 +67,12 @@ export class ArtifactExport {
       });
       if (!folder) return 0;
       const admitted = await Promise.all(claims.map((claim, index) => claim.admit(files[index]!)));
-      for (const [index, file] of admitted.entries()) {
-        await this.#export(
-          file,
-          await freePath(folder, fileName(file.descriptor, wanted[index]!.title), file.descriptor),
-        );
-      }
+      await this.#dependencies.copies.finish(async () => {
+        for (const [index, file] of admitted.entries()) {
+          const name = fileName(file.descriptor, wanted[index]!.title);
+          await this.#export(file, await freePath(folder, name, file.descriptor));
+        }
+      });
       return files.length;
     });
   }

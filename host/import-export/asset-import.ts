@@ -7,6 +7,7 @@ import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { takeSessionAudience } from './action-audience.js';
+import type { CopiesUnderWay } from './copies-under-way.js';
 import { decodeGeneratedPngDataUrl } from './decode-generated-png-data-url.js';
 import { collectImportedAssetFiles, inspectLocalAssets } from './local-asset-inspection.js';
 import { withStagedFile } from './staged-file.js';
@@ -17,11 +18,16 @@ const maxNameLength = 120;
 
 const mediaExtensions = 'png jpg jpeg webp gif avif mp4 mov m4v webm mp3 wav m4a html htm pdf'.split(' ');
 
+interface AssetImportDependencies extends NativeActionDependencies {
+  scratchRoot: string;
+  copies: CopiesUnderWay;
+}
+
 /** Brings files of the user onto the canvas or into the material library. Its arguments come from a page as they are. */
 export class AssetImport {
-  readonly #dependencies: NativeActionDependencies & { scratchRoot: string };
+  readonly #dependencies: AssetImportDependencies;
 
-  constructor(dependencies: NativeActionDependencies & { scratchRoot: string }) {
+  constructor(dependencies: AssetImportDependencies) {
     this.#dependencies = dependencies;
   }
 
@@ -51,15 +57,10 @@ export class AssetImport {
     });
     if (!paths.length) return null;
     audience.assertUnchanged('Session or window grant changed during asset selection');
-    const assets = await inspectLocalAssets(paths);
-    audience.assertPresent('Window grant changed during asset inspection');
-    const isForVevavi = target.destination === 'vevavi';
-    return runtime.invoke({
-      type: 'asset.addMany',
-      sessionId,
-      assets,
-      ...target,
-      ...(isForVevavi && { sourceNodeIds }),
+    const sources = target.destination === 'vevavi' ? { sourceNodeIds } : {};
+    return this.#dependencies.copies.finish(async () => {
+      const assets = await inspectLocalAssets(paths);
+      return runtime.invoke({ type: 'asset.addMany', sessionId, assets, ...target, ...sources });
     });
   }
 
@@ -73,10 +74,11 @@ export class AssetImport {
     if (!runtime) return null;
     const audience = takeSessionAudience(grants, sessionId);
     if (!isImportPosition(position)) throw new Error('Drop position is invalid');
-    const files = await collectImportedAssetFiles(paths);
-    const assets = await inspectLocalAssets(files);
-    audience.assertPresent('Window grant changed during asset inspection');
-    return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+    return this.#dependencies.copies.finish(async () => {
+      const files = await collectImportedAssetFiles(paths);
+      const assets = await inspectLocalAssets(files);
+      return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+    });
   }
 
   /** A picture that the page has drawn, next to the cards from which it was made. */

@@ -24,6 +24,7 @@ import type { WindowAccess } from '../windows/desktop-window-manager.js';
 import { ArtifactExport } from './artifact-export.js';
 import { artifactExportFileName } from './artifact-export-file-name.js';
 import { AssetImport } from './asset-import.js';
+import { CopiesUnderWay } from './copies-under-way.js';
 import { importedSkillName, SkillIntakeImporter } from './skill-intake-importer.js';
 import { VevaviTransferFiles } from './vevavi-transfer-files.js';
 
@@ -54,7 +55,7 @@ function openFiles() {
   const window = {} as ShellWindow;
   const windows = { locale: 'en-US', mainWindow: window } as unknown as WindowAccess;
   const { grants, registry, resolver: descriptors } = access;
-  const action = { getRuntime: () => runtime, windows, dialogs, grants };
+  const action = { getRuntime: () => runtime, windows, dialogs, grants, copies: new CopiesUnderWay() };
   const roots = { scratchRoot: folder('scratch'), downloadsFolder: folder('Downloads'), applicationDataRoot: root };
   const addExport = (name: string, content: string) => {
     const { id, assetRef } = access.addFile(name, 'image', content);

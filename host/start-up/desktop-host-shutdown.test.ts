@@ -1,10 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import { CopiesUnderWay } from '../import-export/copies-under-way.js';
 import { DesktopHostShutdown } from './desktop-host-shutdown.js';
 
-function open(stopAndWait?: () => Promise<void>, settled = async () => {}) {
+function open(stopAndWait?: () => Promise<void>, settled = async () => {}, copies = new CopiesUnderWay()) {
   const calls = { log: { info: vi.fn(), error: vi.fn() }, disposeAll: vi.fn(), quit: vi.fn() };
   const getRuntime = () => (stopAndWait ? { stopAndWait } : undefined);
-  return { shutdown: new DesktopHostShutdown({ ...calls, getRuntime, getAuthBroker: () => ({ settled }) }), ...calls };
+  return {
+    shutdown: new DesktopHostShutdown({ ...calls, copies, getRuntime, getAuthBroker: () => ({ settled }) }),
+    ...calls,
+  };
 }
 
 test('a quit waits for the runtime, once for all who want it to end', async () => {
@@ -45,6 +49,22 @@ test('a quit waits for new tokens of the sign-in', async () => {
   expect(quit).not.toHaveBeenCalled();
   save();
   await vi.waitFor(() => expect(quit).toHaveBeenCalled());
+});
+
+test('a quit waits for files that are being copied, unless the user asks again', async () => {
+  const copies = new CopiesUnderWay();
+  let arrive = () => {};
+  const copied = copies.finish(() => new Promise<void>((resolve) => (arrive = resolve)));
+  const first = open(undefined, undefined, copies);
+  const impatient = open(undefined, undefined, copies);
+  expect([first.shutdown.allowsQuit(), first.quit.mock.calls.length]).toEqual([false, 0]);
+  expect(first.disposeAll).not.toHaveBeenCalled();
+  expect([impatient.shutdown.allowsQuit(), impatient.shutdown.allowsQuit()]).toEqual([false, true]);
+  arrive();
+  await copied;
+  await vi.waitFor(() => expect(first.quit).toHaveBeenCalledOnce());
+  expect(first.shutdown.allowsQuit()).toBe(true);
+  expect(impatient.quit).not.toHaveBeenCalled();
 });
 
 test('without a runtime the application quits at once', () => {

@@ -1,11 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { AuthBroker } from '../account/auth-broker.js';
 import type { DesktopLogger } from '../diagnostics/desktop-logger.js';
+import type { CopiesUnderWay } from '../import-export/copies-under-way.js';
 import type { AgentRuntimeClient, DrainReason } from '../runtime-link/agent-runtime-client.js';
 
 export interface DesktopHostShutdownDependencies {
   getRuntime(): Pick<AgentRuntimeClient, 'stopAndWait'> | undefined;
   getAuthBroker(): Pick<AuthBroker, 'settled'> | undefined;
+  copies: Pick<CopiesUnderWay, 'isEmpty' | 'settled'>;
   log: Pick<DesktopLogger, 'info' | 'error'>;
   /** Everything but the runtime. */
   disposeAll(): void;
@@ -23,6 +25,7 @@ export class DesktopHostShutdown {
   #disposed = false;
   #drained = false;
   #drain: Promise<void> | undefined;
+  #awaitsCopies = false;
 
   constructor(dependencies: DesktopHostShutdownDependencies) {
     this.#dependencies = dependencies;
@@ -51,10 +54,18 @@ export class DesktopHostShutdown {
     return this.#drain;
   }
 
-  /** Answers a request to quit. The first one is held back until the runtime has ended. */
+  /**
+   * Answers a request to quit. The first one is held back until the runtime has ended, and before that until files have
+   * arrived that the user waits for. Who asks again meanwhile does not want to wait.
+   */
   allowsQuit(): boolean {
-    const { getRuntime, log, quit } = this.#dependencies;
+    const { getRuntime, copies, log, quit } = this.#dependencies;
     log.info('application.before-quit');
+    if (!copies.isEmpty && !this.#awaitsCopies) {
+      this.#awaitsCopies = true;
+      void copies.settled().then(() => this.#quitting || quit());
+      return false;
+    }
     this.#quitting = true;
     this.disposeDesktopHostResources();
     if (this.#drained || !getRuntime()) return true;

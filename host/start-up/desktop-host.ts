@@ -6,6 +6,7 @@ import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.j
 import type { DesktopLogger } from '../diagnostics/desktop-logger.js';
 import type { DesktopPaths } from '../distribution/desktop-paths.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
+import type { CopiesUnderWay } from '../import-export/copies-under-way.js';
 import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
 import type { ProjectFolderSelectionRegistry } from '../projects/project-folder-selection-registry.js';
 import type { AgentRuntimeClient } from '../runtime-link/agent-runtime-client.js';
@@ -44,6 +45,7 @@ export interface DesktopHost {
   readonly folderSelections: ProjectFolderSelectionRegistry;
   readonly upgrade: DesktopUpgradePublisher;
   readonly accounts: AccountFollowUp;
+  readonly copies: CopiesUnderWay;
   readonly shutdown: DesktopHostShutdown;
 
   /** These come one by one while the application gets ready. */

@@ -18,7 +18,7 @@ export function fileTransfers(host: DesktopHost): FileTransfers & { clipboard: V
   const { shell, windows, paths, assets } = host;
   const { registry, grants, descriptors } = assets;
   const { applicationDataRoot, scratchRoot } = paths;
-  const action = { getRuntime: () => host.runtime, windows, dialogs: shell.dialogs, grants };
+  const action = { getRuntime: () => host.runtime, windows, dialogs: shell.dialogs, grants, copies: host.copies };
   const downloadsFolder = shell.application.userFolder('downloads');
   return {
     assets: new AssetImport({ ...action, scratchRoot }),

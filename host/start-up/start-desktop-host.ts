@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { DesktopShell } from '../../packages/desktop-shell/index.js';
 import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import { createDesktopProcessDiagnostics } from '../diagnostics/desktop-process-diagnostics.js';
+import { CopiesUnderWay } from '../import-export/copies-under-way.js';
 import { HtmlRenderBroker } from '../previews/html-render-broker.js';
 import { ProjectFolderSelectionRegistry } from '../projects/project-folder-selection-registry.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
@@ -57,6 +58,7 @@ function loadDesktopHost({ shell, environment, compiledHostDirectory }: DesktopH
   const { productName, market, defaultLocale } = distribution;
   const { logsRoot } = paths;
   const applicationSessionId = randomUUID();
+  const copies = new CopiesUnderWay();
   const startedAt = Date.now();
   const log = createDesktopProcessDiagnostics(application, { logsRoot, applicationSessionId, market, productName });
 
@@ -92,7 +94,9 @@ function loadDesktopHost({ shell, environment, compiledHostDirectory }: DesktopH
     htmlRenderBroker: new HtmlRenderBroker({ offscreen: shell.offscreen, isReady: () => application.isReady() }),
     upgrade: new DesktopUpgradePublisher({ getUpgradeWindow: () => windows.upgradeWindow }),
     accounts: new AccountFollowUp({ getAuthBroker, getRuntime }),
+    copies,
     shutdown: new DesktopHostShutdown({
+      copies,
       getRuntime,
       getAuthBroker,
       log,
@@ -124,7 +128,7 @@ function registerSchemes({ schemes }: DesktopShell): void {
   ]);
 }
 
-function followTheApplicationsEnd({ shell, shutdown, windows }: DesktopHost): void {
+function followTheApplicationsEnd({ shell, shutdown, windows, copies }: DesktopHost): void {
   const { application, dialogs } = shell;
   let explained: Promise<unknown> = Promise.resolve();
   // Its windows vanish, and the user should hear why.
@@ -135,7 +139,9 @@ function followTheApplicationsEnd({ shell, shutdown, windows }: DesktopHost): vo
     });
   });
   application.on('all-windows-closed', () => {
-    if (process.platform !== 'darwin') void explained.then(() => application.quit());
+    if (process.platform === 'darwin') return;
+    // Whoever opens the application again meanwhile goes on in it.
+    void explained.then(() => copies.settled()).then(() => windows.mainWindow ?? application.quit());
   });
   application.onBeforeQuit(() => shutdown.allowsQuit());
   // The runtime has ended by then: the updater drains it first.
