@@ -1,5 +1,6 @@
 import { type Dirent, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
+import { DomainError } from '../kernel/domain-error.js';
 
 /** Something stands there that we may not look at. */
 class ClosedPathError extends Error {
@@ -184,8 +185,7 @@ function listEntries(folder: string): Dirent[] {
 export function canonicalProjectRoot(projectRoot: string): string {
   const status = statSync(projectRoot, { throwIfNoEntry: false });
   if (!status?.isDirectory()) {
-    // The code lets pages say what is missing.
-    throw Object.assign(new Error('Project working directory is unavailable'), { code: 'ENOENT' });
+    throw new DomainError('project_folder_unavailable', 'Project working directory is unavailable');
   }
   return realpathSync.native(projectRoot);
 }

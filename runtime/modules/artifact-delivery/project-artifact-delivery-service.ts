@@ -5,6 +5,7 @@ import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { messageOf } from '../../../shared/values/message-of.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import { readFileIdentity } from '../../project-folder/identify-file.js';
@@ -216,7 +217,7 @@ export class ProjectArtifactDeliveryService {
     role: ProjectDeliveryRole,
   ): Promise<CompletedProjectDelivery> {
     const { id: projectId, folder } = this.#deps.projectWorkspaces.get(sessionId);
-    if (!folder) throw new Error('Project working directory is unavailable');
+    if (!folder) throw new DomainError('project_folder_unavailable', 'Project working directory is unavailable');
     const { name, kind, contentHash, size, localPath, assetRef } = item;
     const key = { versionId: assetRef.versionId, projectId, folderId: folder.id };
     try {
