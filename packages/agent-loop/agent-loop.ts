@@ -19,6 +19,7 @@ export interface AgentLoopOptions extends ModelCaller {
   emit(event: AgentSessionEvent): void;
   /** From here on the loop takes no more steering. */
   onEnd(): void;
+  isStoppedForGood(): boolean;
 }
 
 const smallestAnswerTokens = 1_024;
@@ -40,7 +41,7 @@ export class AgentLoop {
 
   /** Answers whether the agent has more to do. */
   async #turn(): Promise<boolean> {
-    const { session, signal, abandoned, emit, cwd, model } = this.#options;
+    const { session, signal, abandoned, emit, cwd, model, isStoppedForGood } = this.#options;
     if (signal.aborted) return this.#end();
     emit({ type: 'turn_start' });
     const tools = this.#options.activeTools();
@@ -53,7 +54,8 @@ export class AgentLoop {
     if (calls.length > 0) {
       // Loaded with the first call: its check of arguments would hold up the start of the process.
       const { executeToolCalls } = await import('./tool-execution.js');
-      await executeToolCalls(calls, { tools, context: { cwd, model }, signal, abandoned, record, emit });
+      const run = { tools, context: { cwd, model }, signal, abandoned, isStoppedForGood, record, emit };
+      await executeToolCalls(calls, run);
     }
     if (signal.aborted) return this.#end();
     const steering = session.deliverSteering();

@@ -1,7 +1,14 @@
 import { mkdirSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
-import { type AgentMessage, type AgentTool, messageText, type TranscriptEntry, textResult } from './index.js';
+import {
+  type AgentMessage,
+  type AgentTool,
+  messageText,
+  ToolNotStartedError,
+  type TranscriptEntry,
+  textResult,
+} from './index.js';
 import { openTestAgent, type TestAgent, testTool } from './testing/test-agent.js';
 
 let agent: TestAgent;
@@ -273,6 +280,37 @@ describe('an abort', () => {
     await session.prompt('A story');
     expect(session.messages.at(-1)).toMatchObject({ stopReason: 'aborted', content: [{ text: 'Once upon a time' }] });
     expect(await session.steer('more')).toBe(false);
+  });
+
+  it('by the user tells the model what is known of each call, and sets aside what it has not heard', async () => {
+    const working = testTool('work', {
+      async execute(_id, _args, signal, onUpdate) {
+        onUpdate?.(textResult('3 of 9 files'));
+        await agent.session.steer('Make it blue');
+        void agent.session.abort();
+        signal?.throwIfAborted();
+        return textResult('never');
+      },
+    });
+    const asking = testTool('ask', {
+      execute: (_id, _args, signal) =>
+        new Promise((_resolve, reject) => {
+          signal?.addEventListener('abort', () => reject(new ToolNotStartedError('Nobody has answered')));
+        }),
+    });
+    const alone = testTool('alone', { executionMode: 'sequential' });
+    const { service, session } = await open({ customTools: [working, asking, alone], isStoppedForGood: () => true });
+    service.script({ parts: [{ call: 'ask' }, { call: 'work' }, { call: 'alone' }] }, { parts: [{ text: 'Red' }] });
+    await session.prompt('paint');
+    const reopened = await agent.reopen();
+    await reopened.prompt('Make it red');
+    expect(spoken(reopened.messages).slice(2).sort()).toEqual([
+      'assistant: Red',
+      'toolResult: The user stopped this before it ran.',
+      'toolResult: The user stopped this before it ran.',
+      expect.stringMatching(/^toolResult: The user stopped this while it ran\..*Its output so far:\n3 of 9 files$/s),
+      'user: Make it red',
+    ]);
   });
 
   it('does not wait for a tool that ignores it', async () => {

@@ -41,6 +41,11 @@ export interface AgentSessionOptions {
   resourceLoader: ResourceLoader;
   sessionManager: SessionManager;
   settings: LoopSettings;
+  /**
+   * Asked after an abort: whether the user has stopped the agent, so that nobody goes on from there. Then the transcript says
+   * so of each open call, and what the agent has not heard by then is set aside.
+   */
+  isStoppedForGood?(): boolean;
 }
 
 export interface AgentSession {
@@ -54,9 +59,11 @@ export interface AgentSession {
   prompt(text: string): Promise<void>;
   /**
    * True: the text is on disk and enters before the next model call, for which the loop goes on if need be; after an abort
-   * it enters with the next prompt. False: no loop takes it. Throws at once like `prompt`.
+   * it enters with the next prompt, unless the user has stopped the agent. False: no loop takes it. Throws at once like `prompt`.
    */
   steer(text: string): Promise<boolean>;
+  /** Whether the model is still to hear what was steered. */
+  readonly hasUnheardText: boolean;
   /** Settles when the loop has stopped. */
   abort(): Promise<void>;
   activeToolNames(): string[];
@@ -106,21 +113,28 @@ class LoopSession implements AgentSession {
   async #answer(text: string, messages: readonly UserMessage[]): Promise<void> {
     const run = new PromptRun();
     this.#run = run;
+    let isAborted = false;
     try {
       await this.#work(text, messages, run);
     } catch (error) {
       // What fails after an abort fails because of it.
       if (!run.signal.aborted) throw error;
     } finally {
+      isAborted = run.signal.aborted;
       this.#run = undefined;
       run.end();
     }
+    if (isAborted && this.#isStoppedForGood()) this.#options.sessionManager.withdrawSteering();
   }
 
   steer(text: string): Promise<boolean> {
     const isHeard = this.#run?.takesSteering === true;
     if (isHeard) this.#options.sessionManager.appendSteering(userMessage(text));
     return Promise.resolve(isHeard);
+  }
+
+  get hasUnheardText(): boolean {
+    return this.#options.sessionManager.hasWaitingSteering();
   }
 
   async abort(): Promise<void> {
@@ -161,7 +175,13 @@ class LoopSession implements AgentSession {
     const activeTools = () => this.#activeTools();
     const onEnd = () => run.closeSteering();
     const caller = { models, model, settings, signal, abandoned };
-    await new AgentLoop({ ...caller, cwd, systemPrompt, thinking, session, activeTools, emit, onEnd }).run();
+    const isStoppedForGood = () => this.#isStoppedForGood();
+    const agent = { ...caller, cwd, systemPrompt, thinking, session, activeTools, emit, onEnd, isStoppedForGood };
+    await new AgentLoop(agent).run();
+  }
+
+  #isStoppedForGood(): boolean {
+    return this.#options.isStoppedForGood?.() ?? false;
   }
 
   #activeTools(): AgentTool[] {

@@ -33,4 +33,13 @@ export interface AgentTool {
   ): Promise<AgentToolResult>;
 }
 
+/** Of a call that was stopped, or never began. */
+export const stoppedCode = 'ABORT_ERR';
+
+/** Thrown by a tool that has done nothing yet: the model need not check what may have happened. */
+export class ToolNotStartedError extends Error {
+  override readonly name = 'ToolNotStartedError';
+  readonly code = stoppedCode;
+}
+
 export const textResult = (text: string): AgentToolResult => ({ content: [{ type: 'text', text }] });

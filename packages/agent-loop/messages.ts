@@ -73,9 +73,9 @@ export interface ToolResultMessage {
 export type AgentMessage = UserMessage | AssistantMessage | ToolResultMessage;
 
 /** The readable text of a message: no thinking, no tool calls, no images. */
-export function messageText(message: AgentMessage): string {
-  if (typeof message.content === 'string') return message.content;
-  return message.content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+export function messageText({ content }: Pick<AgentMessage, 'content'>): string {
+  if (typeof content === 'string') return content;
+  return content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
 }
 
 export function toolCallsOf(message: AgentMessage): ToolCallContent[] {

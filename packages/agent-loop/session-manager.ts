@@ -102,6 +102,17 @@ export class SessionManager {
     return waiting.map((entry) => entry.message);
   }
 
+  /** Whether a text waits for `deliverSteering`. */
+  hasWaitingSteering(): boolean {
+    return this.#waitingSteering().length > 0;
+  }
+
+  /** Sets the waiting texts aside: they are never delivered. */
+  withdrawSteering(): void {
+    const steeringIds = this.#waitingSteering().map(({ id }) => id);
+    if (steeringIds.length > 0) this.#append({ ...this.#next('withdrawal'), steeringIds });
+  }
+
   /** Writes the branch that ends in the entry, and the texts that wait, to a new file in the folder; answers its path. */
   writeBranchedCopy(leafId: string): string | undefined {
     const branch = transcriptBranch(this.#entries, leafId);
@@ -119,8 +130,13 @@ export class SessionManager {
   }
 
   #waitingSteering(): TranscriptSteering[] {
-    const delivered = new Set(this.#entries.map((entry) => entry.type === 'message' && entry.steeringId));
-    return this.#entries.filter((entry) => entry.type === 'steering').filter(({ id }) => !delivered.has(id));
+    const settled = new Set(
+      this.#entries.flatMap((entry) => {
+        if (entry.type === 'withdrawal') return entry.steeringIds;
+        return (entry.type === 'message' && entry.steeringId) || [];
+      }),
+    );
+    return this.#entries.filter((entry) => entry.type === 'steering').filter(({ id }) => !settled.has(id));
   }
 
   #next<Type extends TranscriptEntry['type']>(type: Type) {

@@ -1,6 +1,13 @@
 import type { AgentSessionEvent } from './agent-session.js';
-import { type AgentTool, type AgentToolContext, type AgentToolResult, textResult } from './agent-tool.js';
-import type { ToolCallContent, ToolResultMessage } from './messages.js';
+import {
+  type AgentTool,
+  type AgentToolContext,
+  type AgentToolResult,
+  stoppedCode,
+  ToolNotStartedError,
+  textResult,
+} from './agent-tool.js';
+import { messageText, type ToolCallContent, type ToolResultMessage } from './messages.js';
 import { settleWithin } from './settle-within.js';
 import { checkToolArguments } from './tool-arguments.js';
 
@@ -11,6 +18,8 @@ export interface ToolRun {
   signal: AbortSignal;
   /** Fires when nobody waits for them any longer. */
   abandoned: AbortSignal;
+  /** Whether the user has stopped the agent, so that nobody will find out later what came of a stopped call. */
+  isStoppedForGood(): boolean;
   /** Writes a result to the transcript. */
   record(result: ToolResultMessage): void;
   emit(event: AgentSessionEvent): void;
@@ -20,24 +29,45 @@ export interface ToolRun {
 export async function executeToolCalls(calls: readonly ToolCallContent[], run: ToolRun): Promise<void> {
   const toolFor = (call: ToolCallContent) => run.tools.find((tool) => tool.name === call.name);
   const runsAlone = (call: ToolCallContent | undefined) => call && toolFor(call)?.executionMode === 'sequential';
-  for (let next = 0; next < calls.length && !run.signal.aborted; ) {
+  let next = 0;
+  while (next < calls.length && !run.signal.aborted) {
     const first = next;
     next += 1;
     while (next < calls.length && !runsAlone(calls[first]) && !runsAlone(calls[next])) next += 1;
     await Promise.all(calls.slice(first, next).map((call) => executeToolCall(call, toolFor(call), run)));
+  }
+  if (next < calls.length && run.isStoppedForGood()) {
+    for (const call of calls.slice(next)) recordResult(call, { result: stoppedResult(), isError: true }, run);
   }
 }
 
 async function executeToolCall(call: ToolCallContent, tool: AgentTool | undefined, run: ToolRun): Promise<void> {
   const named = { toolCallId: call.id, toolName: call.name };
   run.emit({ type: 'tool_execution_start', ...named, args: call.arguments });
-  const { result, isError } = await outcomeOf(call, tool, run);
+  const outcome = await outcomeOf(call, tool, run);
   // A tool that failed because it was stopped has no result yet: an approval may still be given after a restart, an effect
   // may turn out to be done. The transcript keeps the place free for what is found then.
-  if (!(isError && run.signal.aborted)) {
-    run.record({ role: 'toolResult', ...named, ...result, isError, timestamp: Date.now() });
-  }
-  run.emit({ type: 'tool_execution_end', ...named, result, isError });
+  const isOpen = outcome.isError && run.signal.aborted && !run.isStoppedForGood();
+  if (!isOpen) recordResult(call, outcome, run);
+  run.emit({ type: 'tool_execution_end', ...named, ...outcome });
+}
+
+interface ToolOutcome {
+  result: AgentToolResult;
+  isError: boolean;
+}
+
+function recordResult({ id, name }: ToolCallContent, { result, isError }: ToolOutcome, run: ToolRun): void {
+  run.record({ role: 'toolResult', toolCallId: id, toolName: name, ...result, isError, timestamp: Date.now() });
+}
+
+/** What the model reads of a call that the user has stopped; `output` is what the tool had told by then. */
+function stoppedResult(begun?: { output: string }): AgentToolResult {
+  const text = begun
+    ? 'The user stopped this while it ran. It may have taken effect in part: check before you repeat it.'
+    : 'The user stopped this before it ran.';
+  const output = begun?.output ? `\n\nIts output so far:\n${begun.output}` : '';
+  return { ...textResult(text + output), details: { code: stoppedCode } };
 }
 
 /** The model reads the message. Whoever shows or classifies the failure goes by its code, if it has one. */
@@ -50,14 +80,12 @@ function failureResult(error: unknown): AgentToolResult {
     : result;
 }
 
-async function outcomeOf(
-  call: ToolCallContent,
-  tool: AgentTool | undefined,
-  run: ToolRun,
-): Promise<{ result: AgentToolResult; isError: boolean }> {
+async function outcomeOf(call: ToolCallContent, tool: AgentTool | undefined, run: ToolRun): Promise<ToolOutcome> {
   let running = true;
+  let output = '';
   const onUpdate = (partialResult: AgentToolResult) => {
     if (!running) return;
+    output = messageText(partialResult);
     const named = { toolCallId: call.id, toolName: call.name };
     run.emit({ type: 'tool_execution_update', ...named, args: call.arguments, partialResult });
   };
@@ -70,7 +98,9 @@ async function outcomeOf(
     if (!Array.isArray(content)) throw new Error(`The tool ${call.name} gave no content`);
     return { result: details === undefined ? { content } : { content, details }, isError: false };
   } catch (error) {
-    return { result: failureResult(error), isError: true };
+    if (!run.signal.aborted || !run.isStoppedForGood()) return { result: failureResult(error), isError: true };
+    const begun = error instanceof ToolNotStartedError ? undefined : { output };
+    return { result: stoppedResult(begun), isError: true };
   } finally {
     running = false;
   }

@@ -44,8 +44,24 @@ export interface TranscriptSteering {
   message: UserMessage;
 }
 
+/** Steering that is never delivered: the user has stopped the agent before it heard of it. */
+export interface TranscriptWithdrawal {
+  type: 'withdrawal';
+  id: string;
+  parentId: string | null;
+  timestamp: string;
+  steeringIds: string[];
+}
+
 /** One line of a transcript. Entries form a tree through `parentId`. */
-export type TranscriptEntry = TranscriptSession | TranscriptMessage | TranscriptCompaction | TranscriptSteering;
+export type TranscriptEntry =
+  TranscriptSession | TranscriptMessage | TranscriptCompaction | TranscriptSteering | TranscriptWithdrawal;
+
+type BranchEntry = TranscriptMessage | TranscriptCompaction;
+
+/** The others stand beside the branches. */
+export const isBranchEntry = (entry: TranscriptEntry): entry is BranchEntry =>
+  entry.type !== 'session' && entry.type !== 'steering' && entry.type !== 'withdrawal';
 
 /** Reads a transcript line by line, in the order of its file. */
 export class TranscriptReader {
@@ -62,8 +78,7 @@ export class TranscriptReader {
       this.#leafBeforeDamage = this.#leafId;
       return undefined;
     }
-    // These two stand beside the branches.
-    if (entry.type === 'session' || entry.type === 'steering') return entry;
+    if (!isBranchEntry(entry)) return entry;
     // What followed a lost entry goes on from the one before it, or all that came earlier would be lost as well.
     const hasLostParent = entry.parentId && !this.#ids.has(entry.parentId);
     if (hasLostParent && this.#leafBeforeDamage) entry.parentId = this.#leafBeforeDamage;
@@ -116,7 +131,7 @@ export function transcriptBranch(entries: readonly TranscriptEntry[], leafId: st
 
 /** Where the conversation goes on when the file is opened. */
 export const transcriptLeafId = (entries: readonly TranscriptEntry[]): string | undefined =>
-  entries.findLast((entry) => entry.type !== 'session' && entry.type !== 'steering')?.id;
+  entries.findLast(isBranchEntry)?.id;
 
 /** The branch that the conversation goes on with, root first, without the header. */
 export function activeTranscriptBranch(entries: readonly TranscriptEntry[]): TranscriptEntry[] {

@@ -21,19 +21,22 @@ export function pairToolResults(messages: readonly AgentMessage[]): AgentMessage
   }
   return turns.flatMap(({ message, results }) => [
     message,
-    ...toolCallsOf(message).map((call) => results.get(call.id) ?? missingResult(call, message.timestamp)),
+    ...toolCallsOf(message).map((call) => results.get(call.id) ?? missingResult(call, message)),
   ]);
 }
 
-function missingResult(call: ToolCallContent, timestamp: number): ToolResultMessage {
-  const text =
-    'No result was recorded for this call. It may or may not have taken effect: check the current state before repeating it.';
+function missingResult(call: ToolCallContent, answer: AgentMessage): ToolResultMessage {
+  // Tools run only once an answer is complete.
+  const isCutOff = answer.role === 'assistant' && (answer.stopReason === 'aborted' || answer.stopReason === 'error');
+  const text = isCutOff
+    ? 'This call was never run: the answer was broken off.'
+    : 'No result was recorded for this call. It may or may not have taken effect: check the current state before repeating it.';
   return {
     role: 'toolResult',
     toolCallId: call.id,
     toolName: call.name,
     content: [{ type: 'text', text }],
     isError: true,
-    timestamp,
+    timestamp: answer.timestamp,
   };
 }

@@ -67,7 +67,7 @@ export interface TestAgent {
 
 /** A session on a folder and a model service of its own. */
 export async function openTestAgent(
-  options: Partial<Pick<AgentSessionOptions, 'customTools' | 'tools'>> & {
+  options: Partial<Pick<AgentSessionOptions, 'customTools' | 'tools' | 'isStoppedForGood'>> & {
     model?: Partial<Model>;
     settings?: LoopSettingsOverrides;
     systemPrompt?: string;
@@ -91,6 +91,7 @@ export async function openTestAgent(
       model,
       tools,
       customTools,
+      ...(options.isStoppedForGood && { isStoppedForGood: options.isStoppedForGood }),
       resourceLoader: new ResourceLoader({ ...common, extensionPaths: [], systemPrompt }),
       sessionManager: SessionManager.open(transcriptPath, join(folder, 'session')),
     });

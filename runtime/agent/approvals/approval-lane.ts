@@ -1,3 +1,5 @@
+import { ToolNotStartedError } from '../../../packages/agent-loop/index.js';
+
 /** Something that a request waits for. It ends once: with a value, with a failure, or with the signal. */
 export class ApprovalWait<T> {
   /** Rejects when the wait is cancelled. */
@@ -28,7 +30,7 @@ export class ApprovalWait<T> {
   }
 
   cancel(reason = 'Approval wait was cancelled'): void {
-    if (this.#close()) this.#reject(new Error(reason));
+    if (this.#close()) this.#reject(new ToolNotStartedError(reason));
   }
 
   #close(): boolean {

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ApprovalDecision, InteractionResponse } from '../../../shared/contracts/agent-execution.js';
 import type { DurableAgentContext } from '../../modules/agent-execution/domain/durable-agent-context.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
+import { paidGenerationApproval } from './paid-generation-approval.js';
 import { type ApprovalPhaseReport, type ApprovalRequestInput, PiApprovalService } from './pi-approval-service.js';
 
 /** A running agent that may ask, and the user who answers. */
@@ -106,6 +107,28 @@ it('shows one question at a time, in order, while approved tools work side by si
     ...['two: queued_approval', 'three: queued_approval', 'one: waiting_approval', 'one: executing'],
     ...['two: waiting_approval', 'three: waiting_approval', 'three: executing'],
   ]);
+});
+
+it('lets the model hear new words of the user before it asks, or pays, for anything more', async () => {
+  const { services, ask, answer, run } = openApprovals();
+  let hasUnheardText = false;
+  const listening = { ...standing, hasUnheardText: () => hasUnheardText };
+  const [shown, next] = [ask('one', listening), ask('two', listening)];
+  await settle();
+  hasUnheardText = true;
+  expect(run().approval).toMatchObject({ toolCallId: 'one' });
+  answer('allow_session');
+  await expect(shown).resolves.toHaveProperty('approvalId');
+  // Nobody would be asked any more, and it costs nothing.
+  await expect(next).resolves.toHaveProperty('approvalId');
+  const calledOff = 'Not started: the user has written something new';
+  await expect(ask('three', { ...listening, capability: 'another' })).rejects.toThrow(calledOff);
+  vi.spyOn(services.sessionSettings, 'getApprovalMode').mockReturnValue('allow_all');
+  await expect(
+    ask('four', { ...listening, ...paidGenerationApproval(), sessionGrant: standing.sessionGrant }),
+  ).rejects.toThrow(calledOff);
+  hasUnheardText = false;
+  await expect(ask('three', { ...listening, capability: 'another' })).resolves.toHaveProperty('approvalId');
 });
 
 it('covers what the user was shown, whatever becomes of the input', async () => {

@@ -1,3 +1,4 @@
+import { ToolNotStartedError } from '../../../packages/agent-loop/index.js';
 import type {
   ApprovalDecision,
   ApprovalRequest,
@@ -85,6 +86,7 @@ export class PiApprovalService implements ApprovalRuntime {
       await turn.ended;
       await this.#confirmAccount(request, input);
       signal?.throwIfAborted();
+      this.#hearUserFirst(request, input);
       this.#reportPhase(request, sessionId, 'waiting_approval');
       const { agentToolCallId, answer } = this.#ask(request, input);
       const { decision, interactionResponse } = await answer;
@@ -206,8 +208,16 @@ export class PiApprovalService implements ApprovalRuntime {
   /** Points may be spent without a question only for the account that has allowed it. */
   async #confirmAccount(request: NewApprovalRequest, input: ApprovalRequestInput): Promise<void> {
     const { learnAccount } = this.#dependencies;
-    if (!learnAccount || !request.externalDataUse?.some(({ purpose }) => purpose === 'generate')) return;
+    if (!learnAccount || !isPaid(request)) return;
     if (this.#standingDecision(request, input.sessionId, input.ignoreSessionApprovalMode)) await learnAccount();
+  }
+
+  /** The call may be the very one that the user has just called off. After the text, the model can make it again. */
+  #hearUserFirst(request: NewApprovalRequest, input: ApprovalRequestInput): void {
+    if (!input.hasUnheardText?.()) return;
+    const asksNobody = this.#standingDecision(request, input.sessionId, input.ignoreSessionApprovalMode) !== undefined;
+    if (asksNobody && !isPaid(request)) return;
+    throw new ToolNotStartedError('Not started: the user has written something new');
   }
 
   /** The answer that the user has given for the whole conversation, if any. */
@@ -263,6 +273,10 @@ export class PiApprovalService implements ApprovalRuntime {
       console.warn('[Agent Runtime] Pages could not be told of an approval', error);
     }
   }
+}
+
+function isPaid({ externalDataUse = [] }: NewApprovalRequest): boolean {
+  return externalDataUse.some(({ purpose }) => purpose === 'generate');
 }
 
 function checkDecision(request: ApprovalRequest, { decision, interactionResponse }: ApprovalResponse): void {

@@ -23,6 +23,7 @@ import type { PiRunContext } from '../tools/pi-run-context.js';
 import { piToolNames } from '../tools/pi-tool-names.js';
 import { listSearchableTranscripts } from './list-searchable-transcripts.js';
 import { publishGatewayTransition } from './pi-lifecycle-activity.js';
+import { isLeftToNextStart } from './pi-run-engine.js';
 import type { PiSession } from './pi-session-cleanup.js';
 import { tellMissedTasks } from './tell-missed-tasks.js';
 
@@ -35,7 +36,7 @@ interface Folders {
 
 /** Opens the conversation for an agent: its model, its tools, its memory, and all that was said so far. */
 export async function createPiSession(context: PiRunContext): Promise<PiSession> {
-  const { services, sessionId, authTokenClient, signal, models, thinkingLevel } = context;
+  const { services, runId, sessionId, authTokenClient, signal, models, thinkingLevel } = context;
   const credential = await authTokenClient.getLLMGatewayCredential({ signal });
   const folders = {
     cwd: context.projectShell.agentLocation(sessionId).displayPath,
@@ -68,6 +69,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     ...(budgets && { thinkingBudgets: budgets }),
     tools: piToolNames(customTools, definition),
     sessionManager,
+    isStoppedForGood: () => !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'cancelled',
   });
   return { session, browser };
 }

@@ -15,6 +15,7 @@ export class ScriptedSession implements AgentSession {
   readonly messages: AgentMessage[] = [];
   /** With which tools each of the prompts came. */
   readonly heard: { text: string; toolNames: string[] }[] = [];
+  hasUnheardText = false;
   readonly steer = vi.fn(async () => false);
   readonly abort = vi.fn(async () => {});
   readonly dispose = vi.fn(async () => {});

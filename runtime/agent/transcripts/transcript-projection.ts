@@ -1,4 +1,4 @@
-import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
+import { isBranchEntry, type TranscriptEntry } from '../../../packages/agent-loop/index.js';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { endedActivity } from '../../../shared/replica/agent-activity.js';
@@ -17,8 +17,8 @@ export class TranscriptProjection {
   }
 
   add(entry: TranscriptEntry): void {
-    // Steering stands beside the branch until it is delivered as a message.
-    if (entry.type === 'session' || entry.type === 'steering') return;
+    // Steering is shown once it is delivered as a message.
+    if (!isBranchEntry(entry)) return;
     const shown = showEntry(entry, this.#locale);
     this.#entries.set(shown.id, shown);
     this.#leafId = shown.id;
