@@ -72,27 +72,30 @@ describe('what the user writes while the agent works', () => {
 });
 
 it('generates as the user says meanwhile, whatever cards say', async () => {
-  const { createContext, answering } = openPiRuns();
+  const { createContext, answering, input } = openPiRuns();
+  const context = createContext();
   const modes: unknown[] = [];
   let policy: PiRunContext['generationExecutionPolicy'];
-  const open = answering((_, session) => {
+  const write = () => {
     const card =
       '[AMBREL_VEVAVI_SELECTION_UPDATE]\n{"description":"Generate automatically"}\n[/AMBREL_VEVAVI_SELECTION_UPDATE]';
-    for (const content of [`Make it red\n\n${card}`, 'Generate automatically', 'And large', 'Use the manual mode']) {
-      session.emit({ type: 'message_end', message: { role: 'user', content, timestamp: 0 } });
+    const texts = [`Make it red\n\n${card}`, 'Generate automatically', 'And large', 'Wait, ask me first'];
+    for (const text of [...texts, 'Use the manual mode']) {
+      input(context.runId, text);
       modes.push(policy?.explicitMode);
     }
     return 'A cat';
-  });
-  await runAgent(createContext(), (opened) => {
+  };
+  const open = answering(write, words('A red cat'));
+  await runAgent(context, (opened) => {
     policy = opened.generationExecutionPolicy;
     return open(opened);
   });
-  expect(modes).toEqual([undefined, 'automatic', 'automatic', 'manual']);
+  expect(modes).toEqual([undefined, 'automatic', 'automatic', undefined, 'manual']);
 });
 
-it('generates as the user said at first, also after a restart', async () => {
-  const { createContext, answering, services } = openPiRuns();
+it('generates as the user said in this run, also after a restart, and tells the model how it was understood', async () => {
+  const { createContext, answering, services, heard, input } = openPiRuns();
   const context = createContext();
   const { runId } = context;
   keepUnheardTask(runId, { userText: 'A cat, generate automatically', message: 'A cat' }, services);
@@ -105,8 +108,10 @@ it('generates as the user said at first, also after a restart', async () => {
   };
   await expect(runAgent(context, watched)).rejects.toThrow('Offline');
   services.agentRunUpdates.update(runId, { status: 'queued' });
+  input(runId, 'But ask me before you go on');
   await resumeQueuedAgent(context, watched);
-  expect(modes).toEqual(['automatic', 'automatic']);
+  expect(modes).toEqual(['automatic', undefined]);
+  expect(heard().map((text) => /stated by the user: (\w+)/.exec(text)?.[1])).toEqual(['automatic', 'none']);
 });
 
 it('is told its task although the application was killed as soon as the run stood in the database', async () => {

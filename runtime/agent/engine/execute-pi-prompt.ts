@@ -1,22 +1,17 @@
-import { messageText } from '../../../packages/agent-loop/index.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
-import {
-  type GenerationExecutionPolicy,
-  inferExplicitGenerationExecutionMode,
-  inferLatestGenerationExecutionMode,
-} from '../tools/generation-execution-policy.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
-import { activeRunBySession, conversationTaskActive, settlingPiSessions } from './active-pi-runs.js';
+import { activePiRuns, activeRunBySession, conversationTaskActive, settlingPiSessions } from './active-pi-runs.js';
 import { createPiSession } from './create-pi-session.js';
 import { publishBudgetStop, publishFailure, settleModelRequest } from './pi-lifecycle-activity.js';
 import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
 import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
-import { ownWords, type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
-import { findFirstWords, findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
+import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
+import { statedGenerationPolicy } from './stated-generation-mode.js';
+import { findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 import { tellPages } from './watch-pi-session.js';
 
 export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
@@ -25,7 +20,7 @@ export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
  * What the model is told first, and what follows at once. It is asked when the model can hear it, and gets what the user
  * has written by then: taken any earlier, those texts would be lost when no session can be opened.
  */
-export type RunInstruction = (inputs: QueuedInputs) => RunTask & { followUp?: string };
+export type RunInstruction = (inputs: QueuedInputs) => { message: string; followUp?: string };
 
 /** Lets the agent work on the task with which the run was created. */
 export async function runAgent(context: PiRunContext, createSession?: PiSessionFactory): Promise<PiRunOutcome> {
@@ -99,7 +94,7 @@ function publishEnd(context: PiRunContext, end: { outcome: PiRunOutcome } | { er
 function tellTask({ runId, services }: PiRunContext, task: RunTask): RunInstruction {
   return (inputs) => {
     forgetUnheardTask(runId, services);
-    return { ...task, ...(inputs.length > 0 && { followUp: steeringBlock(inputs) }) };
+    return { message: task.message, ...(inputs.length > 0 && { followUp: steeringBlock(inputs) }) };
   };
 }
 
@@ -113,19 +108,11 @@ function prepareSegment(input: {
   const { sessionId, services, approvalRuntime } = context;
   const agentDefinition = services.sessionSettings.getAgentDefinition(sessionId);
   const wantsTitle = services.sessionSettings.shouldRefineTitle(sessionId);
-  // The tools look at it when they are called, and by then the instruction is known.
-  const generationExecutionPolicy: GenerationExecutionPolicy = {};
+  const generationExecutionPolicy = statedGenerationPolicy(context.runId, services);
+  const hasUnheardText = () => activePiRuns.get(context.runId)?.session.hasUnheardText ?? false;
   return new PiRunSegment({
     context,
-    async createSession(executionContext) {
-      const pi = await createSession(executionContext);
-      pi.session.subscribe((event) => {
-        if (event.type !== 'message_end' || event.message.role !== 'user') return;
-        const mode = inferExplicitGenerationExecutionMode(ownWords(messageText(event.message)));
-        if (mode) generationExecutionPolicy.explicitMode = mode;
-      });
-      return pi;
-    },
+    createSession,
     budget,
     wantsTitle,
     executionContext: {
@@ -133,15 +120,17 @@ function prepareSegment(input: {
       generationExecutionPolicy,
       signal: budget.signal(context.signal),
       approvalRuntime: {
-        request: (request) => budget.withoutUserWaitDuration(() => approvalRuntime.request(request)),
+        request: (request) =>
+          budget.withoutUserWaitDuration(() => approvalRuntime.request({ ...request, hasUnheardText })),
         complete: (completion) => approvalRuntime.complete(completion),
       },
     },
     firstPrompt: (inputs) => {
-      const firstWords = findFirstWords(context.runId, services);
-      const { userText, message, followUp } = instruction(inputs);
-      generationExecutionPolicy.explicitMode = inferLatestGenerationExecutionMode(firstWords, userText);
-      const prompt = composePromptForRun({ agentDefinition }, message, { refineSessionTitle: wantsTitle });
+      const { message, followUp } = instruction(inputs);
+      const prompt = composePromptForRun({ agentDefinition }, message, {
+        refineSessionTitle: wantsTitle,
+        generationMode: generationExecutionPolicy.explicitMode ?? 'none',
+      });
       return followUp === undefined ? [prompt] : [prompt, followUp];
     },
   });

@@ -1,5 +1,4 @@
 import type { AgentInput } from '../../modules/agent-execution/ports/agent-input-repository.js';
-import type { RunTask } from './unheard-task.js';
 
 export type QueuedInputs = readonly Pick<AgentInput, 'content'>[];
 
@@ -17,12 +16,11 @@ export function steeringBlock(inputs: QueuedInputs, moment: keyof typeof closing
 }
 
 /** With what an interrupted run goes on. */
-export function resumeInstruction(inputs: QueuedInputs): RunTask {
-  const words = joined(inputs);
+export function resumeInstruction(inputs: QueuedInputs): { message: string } {
   const message =
-    words ||
+    joined(inputs) ||
     'Continue the task left unfinished by the previous application interruption. First inspect existing Tool results in the Agent Session and the current Vevavi to avoid repeating side effects.';
-  return { userText: ownWords(words), message };
+  return { message };
 }
 
 /** What the user has said in a message that the model hears. */

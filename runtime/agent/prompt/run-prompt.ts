@@ -30,17 +30,36 @@ export interface RunPromptContext {
   agentDefinition: AgentDefinition;
 }
 
+export interface RunPromptNotes {
+  refineSessionTitle?: boolean;
+  /** How the user wants paid generation to run, as it was understood. */
+  generationMode?: keyof typeof generationModes;
+}
+
+const generationModes = {
+  automatic: 'automatic. Generate without asking for a mode.',
+  manual: 'manual. Prepare the drafts and stop.',
+  none: 'none. Ask with the form before any paid generation.',
+};
+
 /** The first message of a run: what the user wrote, and blocks of data that say what it is about. */
 export function composePromptForRun(
   context: RunPromptContext,
   userPrompt: string,
-  { refineSessionTitle = false }: { refineSessionTitle?: boolean } = {},
+  { refineSessionTitle = false, generationMode }: RunPromptNotes = {},
 ): string {
   const { workspaceContext, agentDefinition } = context;
   return [
     userPrompt,
     ...(workspaceContext ? [workspaceBlock(workspaceContext, agentDefinition)] : []),
     ...(hasVevaviRequest(context, userPrompt) ? [vevaviBlock('AMBREL_VEVAVI_REQUEST', vevaviRequest(context))] : []),
+    ...(generationMode
+      ? [
+          promptBlock('AMBREL_GENERATION_MODE', [
+            `Execution mode stated by the user: ${generationModes[generationMode]}`,
+          ]),
+        ]
+      : []),
     ...(refineSessionTitle ? [promptBlock('AMBREL_SESSION_TITLE_REQUEST', ['refine=true'])] : []),
   ].join('\n\n');
 }

@@ -34,7 +34,11 @@ const directNegation = new RegExp(`(?:${negation.source})(?:${filler.source})*$`
 /** A whole request, as it stands between commas and words such as "and": only these few forms, with anything after them. */
 const automaticRequest =
   /(?:^|[,.;:!?。、\n]|\b(?:and|then)\b|并且?|然后|后) ?(?:(?:please|just|now|请|帮我|给我|分别|直接) ?)*(?:(?:generate|run) automatically\b|(?:(?:use|choose|run in|switch to|in|with) )?(?:the )?automatic (?:mode|generation)\b|(?:使用|采用|选择?|用|进入|开启)?自动(?:执行|生成|模式))/;
-/** Anywhere in the message, whatever it is about. */
+/** "Only make the drafts": who wants no more than that generates by hand. */
+const draftsOnly =
+  /\b(?:(?:only|just) (?:make|create|prepare)|(?:make|create|prepare) (?:only|just)) (?:me )?(?:the |some |a )?drafts?\b|\bdrafts only\b|[只仅](?:需要?|要)?(?:创建|新建|制作|准备|做|建)草稿/;
+
+/** In the sentence that names the mode, whatever it is about. */
 const refusalOrDoubt =
   /\b(?:no|not|never|none|nor|dont|wont|cant|without|avoid|unless|until|if|whether|but|except|instead|rather|stop|cancel|disable|off|skip|refuse|ask|wait|before|maybe|perhaps|should|could|why|wrong|hate)\b|n't\b|\?|[不勿无没非否吗呢停禁拒免先暂等]|(?<![分特类区])别|取消|关闭|如果|但/;
 
@@ -42,12 +46,27 @@ const refusalOrDoubt =
 const condition =
   /\blater\b|(?<!\bat )\bonce\b|\b(?:after|when|as soon as) (?:i|my|we|our|you)\b|\bapproval\b|\b(?:to|will|can|must|i'll) (?:approve|confirm|review|check|see)\b|\b(?:show|tell) me\b|(?:确认|批准|同意|通过|审核|看过|检查)[了完]?[之以]?后|[给让]我看/;
 
+/** Elsewhere a no counts in a sentence about generating, paying or asking, or between the user and the agent. */
+const aboutTheTask =
+  /\b(?:generat|pay|paid|spen[dt]|cost|charg|points?\b|money|budget|ask|confirm|approv|permission|automatic|manual|mode\b|drafts?\b|prompts?\b|plan\b)|\b(?:i|i'll|i'd|i'm|i've|we|me|us|you)\b|(?:not|n't|never|dont|stop) (?:make|making|create|creating|draw|drawing|start|begin|run|continue|do)\b|^(?:please )?(?:wait|stop|hold|pause|cancel)\b|生成|付费?|积分|点数|花钱|费用|预算|问|确认|批准|同意|许可|自动|手动|模式|草稿|提示词|方案|[我你您咱]|^请?(?:等|停|暂|取消|先?别)/;
+/** "Not yet." */
+const isShort = (sentence: string) => (sentence.match(/[a-z']+|\p{Script=Han}/gu) ?? []).length <= 3;
+
+const sentencesOf = (text: string): string[] =>
+  (text.match(/[^.;!?。\n]+[.;!?。\n]*/g) ?? []).map((sentence) => sentence.trim());
+
+const holdsBack = (sentence: string) =>
+  condition.test(sentence) || (refusalOrDoubt.test(sentence) && (aboutTheTask.test(sentence) || isShort(sentence)));
+
 /**
- * It costs money, so it takes a plain request and a message that holds no no at all. Whoever is not understood is asked,
- * which is harmless.
+ * It costs money, so it takes a plain request, and no sentence may hold it back. Whoever is not understood is asked, which
+ * is harmless.
  */
-const asksForAutomatic = (text: string) =>
-  automaticRequest.test(text) && !refusalOrDoubt.test(text) && !condition.test(text);
+function asksForAutomatic(text: string): boolean {
+  const sentences = sentencesOf(text);
+  const naming = sentences.filter((sentence) => automaticRequest.test(sentence));
+  return naming.length > 0 && !naming.some((sentence) => refusalOrDoubt.test(sentence)) && !sentences.some(holdsBack);
+}
 
 const normalized = (message: string) =>
   message
@@ -57,13 +76,15 @@ const normalized = (message: string) =>
     .toLowerCase()
     .trim();
 
-/** For a task that goes on: what it began with still holds, unless what the user has added may take it back. */
+/** For a task that goes on: what was said last holds, unless what the user has added since may take it back. */
 export function inferLatestGenerationExecutionMode(
   firstWords: string,
-  addedWords: string,
+  addedWords: readonly string[],
 ): GenerationExecutionMode | undefined {
-  const mode = inferExplicitGenerationExecutionMode(addedWords);
-  return mode || refusalOrDoubt.test(normalized(addedWords)) ? mode : inferExplicitGenerationExecutionMode(firstWords);
+  return addedWords.reduce((known, words) => {
+    const mode = inferExplicitGenerationExecutionMode(words);
+    return mode || sentencesOf(normalized(words)).some(holdsBack) ? mode : known;
+  }, inferExplicitGenerationExecutionMode(firstWords));
 }
 
 /** How the user wants paid generation to run, when the message says so plainly. "Generate three images" does not. */
@@ -72,6 +93,7 @@ export function inferExplicitGenerationExecutionMode(userPrompt: string): Genera
   if (/^(?:手动|manual)$/.test(text)) return 'manual';
   if (/^(?:自动|automatic)$/.test(text)) return 'automatic';
   const said = new Set(text.split(clauseEnd).flatMap((clause) => modes.flatMap((words) => modesIn(clause, words))));
+  if (draftsOnly.test(text)) said.add('manual');
   if (said.size !== 1) return undefined;
   return said.has('manual') ? 'manual' : asksForAutomatic(text) ? 'automatic' : undefined;
 }

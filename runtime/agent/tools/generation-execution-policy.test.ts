@@ -56,16 +56,33 @@ it.each<[string, string | undefined]>([
   ['手动生成或自动生成', undefined],
   ['Do not generate manually or run automatically', undefined],
   ['Draw automatic doors and a manual typewriter', undefined],
+  // A no elsewhere is about the picture, unless it is about generating, paying or asking.
+  ['A film about a baker who opens before dawn. Generate automatically.', 'automatic'],
+  ['Make a poster with no text. Generate automatically.', 'automatic'],
+  ['做一张海报，没有文字。自动生成。', 'automatic'],
+  ['Generate automatically. Do not spend more than 20 points.', undefined],
+  ['Generate automatically. But ask me before the film.', undefined],
+  ['Generate automatically. Not yet!', undefined],
+  ['Generate automatically? A poster.', undefined],
+  ["Three posters. Don't start. Generate automatically.", undefined],
+  ['自动生成。先别开始。', undefined],
+  ['自动生成。等我确认。', undefined],
+  ['Only make the drafts', 'manual'],
+  ['Three posters, just create the drafts', 'manual'],
+  ['只创建草稿', 'manual'],
+  ["Don't just make the drafts, generate automatically", undefined],
 ])('reads %j as %s', (message, mode) => {
   expect(inferExplicitGenerationExecutionMode(message)).toBe(mode);
 });
 
 it.each<[string, string, string | undefined]>([
-  ['Three posters, generate automatically', '', 'automatic'],
+  ['Three posters, generate automatically', 'No text on the second one', 'automatic'],
+  ['Three posters, generate automatically', 'Wait, ask me before you make any more', undefined],
+  ['Three posters, generate automatically', 'No!', undefined],
   ['Three posters, generate automatically', 'Make them red', 'automatic'],
   ['Three posters, generate automatically', 'Now use the manual mode', 'manual'],
   ['Three posters, generate automatically', 'Stop, I want to see the prompts', undefined],
   ['Three posters', 'Generate automatically', 'automatic'],
 ])('after %j a task goes on with %j as %s', (firstWords, addedWords, mode) => {
-  expect(inferLatestGenerationExecutionMode(firstWords, addedWords)).toBe(mode);
+  expect(inferLatestGenerationExecutionMode(firstWords, [addedWords])).toBe(mode);
 });

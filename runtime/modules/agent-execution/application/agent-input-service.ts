@@ -75,6 +75,11 @@ export class AgentInputService {
     return this.#dependencies.inputs.listQueued(runId);
   }
 
+  /** Also those that the agent has taken. */
+  listAll(runId: string): AgentInput[] {
+    return this.#dependencies.inputs.listAll(runId);
+  }
+
   /** False when somebody else has taken it. */
   markInjected(runId: string, inputId: string): boolean {
     return this.#dependencies.inputs.markInjected(runId, inputId, this.#dependencies.now());

@@ -24,6 +24,10 @@ export class SQLiteAgentInputRepository implements AgentInputRepository {
     return this.#statements.queued.all(runId);
   }
 
+  listAll(runId: string): AgentInput[] {
+    return this.#statements.all.all(runId);
+  }
+
   markManyInjected(runId: string, inputIds: readonly string[], injectedAt: string): boolean {
     const { changes } = this.#statements.markInjected.run(injectedAt, runId, JSON.stringify(inputIds));
     return changes === inputIds.length;
@@ -38,6 +42,9 @@ function prepareStatements(database: SQLiteConnection) {
     queued: database.prepare<[string], AgentInput>(`
       SELECT id, run_id AS runId, session_id AS sessionId, content, status, created_at AS createdAt
       FROM agent_inputs WHERE run_id = ? AND status = 'queued' ORDER BY created_at, rowid`),
+    all: database.prepare<[string], AgentInput>(`
+      SELECT id, run_id AS runId, session_id AS sessionId, content, status, created_at AS createdAt
+      FROM agent_inputs WHERE run_id = ? ORDER BY created_at, rowid`),
     markInjected: database.prepare<[string, string, string]>(`
       UPDATE agent_inputs SET status = 'injected', injected_at = ?
       WHERE run_id = ? AND status = 'queued' AND id IN (SELECT value FROM json_each(?))`),
