@@ -4,10 +4,12 @@ import { isContentNode } from '../../shared/contracts/is-content-node.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { cardsForModel } from '../../shared/generation/cards-for-model.js';
 import { directImageModels } from '../../shared/generation/direct-image-models.js';
 import type { DirectModel } from '../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
 import { generationArguments, mediaForModel } from '../../shared/generation/generation-arguments.js';
+import { type NamedCard, promptForModel } from '../../shared/generation/prompt-references.js';
 import { DomainError } from '../kernel/domain-error.js';
 import {
   type AmbrelCliExecuteInput,
@@ -34,18 +36,20 @@ export function directGenerationCall(
   readNodes: ReadNodes,
   copy: WorkspaceCopy,
 ): DirectGenerationCall {
-  const prompt = command.prompt.trim();
+  const written = command.prompt.trim();
   const model = [...directImageModels, ...directVideoModels].find(({ id }) => id === command.modelId);
   if (!model) throw unavailable('model', 'The selected generation model is unavailable');
-  if (model.promptRequired !== false && !prompt) {
+  if (model.promptRequired !== false && !written) {
     throw new DomainError('direct_generation_prompt_required', 'A generation prompt is required');
   }
   const options = chosenOptions(model, command.parameters);
   const { target, references } = findCards(command, readNodes);
+  const cards = cardsForModel(target, references).map(namedCard);
   const media = mediaForModel(
     model,
-    (references.length ? references : [target]).flatMap(({ data }) => data.items ?? []),
+    cards.flatMap(({ items }) => items),
   );
+  const prompt = promptForModel(written, { cards, media });
 
   const { label } = model;
   const mediaWord = model.mediaType ?? 'image';
@@ -57,7 +61,9 @@ export function directGenerationCall(
       args: generationArguments(model, { prompt, media, options }),
       assetVersionIds: media.map(({ versionId }) => versionId),
       title: copy('artifact.modelGeneratedTitle', { model: label }),
-      description: prompt || copy('artifact.directGeneratedDescription', { model: label }),
+      description:
+        promptForModel(written, { cards, media: [] }) || copy('artifact.directGeneratedDescription', { model: label }),
+      ...(prompt !== written && { writtenPrompt: written }),
       sourceNodeIds: references.map(({ id }) => id).filter((id) => id !== target.id),
       targetNodeId: target.id,
     }),
@@ -70,11 +76,16 @@ export function directGenerationCall(
   };
 }
 
+function namedCard({ id, data: { title, items = [] } }: VevaviNode): NamedCard {
+  return { id, title, items };
+}
+
 /** What the user approves, with a description of any length. */
 export function paidInput(
   input: Required<
     Pick<AmbrelCliExecuteInput, 'args' | 'assetVersionIds' | 'title' | 'description' | 'sourceNodeIds' | 'targetNodeId'>
-  >,
+  > &
+    Pick<AmbrelCliExecuteInput, 'writtenPrompt'>,
 ): AmbrelCliExecuteInput {
   return normalizeAmbrelCliExecuteInput({
     ...input,

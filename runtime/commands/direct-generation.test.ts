@@ -3,6 +3,7 @@ import type { ApprovalDecision } from '../../shared/contracts/agent-execution.js
 import type { RuntimeCommand, RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { workspaceCopyEnUs } from '../../shared/copy/workspace-copy-en-us.js';
+import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
 import { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { openProject } from './command-fixture.js';
@@ -11,13 +12,25 @@ import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.
 
 const copy = (key: keyof typeof workspaceCopyEnUs) => workspaceCopyEnUs[key];
 
-const card = (id: string, data: object, kind = 'instruction') => ({ id, kind, data }) as unknown as VevaviNode;
+const card = (id: string, data: object, kind = 'instruction', file?: object) =>
+  ({ id, kind, data: { title: id, ...data }, file }) as unknown as VevaviNode;
 const item = (kind: string, versionId: string, size?: object) => ({ kind, assetRef: { versionId }, ...size });
 const toolCard = (id: string, kind: string) => card(id, { draft: { apiTool: { kind, sourceVersionId: 'photo-1' } } });
 const nodes = [
   card('empty', {}),
-  card('photo', { items: [item('image', 'photo-1', { width: 800, height: 600 }), item('image', 'unmeasured-1')] }),
+  card(
+    'photo',
+    { items: [item('image', 'photo-1', { width: 800, height: 600 }), item('image', 'unmeasured-1')] },
+    'artifact',
+    {
+      revisions: [{ id: 'r1' }],
+    },
+  ),
   card('film', { items: [item('video', 'film-1'), item('audio', 'sound-1'), item('image', 'still-1')] }),
+  card('brief', { title: 'The brief' }),
+  card('crop', { items: [item('image', 'crop-1')] }, 'artifact', {
+    revisions: [{ id: 'r2', recipe: { provider: 'builtin.image.transform.sharp' }, sourceRevisionIds: ['r1'] }],
+  }),
   card('group', {}, 'group'),
   toolCard('cut-out', 'remove-background'),
   toolCard('larger', 'expand-image'),
@@ -51,6 +64,25 @@ it.each<[name: string, command: Generation, call: string]>([
   ],
 ])('turns into a command line %s', (_name, command, call) => {
   expect(words(generation(command))).toBe(call);
+});
+
+it('says in the prompt which picture is meant where a card is named, and keeps what was written', () => {
+  const [photo, film, empty] = ['photo', 'film', 'brief'].map(promptReferenceToken);
+  const order = { modelId: 'nano-banana-pro', referenceNodeIds: ['film', 'photo', 'brief'] };
+  const prompt = `Put ${photo} on ${film}, as in ${empty}`;
+  const { input } = generation({ ...order, prompt });
+  expect(input.args[2]).toBe('Put image 2, image 3 on image 1, as in The brief');
+  expect(input).toMatchObject({ description: 'Put photo on film, as in The brief', writtenPrompt: prompt });
+  expect(generation({ ...order, prompt: `把${film}变蓝` }).input.args[2]).toBe('把图片 1变蓝');
+});
+
+it('changes the picture that a tool has made, not the one from which it was made', () => {
+  const crop = { modelId: 'nano-banana-pro', sourceNodeIds: ['crop'] };
+  expect(generation({ ...crop, referenceNodeIds: ['photo'] }).input.assetVersionIds).toEqual(['crop-1']);
+  expect(generation({ ...crop, referenceNodeIds: ['photo', 'film'] }).input.assetVersionIds).toEqual([
+    'crop-1',
+    'still-1',
+  ]);
 });
 
 it('fetches what an earlier order has made when the same is asked for again', () => {
@@ -111,8 +143,6 @@ it('cuts pictures out and makes them larger', () => {
   );
   const unmeasured = { sourceVersionId: 'unmeasured-1', targetNodeId: 'larger-unmeasured' };
   expect(() => expansion({ ...unmeasured, width: 1, height: 4_096 })).not.toThrow();
-  // The source has got another version since the tool was called.
-  expect(words(expansion({ targetNodeId: 'larger-changed' }))).toContain('photo-1');
 });
 
 it.each<[code: string, attempt: () => unknown]>([
@@ -122,6 +152,8 @@ it.each<[code: string, attempt: () => unknown]>([
   ['direct_remove_background_unexpected_mask', () => removal({ customMaskNodeId: 'film' })],
   ['direct_generation_invalid_batch', () => removal({ batch: 17 })],
   ['direct_expand_target_changed', () => expansion({ sourceVersionId: 'photo-2' })],
+  // The source has got another version since the tool was called.
+  ['direct_expand_target_changed', () => expansion({ targetNodeId: 'larger-changed' })],
   ['direct_expand_source_unavailable', () => expansion({ sourceNodeId: 'film' })],
   ['direct_expand_invalid_dimensions', () => expansion({ width: 800 })],
   ['direct_expand_invalid_dimensions', () => expansion({ width: 4_097 })],

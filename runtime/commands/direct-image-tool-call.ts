@@ -105,16 +105,15 @@ export function expandImageCall(
   };
 }
 
-/** The card was made for this tool and this picture, or for one that its source no longer shows. */
+/** The card was made for this tool and this picture. Nobody pays for another one without knowing. */
 function isToolCard(
   nodes: Nodes,
-  { targetNodeId, sourceNodeId, sourceVersionId }: Record<'targetNodeId' | 'sourceNodeId' | 'sourceVersionId', string>,
+  { targetNodeId, sourceVersionId }: Record<'targetNodeId' | 'sourceVersionId', string>,
   kind: DraftApiTool['kind'],
 ): boolean {
   const target = nodes.find(({ id }) => id === targetNodeId);
   const tool = target && draftOf(target)?.apiTool;
-  if (tool?.kind !== kind) return false;
-  return tool.sourceVersionId === sourceVersionId || !findImage(nodes, sourceNodeId, tool.sourceVersionId);
+  return tool?.kind === kind && tool.sourceVersionId === sourceVersionId;
 }
 
 function findImage(nodes: Nodes, nodeId: string, versionId: string): ArtifactItem | undefined {

@@ -42,6 +42,8 @@ export type AmbrelCliExecuteInput = {
   fallback?: AmbrelCliFallback;
   title?: string;
   description?: string;
+  /** The prompt of a card as its user has written it, with tokens for the cards that it names. */
+  writtenPrompt?: string;
   targetNodeId?: string;
 };
 
@@ -67,6 +69,7 @@ const inputFields = [
   'timeoutMs',
   'title',
   'description',
+  'writtenPrompt',
   'targetNodeId',
   'fallback',
 ];
@@ -121,6 +124,7 @@ export function normalizeAmbrelCliExecuteInput(value: unknown): AmbrelCliExecute
     ...(Object.hasOwn(input, 'fallback') && { fallback: normalizeFallback(input.fallback) }),
     ...optional('title', 160),
     ...optional('description', 1_200),
+    ...optional('writtenPrompt', 7_500),
     ...optional('targetNodeId', 240),
   };
 }
@@ -189,8 +193,9 @@ export function ambrelCliArtifactRecipeParameters({
   args,
   assetVersionIds,
   sourceNodeIds,
-}: AmbrelCliExecuteInput): Pick<AmbrelCliExecuteInput, 'args' | 'assetVersionIds' | 'sourceNodeIds'> {
-  return { args, assetVersionIds, sourceNodeIds };
+  writtenPrompt,
+}: AmbrelCliExecuteInput): Pick<AmbrelCliExecuteInput, 'args' | 'assetVersionIds' | 'sourceNodeIds' | 'writtenPrompt'> {
+  return { args, assetVersionIds, sourceNodeIds, ...(writtenPrompt && { writtenPrompt }) };
 }
 
 export const ambrelCliExecuteToolDefinition: ToolDefinition = {

@@ -233,7 +233,7 @@ test('generation from references selects them, and a failure brings the dialog b
 
 test('a painted mask becomes a card beside its picture, and the next dialog uses both', async () => {
   const { agent, view, replica, bridge } = startWindow();
-  const mask = { sourceNodeId: 'jar', title: 'shot.final.png', previewUrl: '', width: 1, height: 1 };
+  const mask = { sourceNodeId: 'jar', versionId: 'v1', title: 'shot.final.png', previewUrl: '', width: 1, height: 1 };
   view.update({ vevaviMask: mask });
   await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
   // The fake host cancels: there is no new card, and the strokes must not be lost.

@@ -9,6 +9,8 @@ export interface CameraAngleRequest {
 }
 
 export interface VevaviMaskRequest extends CameraAngleRequest {
+  /** Of the picture on which the mask is painted. */
+  versionId: string;
   width: number;
   height: number;
 }

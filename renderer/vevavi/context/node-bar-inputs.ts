@@ -84,6 +84,8 @@ export interface ImageTransformBarInput extends ToolBarActions {
 
 export interface PaidImageInput extends PaidBarInput, ToolBarActions {
   node: VevaviNode;
+  /** The tool was opened for another picture than the one that is there now. */
+  isOtherPicture?: boolean;
   sourceNode: VevaviNode;
   sourceItem: ArtifactItem;
   generationBlocked: boolean;

@@ -27,6 +27,8 @@ export interface WindowActions {
   openSettings(): void;
   /** Offered only while somebody is signed in. */
   signOut?(): void;
+  /** Its task pauses when the user signs out. */
+  isAgentAtWork?(): boolean;
 }
 
 export interface AccountProfile {

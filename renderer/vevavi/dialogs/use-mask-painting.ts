@@ -20,8 +20,8 @@ export function forgetMasks(sourceNodeId: string): void {
   for (const key of unfinished.keys()) if (key.startsWith(`${sourceNodeId} `)) unfinished.delete(key);
 }
 
-export function useMaskPainting({ sourceNodeId, width, height }: VevaviMaskRequest) {
-  const key = [sourceNodeId, width, height].join(' ');
+export function useMaskPainting({ sourceNodeId, versionId }: VevaviMaskRequest) {
+  const key = `${sourceNodeId} ${versionId}`;
   const [painting, setPainting] = useState(() => unfinished.get(key) ?? blank);
   const change = (changes: Partial<MaskPainting>) => {
     const changed = { ...painting, ...changes };

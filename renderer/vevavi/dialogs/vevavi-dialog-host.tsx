@@ -6,6 +6,7 @@ import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from '../context/dialog-requests.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
+import { imageItemOfVersion } from '../rules/node-content.js';
 import { CameraAngleDialog } from './camera-angle-dialog.js';
 import { ReferenceGenerationDialog } from './reference-generation-dialog.js';
 import { forgetMasks } from './use-mask-painting.js';
@@ -37,7 +38,7 @@ export function VevaviDialogHost(): ReactNode {
 }
 
 function ShownDialog({ dialog, phase }: { dialog: OpenDialog; phase: PresencePhase }): ReactNode {
-  const { view, agent } = useWindowParts();
+  const { view } = useWindowParts();
   switch (dialog.kind) {
     case 'shortcuts':
       return <VevaviShortcutsDialog phase={phase} onClose={() => view.update({ shortcutsOpen: false })} />;
@@ -56,18 +57,28 @@ function ShownDialog({ dialog, phase }: { dialog: OpenDialog; phase: PresencePha
       );
     }
     case 'mask':
-      return (
-        <VevaviMaskDialog
-          key={dialog.request.sourceNodeId}
-          request={dialog.request}
-          phase={phase}
-          onClose={() => view.update({ vevaviMask: null })}
-          onSubmit={agent.runMaskEdit}
-        />
-      );
+      return <Mask key={dialog.request.sourceNodeId} request={dialog.request} phase={phase} />;
     case 'references':
       return <References request={dialog.request} phase={phase} />;
   }
+}
+
+function Mask({ request, phase }: { request: VevaviMaskRequest; phase: PresencePhase }): ReactNode {
+  const { view, agent } = useWindowParts();
+  const { sourceNodeId, versionId } = request;
+  const isShown = useActiveVevavi(({ nodes }) => {
+    const source = nodes.find(({ id }) => id === sourceNodeId);
+    return source !== undefined && imageItemOfVersion(source, versionId) !== undefined;
+  });
+  return (
+    <VevaviMaskDialog
+      request={request}
+      isOtherPicture={!isShown}
+      phase={phase}
+      onClose={() => view.update({ vevaviMask: null })}
+      onSubmit={agent.runMaskEdit}
+    />
+  );
 }
 
 function References({ request, phase }: { request: ReferenceGeneration; phase: PresencePhase }): ReactNode {

@@ -18,11 +18,14 @@ const longestRequirement = 1_200;
 /** Paints the part of a picture that is to change. Nothing is generated yet. */
 export function VevaviMaskDialog({
   request,
+  isOtherPicture = false,
   phase,
   onClose,
   onSubmit,
 }: {
   request: VevaviMaskRequest;
+  /** The card has got another picture since, on which this mask means nothing. */
+  isOtherPicture?: boolean;
   phase: PresencePhase;
   onClose(): void;
   /** Answers whether the mask has become a card. Otherwise its failure has been shown. */
@@ -42,8 +45,9 @@ export function VevaviMaskDialog({
   const submit = async () => {
     const prompt = requirement.trim();
     const isTooShort = prompt.length < shortestPrompt;
-    setError(isTooShort ? t('mask.error.needPrompt') : undefined);
-    if (isTooShort || working) return;
+    const obstacle = isOtherPicture ? 'mask.error.otherPicture' : isTooShort ? 'mask.error.needPrompt' : undefined;
+    setError(obstacle && t(obstacle));
+    if (obstacle || working) return;
     setWorking(true);
     try {
       const maskDataUrl = await rasterizeMask(strokes, request);

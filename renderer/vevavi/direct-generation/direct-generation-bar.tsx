@@ -1,6 +1,8 @@
 import './direct-generation.css';
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
+import { cardsForModel, withoutOrigins } from '../../../shared/generation/cards-for-model.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
+import { promptReferenceToken, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/composer-editor.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -24,7 +26,6 @@ import {
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, isUnderWay, PaidRunApproval, PaidRunProgress } from './paid-run.js';
-import { promptReferenceToken, promptWithoutReferences, referenceOrder } from './prompt-reference-tokens.js';
 import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { useCardEntry } from './use-card-entry.js';
@@ -43,7 +44,8 @@ interface GenerationSettings {
 
 /** Makes the picture or the film of a card with a model of the user's choice, without the agent. */
 export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode {
-  const { node, referenceNodes, generationRun: run } = props;
+  const { node, generationRun: run } = props;
+  const referenceNodes = useMemo(() => withoutOrigins(node, props.referenceNodes), [node, props.referenceNodes]);
   const [busy, setBusy] = useState(false);
   const candidates = useMemo(() => candidateModels(node, referenceNodes), [node, referenceNodes]);
   const firstModel = initialModel(node, candidates);
@@ -71,6 +73,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
       <GenerationForm
         key={entryKey}
         {...props}
+        referenceNodes={referenceNodes}
         entryKey={entryKey}
         candidates={candidates}
         model={model}
@@ -104,14 +107,14 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const [open, setOpen] = useState<OpenPicker>();
   const referenceIds = referenceNodes.map(({ id }) => id);
   const prompt = useBarPrompt(props.entryKey, {
-    ownPrompt: initialPrompt(node),
-    initialOrder: props.initialReferenceNodeIds.length ? props.initialReferenceNodeIds : recipeOf(node).sourceNodeIds,
+    ownPrompt: initialPrompt(node, referenceIds),
+    givenOrder: props.initialReferenceNodeIds.length ? props.initialReferenceNodeIds : recipeOf(node).sourceNodeIds,
     referenceIds,
     onOrderChange: props.onReferenceOrderChange,
   });
-  const order = referenceOrder(prompt.text, referenceIds);
-  const orderedReferences = order.flatMap((id) => referenceNodes.find((reference) => reference.id === id) ?? []);
-  const written = promptWithoutReferences(prompt.text);
+  const orderedReferences = prompt.order.flatMap((id) => referenceNodes.find((reference) => reference.id === id) ?? []);
+  const written = prompt.text.trim();
+  const hasWords = replaceReferenceTokens(written, () => '').trim() !== '';
   const picker = useDetachablePicker(bar, true, props.onDetachedChange);
   const close = () => setOpen(undefined);
   useContainerOutsideDismiss({
@@ -121,8 +124,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
     pointerCapture: true,
   });
   const toggle = (which: OpenPicker) => setOpen(open === which ? undefined : which);
-  const outlook = generationOutlook({ model, prompt: written, parameters, node, references: orderedReferences });
-  const canGenerate = !generationBlocked && !outlook.isRefused && (written !== '' || model.promptRequired === false);
+  const outlook = generationOutlook({ model, written, parameters, node, references: orderedReferences });
+  const canGenerate = !generationBlocked && !outlook.isRefused && (hasWords || model.promptRequired === false);
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
 
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
@@ -141,7 +144,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
       onSubmit={(event) => {
         event.preventDefault();
         if (!canGenerate) return;
-        props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: order });
+        props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: prompt.order });
       }}
     >
       <div className="generation-bar__windows">
@@ -165,7 +168,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         />
       </div>
       <div className="generation-bar__references">
-        {referenceNodes.length === 0 && <Subject {...props} />}
+        {cardsForModel(node, referenceNodes).includes(node) && <Subject {...props} />}
         {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
         <ReferenceChips
           referenceNodes={orderedReferences}
@@ -174,7 +177,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
             prompt.insertReference(nodeId);
             requestAnimationFrame(() => editor.current?.focus());
           }}
-          onReorder={prompt.reorderReferences}
+          onReorder={props.onReferenceOrderChange}
           onRemove={props.onRemoveReference}
         />
         {referenceCandidates.length > 0 && (

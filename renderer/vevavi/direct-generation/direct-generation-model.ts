@@ -2,10 +2,12 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { legacyManagedAssetStatusDescriptions } from '../../../shared/copy/legacy-workspace-copy.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import { isMadeByTool } from '../../../shared/generation/cards-for-model.js';
 import { directImageModels } from '../../../shared/generation/direct-image-models.js';
 import type { DirectModel, DirectModelOption } from '../../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import { generationModel, generationOptionValue } from '../../../shared/generation/generation-interaction-fields.js';
+import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { currentRevision, nodeContentKind, nodeDraft } from '../rules/node-content.js';
 import { placeholderNodeTitles } from '../rules/reference-nodes.js';
@@ -43,20 +45,21 @@ function modelOfRecipe(recipe: RevisionRecipe, candidates: readonly DirectModel[
   return ofValue ?? candidates.find(({ command, modelValue }) => command === recipe.args[0] && !modelValue);
 }
 
-/** Tools that make pictures from others, which nobody describes. */
-const toolProviders: ReadonlySet<string | undefined> = new Set([
-  'builtin.image.transform.sharp',
-  'ambrel.cli.removebg',
-  'ambrel.cli.expandimage',
-]);
-
-export function initialPrompt(node: VevaviNode): string {
+export function initialPrompt(node: VevaviNode, referenceIds: readonly string[] = []): string {
   const draft = nodeDraft(node);
-  if (!draft && toolProviders.has(recipeOf(node).provider)) return '';
-  const written = draft?.prompt ?? node.data.prompt ?? recipeArgument(recipeOf(node), '--prompt');
+  if (!draft && isMadeByTool(currentRevision(node))) return '';
+  const written = draft?.prompt ?? node.data.prompt ?? promptOfRecipe(recipeOf(node), referenceIds);
   if (written !== undefined || draft) return written ?? '';
   const description = node.data.description?.trim() ?? '';
   return placeholderNodeTitles.has(description) || saysOrigin(description) ? '' : description;
+}
+
+/** As it was written, or, where the cards that it names are no longer there, as it was sent. */
+function promptOfRecipe(recipe: RevisionRecipe, referenceIds: readonly string[]): string | undefined {
+  const { writtenPrompt } = recipe;
+  const namesReferences =
+    writtenPrompt !== undefined && referencesNamedIn(writtenPrompt).some((id) => referenceIds.includes(id));
+  return namesReferences ? writtenPrompt : recipeArgument(recipe, '--prompt');
 }
 
 const originKeys = [

@@ -2,19 +2,14 @@
 import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
 import { approval, run } from '../../testing/conversation-states.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from './direct-generation-bar.js';
 import { candidateModels, initialModel, initialPrompt, modelParameters } from './direct-generation-model.js';
-import {
-  insertReferenceToken,
-  placeReferenceTokens,
-  promptReferenceToken,
-  promptWithoutReferences,
-  referenceOrder,
-} from './prompt-reference-tokens.js';
+import { insertReferenceToken, placeReferenceTokens, referenceOrder } from './prompt-reference-tokens.js';
 import { writeInBar } from './use-bar-prompt.js';
 import { directGenerationPickerBounds } from './use-detachable-picker.js';
 
@@ -32,12 +27,12 @@ const pictureItem = (id: string) =>
 
 const [x, y] = [promptReferenceToken('x'), promptReferenceToken('y')];
 
-test('references stand where the text names them, and go to the model in that order', () => {
-  const text = placeReferenceTokens('Put [^2]  beside [^1].', ['x', 'y'], ['y', 'x', 'gone']);
+test('references stand where the text names them, and go to the model in that order, or in one that the user gave', () => {
+  const text = placeReferenceTokens('Put [^2] beside [^1].', ['y', 'x', 'z']);
   expect(text).toBe(`Put ${y} beside ${x}.`);
-  expect(referenceOrder(text, ['x', 'y', 'z'])).toEqual(['y', 'x', 'z']);
-  expect(promptWithoutReferences(text)).toBe('Put beside .');
-  expect(placeReferenceTokens('Boat', ['x'], ['x'])).toBe(`Boat ${x}`);
+  const referenceIds = ['x', 'y', 'z'];
+  expect(referenceOrder(text, { referenceIds, given: [] })).toEqual(['y', 'x', 'z']);
+  expect(referenceOrder(text, { referenceIds, given: ['z', 'x', 'gone'] })).toEqual(['z', 'x', 'y']);
   expect(insertReferenceToken(`A ${x} boat`, 'x')).toBe(`A boat ${x} `);
 });
 
@@ -48,6 +43,10 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   expect([model.id, initialPrompt(made)]).toEqual(['seedream-50-pro', 'A boat']);
   // What the model does not know any more would be refused.
   expect(modelParameters(made, model)).toMatchObject({ 'image-size': '2K', batch: '1' });
+
+  const named = { args: ['seedream', '--prompt', 'Put image 1 away'], writtenPrompt: `Put ${x} away` };
+  const written = card('written', { contentKind: 'image' }, { parameters: named });
+  expect([initialPrompt(written, ['x']), initialPrompt(written)]).toEqual([`Put ${x} away`, 'Put image 1 away']);
 
   const cropped = card('cropped', { description: 'Created by a tool' }, { provider: 'builtin.image.transform.sharp' });
   expect(initialPrompt(cropped)).toBe('');
@@ -108,7 +107,7 @@ test('what was chosen is generated', async () => {
   await user.press('Start generating');
   expect(onGenerate).toHaveBeenCalledWith({
     modelId: 'nano-banana-pro',
-    prompt: 'A boat',
+    prompt: `A boat ${y}`,
     parameters: expect.objectContaining({ 'aspect-ratio': '16:9', batch: '1' }),
     referenceNodeIds: ['y', 'x'],
   });

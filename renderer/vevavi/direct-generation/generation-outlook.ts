@@ -1,5 +1,6 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { cardsForModel } from '../../../shared/generation/cards-for-model.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import {
   type GenerationMedia,
@@ -7,13 +8,15 @@ import {
   longestArguments,
   mediaForModel,
 } from '../../../shared/generation/generation-arguments.js';
+import { promptForModel } from '../../../shared/generation/prompt-references.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { MessageValues } from '../../app/locale/translate.js';
 import { isTextCard } from './direct-generation-model.js';
 
 interface GenerationOrder {
   model: DirectModel;
-  prompt: string;
+  /** As it was written. */
+  written: string;
   parameters: Readonly<Record<string, string>>;
   node: VevaviNode;
   references: readonly VevaviNode[];
@@ -25,16 +28,18 @@ export function generationOutlook(order: GenerationOrder): {
   values?: MessageValues;
   isRefused?: boolean;
 } {
-  const { model, prompt, parameters, node, references } = order;
+  const { model, written, parameters, node, references } = order;
   if (references.length > commandLimits.directReferences) {
     return { key: 'directGeneration.tooManyReferences', isRefused: true };
   }
-  const items = (references.length ? references : [node]).flatMap(({ data }) => data.items ?? []);
+  const cards = cardsForModel(node, references).map(({ id, data: { title, items = [] } }) => ({ id, title, items }));
+  const items = cards.flatMap((card) => card.items);
   const media = mediaForModel(model, items);
   // Models that need no words change what they are given.
   if (model.promptRequired === false && media.length === 0) {
     return { key: 'directGeneration.nothingToChange', isRefused: true };
   }
+  const prompt = promptForModel(written, { cards, media });
   const options = model.options.map(({ name, defaultValue }) => ({ name, value: parameters[name] ?? defaultValue }));
   const { length } = new TextEncoder().encode(generationArguments(model, { prompt, media, options }).join('\0'));
   if (length > longestArguments) return { key: 'directGeneration.promptTooLong', isRefused: true };

@@ -55,6 +55,11 @@ export const nodeToolMessages = {
     'Larger than the picture ({{width}} × {{height}}); use Upscale instead',
   ],
   'imageTools.problem.largest': ['图片已经够大：最多 {{edge}} 像素', 'Already as large as it can be: {{edge}} px'],
+  // Short: the settings beside it must stay readable.
+  'imageTools.problem.otherPicture': [
+    '原图已更换，请从图片重新打开此工具',
+    'The picture has changed. Open the tool at it again',
+  ],
   'imageTools.problem.nothing': ['请选择旋转或翻转', 'Choose a turn or a flip'],
 
   'removeBackground.label': ['去背景参数', 'Remove background parameters'],

@@ -38,7 +38,11 @@ export function PaidTool({
   if (sending || isUnderWay(run)) {
     return <PaidRunProgress label={t(nodeToolTitles[tool])} run={run} onStop={input.onStop} onDismiss={onDismiss} />;
   }
-  const obstacle: Problem | undefined = generationBlocked ? { key: 'directGeneration.waitingForUpstream' } : problem;
+  const obstacle: Problem | undefined = generationBlocked
+    ? { key: 'directGeneration.waitingForUpstream' }
+    : input.isOtherPicture
+      ? { key: 'imageTools.problem.otherPicture' }
+      : problem;
   return (
     <>
       <ToolBar

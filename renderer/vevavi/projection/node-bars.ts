@@ -184,6 +184,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     node,
     sourceNode,
     sourceItem,
+    isOtherPicture: sourceItem.assetRef?.versionId !== tool.sourceVersionId,
     generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
     generationRun: directGenerationRunForNode(node.id, runs, runNodes),
     onDismiss,

@@ -30,7 +30,8 @@ export function imageItemOfVersion(node: VevaviNode, versionId: string): Artifac
 
 /**
  * The picture that a tool was called for, among the cards that lead to its draft. Where it is no longer shown, because its
- * card has a later version or the project was opened elsewhere, the tool goes on with what is shown instead.
+ * card has a later version or the project was opened elsewhere, it is what is shown instead: a tool that costs nothing goes on
+ * with that, one that is paid for has to be opened anew.
  */
 export function pictureForTool(
   sources: readonly VevaviNode[],

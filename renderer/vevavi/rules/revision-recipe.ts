@@ -9,6 +9,8 @@ export interface RevisionRecipe {
   /** The generation command: its name, then flags and values. */
   args: string[];
   sourceNodeIds: string[];
+  /** The prompt as it was written at the card, where it names others. */
+  writtenPrompt?: string;
 }
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -28,6 +30,7 @@ export function revisionRecipe(revision: NodeRevision | undefined): RevisionReci
     generation: { kind: textOf(generation.kind), model: textOf(generation.model) },
     args: textsOf(parameters.args),
     sourceNodeIds: textsOf(parameters.sourceNodeIds),
+    writtenPrompt: textOf(parameters.writtenPrompt),
   };
 }
 

@@ -173,6 +173,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
   const title = image?.name ?? '';
   const source = { sourceNodeId: node.id, title, previewUrl: previewUrl ?? '' };
   const { width = 0, height = 0 } = image ?? {};
+  const versionId = image?.assetRef?.versionId ?? '';
   const canMask = Boolean(previewUrl) && width > 0 && height > 0 && width <= maskLimit && height <= maskLimit;
   const ask = (prompt: string) => () => void agent.sendPrompt({ prompt, selectedNodeIds: [node.id] });
   const entries: (MenuAction & { when: boolean })[] = [
@@ -216,7 +217,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       label: t('vevavi.menu.maskEdit'),
       icon: 'image',
       when: canMask,
-      onSelect: () => view.update({ vevaviMask: { ...source, width, height } }),
+      onSelect: () => view.update({ vevaviMask: { ...source, versionId, width, height } }),
     },
     {
       id: 'collect',
@@ -224,7 +225,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       icon: 'library',
       dividerBefore: true,
       when: image !== undefined,
-      onSelect: ask(t('vevavi.ask.collect', { versionId: image?.assetRef?.versionId ?? '' })),
+      onSelect: ask(t('vevavi.ask.collect', { versionId })),
     },
     {
       id: 'copy',

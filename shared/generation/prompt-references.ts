@@ -1,0 +1,58 @@
+import type { ArtifactItem } from '../contracts/assets.js';
+import type { GenerationMedia } from './generation-arguments.js';
+
+// A prompt names cards by tokens, each of which the editor draws as a chip. The card keeps the prompt as it was written; a
+// model reads in each place which of its files is meant.
+
+const separator = '\u2063';
+const anyToken = /\u2063reference:([^\u2063]*)\u2063/g;
+
+export function promptReferenceToken(nodeId: string): string {
+  return `${separator}reference:${nodeId}${separator}`;
+}
+
+export function replaceReferenceTokens(text: string, replace: (nodeId: string, token: string) => string): string {
+  return text.replace(anyToken, (token: string, nodeId: string) => replace(nodeId, token));
+}
+
+/** The cards that the text names, in its order. */
+export function referencesNamedIn(text: string): string[] {
+  return [...new Set([...text.matchAll(anyToken)].map(([, id = '']) => id))];
+}
+
+/** A card whose files a model may get. */
+export interface NamedCard {
+  id: string;
+  title: string;
+  items: readonly Pick<ArtifactItem, 'kind' | 'assetRef'>[];
+}
+
+const mediaWords: Readonly<Partial<Record<ArtifactItem['kind'], readonly [chinese: string, english: string]>>> = {
+  image: ['图片', 'image'],
+  video: ['视频', 'video'],
+  audio: ['音频', 'audio'],
+};
+
+/**
+ * Names each card by its files, as "image 2", in the language of the prompt. `media` is what the model gets of `cards`, in
+ * their order; a card of which it gets nothing is named by its title.
+ */
+export function promptForModel(
+  written: string,
+  { cards, media }: { cards: readonly NamedCard[]; media: readonly GenerationMedia[] },
+): string {
+  const isChinese = /\p{Script=Han}/u.test(replaceReferenceTokens(written, () => ''));
+  const seen = new Map<string, number>();
+  const nameOf = ({ kind, assetRef }: NamedCard['items'][number]) => {
+    const words = mediaWords[kind];
+    if (!words || !assetRef) return [];
+    const number = (seen.get(kind) ?? 0) + 1;
+    seen.set(kind, number);
+    const isSent = number <= media.filter(({ flag }) => flag === `--${kind}`).length;
+    return isSent ? [`${words[isChinese ? 0 : 1]} ${number}`] : [];
+  };
+  const names = new Map(
+    cards.map(({ id, title, items }) => [id, items.flatMap(nameOf).join(isChinese ? '、' : ', ') || title]),
+  );
+  return replaceReferenceTokens(written, (id) => names.get(id) ?? '').trim();
+}
