@@ -1,5 +1,6 @@
 import type { Sharp } from 'sharp';
 import { type ImageTransformCrop, imageTransformLimits } from '../../shared/contracts/image-transform.js';
+import { DomainError } from '../kernel/domain-error.js';
 
 export interface ImageTransform {
   /** In pixels of the upright image. */
@@ -27,8 +28,28 @@ export interface TransformedImage {
 const limits = { failOn: 'error', limitInputPixels: imageTransformLimits.maxPixels, sequentialRead: true } as const;
 const seconds = 30;
 
-/** Sets the image upright, then crops, turns, mirrors and resizes it, in this order. */
+/** Carries the change out, or says that the picture itself is the reason why it cannot be. */
 export async function transformImage(source: Uint8Array, transform: ImageTransform): Promise<TransformedImage> {
+  try {
+    return await transformReadable(source, transform);
+  } catch (cause) {
+    if (await isReadable(source)) throw cause;
+    throw new DomainError('image_unreadable', 'The source image is damaged and cannot be read', undefined, { cause });
+  }
+}
+
+async function isReadable(source: Uint8Array): Promise<boolean> {
+  const { default: sharp } = await import('sharp');
+  const reading = sharp(source, limits).timeout({ seconds }).raw().toBuffer();
+  return reading.then(
+    () => true,
+    // Too large or too slow is not damaged.
+    (error: Error) => /pixel limit|timeout/i.test(error.message),
+  );
+}
+
+/** Sets the image upright, then crops, turns, mirrors and resizes it, in this order. */
+async function transformReadable(source: Uint8Array, transform: ImageTransform): Promise<TransformedImage> {
   const { width, height, fit } = transform;
   const { default: sharp } = await import('sharp');
   const { data, info } = await encode(await reshape(sharp(source, limits).autoOrient(), transform), transform)

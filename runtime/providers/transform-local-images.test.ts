@@ -79,7 +79,8 @@ describe('a picture', () => {
     const options = { ...plain(), format: 'webp' as const, width: 200, height: 200 };
     const source = (bytes: Buffer) => ({ id: 'a', name: '', bytes });
     const damaged = [source(sound), source(sound.subarray(0, 900))];
-    await expect(transformLocalImages({ ...options, sources: damaged })).rejects.toThrow();
+    const reason = { code: 'image_unreadable' };
+    await expect(transformLocalImages({ ...options, sources: damaged })).rejects.toMatchObject(reason);
     const images = await transformLocalImages({ ...options, sources: [source(sound)] });
     expect(images).toMatchObject([{ name: 'image-processed.webp', width: 200, height: 200 }]);
     await expect(transformLocalImages({ ...options, sources: [] })).rejects.toThrow('No local images');

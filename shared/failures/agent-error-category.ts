@@ -44,6 +44,7 @@ const detailCodes = {
     'direct_generation_invalid_target_count',
     'direct_generation_reference_limit',
     'image_result_too_large',
+    'image_unreadable',
     'project_folder_in_application_data',
     'project_folder_unreadable',
     'clipboard_takes_no_files',

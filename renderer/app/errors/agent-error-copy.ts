@@ -20,6 +20,7 @@ const detailStems = {
   agent_possible_loop: 'agentPossibleLoop',
   storage_full: 'storageFull',
   image_result_too_large: 'imageResultTooLarge',
+  image_unreadable: 'imageUnreadable',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',
   deletion_active_task: 'deletionActiveTask',
   project_folder_unavailable: 'projectFolderUnavailable',

@@ -167,6 +167,14 @@ export const errorMessages = {
     'The new picture would be larger than 50 MB. Choose JPEG or WebP, or a smaller size.',
   ],
   'agentError.detail.imageResultTooLarge.guidance': ['更换格式或尺寸后重试', 'Change format or size, then try again'],
+  'agentError.detail.imageUnreadable.message': [
+    '这张图片的文件已损坏，无法处理。图片没有改变。',
+    'The file of this picture is damaged, so it cannot be changed. The picture is as it was.',
+  ],
+  'agentError.detail.imageUnreadable.guidance': [
+    '请重新导入图片，或使用其他图片',
+    'Import the picture again, or take another one',
+  ],
   'agentError.detail.storageFull.title': ['磁盘已满', 'The disk is full'],
   'agentError.detail.storageFull.message': [
     '磁盘已满，这项操作没有保存。请先腾出空间，然后重试。',
