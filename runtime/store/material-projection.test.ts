@@ -2,6 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { openWiredServices } from './wired-services-fixture.js';
 
 /** A project whose library has pictures, and a canvas without cards. */
@@ -89,4 +90,22 @@ it('places several in one change, a little below one another, or none of them', 
   // Nobody has said where.
   await project.projectVersions(sessionId, ids);
   expect(new Set(cards().map(({ position }) => `${position.x} ${position.y}`)).size).toBe(3);
+});
+
+it('places an empty file like any other, and with it what was chosen together', async () => {
+  const { services, sessionId, vevaviRoot, add, project, cards } = await openLibrary();
+  const localPath = join(temporaryFolder(), 'notes.txt');
+  writeFileSync(localPath, '');
+  const empty = {
+    id: 'notes',
+    name: 'notes.txt',
+    kind: 'file' as const,
+    localPath,
+    size: 0,
+    contentHash: sha256Hex(''),
+  };
+  const [ref] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [empty]);
+  await project.projectVersions(sessionId, [ref!.versionId, await add('cat.png')]);
+  const files = cards().map(({ file }) => readFileSync(join(vevaviRoot, file!.vevaviRelativePath), 'utf8'));
+  expect(files.sort()).toEqual(['', 'cat.png']);
 });

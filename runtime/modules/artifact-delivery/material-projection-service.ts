@@ -22,7 +22,10 @@ interface MaterialProvenance {
 export interface MaterialProjectionDependencies {
   assetFabric: Pick<
     AssetFabricGateway,
-    'requireMaterialLibraryVersionForProjection' | 'markVersionUsed' | 'addSessionReference'
+    | 'requireMaterialLibraryVersionForProjection'
+    | 'markVersionUsed'
+    | 'addSessionReference'
+    | 'resolveReplicaForRuntime'
   >;
   safeAssetLabel: AssetLabel;
   createId: () => string;
@@ -151,6 +154,8 @@ export class MaterialProjectionService {
       const cards = placements.map(({ versionId, position, nodeId = createId(), itemId = createId() }) => {
         const { detail, verificationStatus } = this.#requireUsable(sessionId, versionId);
         const item = this.#itemOf(itemId, detail, verificationStatus);
+        // Nobody delivers an empty file to the project, so the card's own comes from the library.
+        if (item.size === 0) item.localPath = assetFabric.resolveReplicaForRuntime(sessionId, versionId).runtimeLocator;
         return { nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position };
       });
       for (const { versionId } of placements) {

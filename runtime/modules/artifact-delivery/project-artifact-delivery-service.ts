@@ -137,6 +137,8 @@ export class ProjectArtifactDeliveryService {
     if (!folder) return undefined;
     const { assetId, name, mediaKind: kind } = detail;
     const item = { id: versionId, name, kind, assetRef: { assetId, versionId, shape: 'file' as const }, ...replica };
+    // An empty file has its place on the canvas alone.
+    if (!isImmutableFileItem(item)) return undefined;
     const key = { versionId, projectId, folderId: folder.id };
     // What was once delivered as a result is no source, whoever asks for it later.
     const knownRole = repository.getDeliveryIdentity(key)?.role ?? role;
