@@ -51,6 +51,12 @@ export function createTovinModelDefinition(
   };
 }
 
+/** None for a model that does not think. */
+export function thinkingLevelsOf(modelId: string, availableModels: readonly ModelOption[] = []): ThinkingLevel[] {
+  const option = availableModels.find(({ id }) => id === modelId);
+  return (option?.thinking ?? packagedModel(modelId).thinking)?.supportedLevels ?? [];
+}
+
 /** With how much thinking a run works: as asked for, or as the model does by itself. */
 export function tovinModelThinkingConfiguration(
   modelId: string,

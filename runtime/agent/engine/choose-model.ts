@@ -2,7 +2,7 @@ import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { ProviderStatus } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { AgentModelCredentials } from '../../gateway/load-credentials.js';
-import { tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
+import { thinkingLevelsOf, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
 
 export interface ModelChoice {
   modelId: string;
@@ -25,7 +25,13 @@ export function chooseModel(
   const { models = [] } = providers.tovin;
   const modelId = resolveTovinAgentModel(wish.modelId, credentials.tovinModel, models);
   if (!modelId || modelId.length > 200) throw new Error('Selected model is invalid');
-  const wishedLevel = wish.thinkingLevel ?? (stored.modelId === modelId ? stored.thinkingLevel : undefined);
-  const { level } = tovinModelThinkingConfiguration(modelId, models, wishedLevel);
+  const storedLevel = stored.modelId === modelId ? stored.thinkingLevel : undefined;
+  // A level that the catalog has dropped since must not keep the conversation from going on. One that is asked for now is refused.
+  const isOffered = storedLevel && thinkingLevelsOf(modelId, models).includes(storedLevel);
+  const { level } = tovinModelThinkingConfiguration(
+    modelId,
+    models,
+    wish.thinkingLevel ?? (isOffered ? storedLevel : undefined),
+  );
   return { modelId, ...(level && { thinkingLevel: level }) };
 }
