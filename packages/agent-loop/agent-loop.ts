@@ -8,14 +8,18 @@ import { type AgentMessage, type AssistantMessage, toolCallsOf } from './message
 import type { StreamOptions } from './model.js';
 import { modelView, viewedMessages } from './model-view.js';
 import type { SessionManager } from './session-manager.js';
+import { withoutOldImages } from './without-old-images.js';
 
 export interface AgentLoopOptions extends ModelCaller {
   cwd: string;
   systemPrompt: string;
   thinking: Pick<StreamOptions, 'thinkingLevel' | 'thinkingBudgets'>;
   session: SessionManager;
+  taskBeganAt: number;
   /** Asked before every model call, because the active tools may change while the agent works. */
   activeTools(): AgentTool[];
+  /** Also those that may not be called now. */
+  knownTools(): AgentTool[];
   emit(event: AgentSessionEvent): void;
   /** From here on the loop takes no more steering. */
   onEnd(): void;
@@ -30,6 +34,7 @@ const tooLongForModel =
 export class AgentLoop {
   readonly #options: AgentLoopOptions;
   #compactionFailed = false;
+  #mayCallTools = true;
 
   constructor(options: AgentLoopOptions) {
     this.#options = options;
@@ -77,7 +82,9 @@ export class AgentLoop {
 
   async #answer(tools: readonly AgentTool[]): Promise<AssistantMessage> {
     const { model, settings } = this.#options;
-    const offered = tools.map(describeTool);
+    // A history with calls is refused by some services unless their tools are described, also when none may be called.
+    const offered = (tools.length > 0 ? tools : this.#options.knownTools()).map(describeTool);
+    this.#mayCallTools = tools.length > 0;
     const reserve = Math.min(settings.compaction.reserveTokens, model.contextWindow / 4);
     if (this.#contextTokens(offered) > model.contextWindow - reserve) await this.#compact(offered);
 
@@ -98,11 +105,11 @@ export class AgentLoop {
     // Question and answer share the model's window.
     const room = model.contextWindow - this.#contextTokens(tools);
     const maxTokens = Math.min(model.maxTokens, Math.max(smallestAnswerTokens, Math.floor(room)));
-    const messages = viewedMessages(modelView(session.activeBranch()));
+    const messages = withoutOldImages(viewedMessages(modelView(session.activeBranch())));
     const answer = await callModel(
       this.#options,
       { systemPrompt, messages, tools },
-      { maxTokens, ...thinking },
+      { maxTokens, ...thinking, ...(!this.#mayCallTools && { toolChoice: 'none' as const }) },
       observer,
     );
     this.#renameRepeatedCalls(answer);
@@ -116,15 +123,16 @@ export class AgentLoop {
 
   /** A conversation that cannot be condensed goes on as it is; the model's answer tells what is wrong. */
   async #compact(tools: ReturnType<typeof describeTool>[]): Promise<boolean> {
-    const { session, settings, emit } = this.#options;
+    const { session, settings, emit, taskBeganAt } = this.#options;
     if (!settings.compaction.enabled || this.#compactionFailed) return false;
-    const plan = planCompaction(modelView(session.activeBranch()), this.#options);
+    const plan = planCompaction(modelView(session.activeBranch()), this.#options, taskBeganAt);
     if (!plan) return false;
     const tokensBefore = this.#contextTokens(tools);
     emit({ type: 'compaction_start' });
     try {
       const summary = await summariseEarlierMessages(plan, this.#options);
-      session.appendCompaction({ summary, firstKeptEntryId: plan.firstKeptEntryId, tokensBefore });
+      const { firstKeptEntryId, keptWordIds } = plan;
+      session.appendCompaction({ summary, firstKeptEntryId, keptWordIds, tokensBefore });
     } catch (error) {
       this.#compactionFailed = true;
       emit({ type: 'compaction_end', errorMessage: errorText(error) });

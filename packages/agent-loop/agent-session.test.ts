@@ -9,6 +9,7 @@ import {
   type TranscriptEntry,
   textResult,
 } from './index.js';
+import type { RecordedRequest } from './testing/scripted-model-service.js';
 import { openTestAgent, type TestAgent, testTool } from './testing/test-agent.js';
 
 let agent: TestAgent;
@@ -132,7 +133,10 @@ describe('a prompt', () => {
     expect(service.requests[0]?.body.tools).toMatchObject([
       { name: 'look', description: 'The tool look\n- Look twice.' },
     ]);
-    expect(service.requests[1]?.body.tools).toBeUndefined();
+    // Some services refuse a history with calls when the tools are missing.
+    const [{ body: before }, { body: after }] = service.requests as [RecordedRequest, RecordedRequest];
+    expect(after).toMatchObject({ tools: before.tools, tool_choice: { type: 'none' } });
+    expect(before.tool_choice).toBeUndefined();
   });
 
   it('gives a call whose id was used before an id of its own', async () => {
@@ -356,6 +360,45 @@ describe('a long conversation', () => {
     service.script({ parts: [{ text: 'Six' }] });
     await (await agent.reopen()).prompt('six');
     expect(lastRequest()).toContain('They spoke of cards.');
+  });
+
+  it('keeps the words of the user in the current task, however long the work', async () => {
+    const read = testTool('read', { execute: async () => textResult(longText) });
+    const { service, session } = await open({ customTools: [read], settings });
+    service.script({ parts: [{ text: 'Fine' }] });
+    await session.prompt('An earlier task');
+    const work = { parts: [{ call: 'read' }] };
+    const refused = { refusal: { status: 400, body: 'prompt is too long' } };
+    const summary = { parts: [{ text: 'A summary' }] };
+    service.script(
+      { ...work, before: () => session.steer('And never the word cosy') },
+      ...[work, work, refused, summary, work, work, refused, summary],
+      { parts: [{ text: 'Done' }] },
+    );
+    await session.prompt('British spelling, please');
+    expect(session.lastAssistantText()).toBe('Done');
+    const said = service.requests.at(-1)!.body.messages[0].content.map(({ text }: { text: string }) => text);
+    expect(said).toEqual([expect.stringContaining('A summary'), 'British spelling, please', 'And never the word cosy']);
+  });
+
+  it('leaves out its oldest pictures when all of them are too much for one request', async () => {
+    const data = 'A'.repeat(5 * 1024 * 1024);
+    const look = testTool('look', {
+      execute: async () => ({ content: [{ type: 'image', mimeType: 'image/png', data }] }),
+    });
+    const { service, session } = await open({ customTools: [look] });
+    service.script({ parts: Array.from({ length: 7 }, () => ({ call: 'look' })) }, { parts: [{ text: 'Seven' }] });
+    await session.prompt('Compare them');
+    const results = service.requests.at(-1)!.body.messages.at(-1).content;
+    expect(results.map(({ content }: { content: { type: string }[] }) => content[0]!.type)).toEqual([
+      'text',
+      'text',
+      'text',
+      'text',
+      'image',
+      'image',
+      'image',
+    ]);
   });
 
   it('is condensed without taking the words of a file for those of the user', async () => {

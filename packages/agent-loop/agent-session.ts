@@ -41,6 +41,8 @@ export interface AgentSessionOptions {
   resourceLoader: ResourceLoader;
   sessionManager: SessionManager;
   settings: LoopSettings;
+  /** When the user has begun the task on which the agent works; by default with each prompt. Epoch milliseconds. */
+  taskBeganAt?: number;
   /**
    * Asked after an abort: whether the user has stopped the agent, so that nobody goes on from there. Then the transcript says
    * so of each open call, and what the agent has not heard by then is set aside.
@@ -172,11 +174,25 @@ class LoopSession implements AgentSession {
     const starting = systemPromptAtStart(resourceLoader.extensions, text, resourceLoader.systemPrompt);
     const systemPrompt = await settleWithin(starting, { signal });
     const thinking = { thinkingLevel, thinkingBudgets };
-    const activeTools = () => this.#activeTools();
+    const activeTools = () => this.#toolsNamed(this.#toolNames);
+    const knownTools = () => this.#toolsNamed(this.#options.tools);
     const onEnd = () => run.closeSteering();
     const caller = { models, model, settings, signal, abandoned };
     const isStoppedForGood = () => this.#isStoppedForGood();
-    const agent = { ...caller, cwd, systemPrompt, thinking, session, activeTools, emit, onEnd, isStoppedForGood };
+    const taskBeganAt = this.#options.taskBeganAt ?? messages[0]!.timestamp;
+    const agent = {
+      ...caller,
+      taskBeganAt,
+      cwd,
+      systemPrompt,
+      thinking,
+      session,
+      activeTools,
+      knownTools,
+      emit,
+      onEnd,
+      isStoppedForGood,
+    };
     await new AgentLoop(agent).run();
   }
 
@@ -184,11 +200,11 @@ class LoopSession implements AgentSession {
     return this.#options.isStoppedForGood?.() ?? false;
   }
 
-  #activeTools(): AgentTool[] {
+  #toolsNamed(names: readonly string[]): AgentTool[] {
     const { resourceLoader, customTools } = this.#options;
     const supplied = new Map(resourceLoader.extensions.flatMap(({ tools }) => [...tools]));
     for (const tool of customTools) supplied.set(tool.name, tool);
-    return [...new Set(this.#toolNames)].flatMap((name) => supplied.get(name) ?? []);
+    return [...new Set(names)].flatMap((name) => supplied.get(name) ?? []);
   }
 }
 

@@ -22,12 +22,17 @@ export interface CompactionPlan {
   summary: string;
   earlier: AgentMessage[];
   firstKeptEntryId: string;
+  keptWordIds: string[];
 }
 
-/** Parts the earlier messages from the recent ones; `undefined` when there are no earlier ones. */
+/**
+ * Parts the earlier messages from the recent ones; `undefined` when there is nothing to condense. What the user has said in
+ * the current task, which began at `taskBeganAt`, stays word for word: the agent must not work by its own paraphrase.
+ */
 export function planCompaction(
   view: ModelView,
   { model, settings }: Pick<ModelCaller, 'model' | 'settings'>,
+  taskBeganAt: number,
 ): CompactionPlan | undefined {
   const firstKept = findFirstKept(
     view.messages,
@@ -35,8 +40,29 @@ export function planCompaction(
   );
   const kept = view.messages[firstKept];
   if (!kept || firstKept === 0) return undefined;
-  const earlier = view.messages.slice(0, firstKept).map((entry) => entry.message);
-  return { summary: view.compaction?.summary ?? '', earlier, firstKeptEntryId: kept.id };
+  const earlier = view.messages.slice(0, firstKept);
+  const said = earlier.filter(({ message }) => message.role === 'user' && message.timestamp >= taskBeganAt);
+  const keptWords = fitting(said, model.contextWindow / 4);
+  if (keptWords.length === earlier.length) return undefined;
+  return {
+    summary: view.compaction?.summary ?? '',
+    earlier: earlier.map((entry) => entry.message),
+    firstKeptEntryId: kept.id,
+    keptWordIds: keptWords.map((entry) => entry.id),
+  };
+}
+
+/** As many as there is room for: the one with which the task began, then the latest. */
+function fitting(said: readonly TranscriptMessage[], maxTokens: number): TranscriptMessage[] {
+  let room = maxTokens;
+  const byWeight = [...said.slice(0, 1), ...said.slice(1).reverse()];
+  const taken = byWeight.filter(({ message }) => {
+    const size = estimateMessageTokens(message);
+    if (size > room) return false;
+    room -= size;
+    return true;
+  });
+  return said.filter((entry) => taken.includes(entry));
 }
 
 export async function summariseEarlierMessages(plan: CompactionPlan, caller: ModelCaller): Promise<string> {

@@ -2,7 +2,7 @@ import type { AgentMessage, UserMessage } from './messages.js';
 import { promptElement } from './prompt-element.js';
 import type { TranscriptCompaction, TranscriptEntry, TranscriptMessage } from './transcript.js';
 
-/** What the model reads of a branch: the latest summary, if there is one, and the messages that it does not cover. */
+/** What the model reads of a branch: the latest summary, if there is one, and the messages that still stand as they are. */
 export interface ModelView {
   compaction?: TranscriptCompaction;
   messages: TranscriptMessage[];
@@ -17,7 +17,11 @@ export function modelView(branch: readonly TranscriptEntry[]): ModelView {
   if (compaction?.type !== 'compaction') return { messages: branch.filter(isMessage), keptCount: 0 };
   const firstKept = branch.findIndex((entry) => entry.id === compaction.firstKeptEntryId);
   // Its line may be damaged. Then the whole branch is kept: better condensed once more than lost.
-  const kept = branch.slice(Math.max(firstKept, 0), at).filter(isMessage);
+  const words = new Set(compaction.keptWordIds);
+  const kept = branch
+    .slice(0, at)
+    .filter((entry, index) => index >= firstKept || words.has(entry.id))
+    .filter(isMessage);
   return { compaction, messages: [...kept, ...branch.slice(at).filter(isMessage)], keptCount: kept.length };
 }
 

@@ -63,6 +63,8 @@ export interface StreamOptions {
   maxTokens?: number;
   thinkingLevel?: ThinkingLevel;
   thinkingBudgets?: ThinkingBudgets;
+  /** `none`: the model knows the tools and answers in words all the same. */
+  toolChoice?: 'none';
   /** How long the service may stay silent, before its answer and in the middle of it. */
   timeoutMs?: number;
 }

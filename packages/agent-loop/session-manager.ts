@@ -69,7 +69,9 @@ export class SessionManager {
     return this.#appendLeaf({ ...this.#next('message'), message });
   }
 
-  appendCompaction(compaction: Pick<TranscriptCompaction, 'summary' | 'firstKeptEntryId' | 'tokensBefore'>): string {
+  appendCompaction(
+    compaction: Pick<TranscriptCompaction, 'summary' | 'firstKeptEntryId' | 'keptWordIds' | 'tokensBefore'>,
+  ): string {
     return this.#appendLeaf({ ...this.#next('compaction'), ...compaction });
   }
 

@@ -21,7 +21,7 @@ export interface TranscriptMessage {
   steeringId?: string;
 }
 
-/** From here on the model reads the summary in place of everything before the first kept entry. */
+/** From here on the model reads the summary in place of what came before the first kept entry. */
 export interface TranscriptCompaction {
   type: 'compaction';
   id: string;
@@ -29,6 +29,8 @@ export interface TranscriptCompaction {
   timestamp: string;
   summary: string;
   firstKeptEntryId: string;
+  /** Earlier messages that the model still reads word for word, behind the summary. */
+  keptWordIds?: string[];
   tokensBefore: number;
 }
 

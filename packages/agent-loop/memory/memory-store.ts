@@ -64,6 +64,13 @@ export class MemoryStore {
     return memory;
   }
 
+  /** What is known of the user, and of the project; the newest first. */
+  listStanding(project: string | undefined, limit: number): Memory[] {
+    return this.#database
+      .prepare(`SELECT ${columns} FROM memories WHERE target = 'user' OR project = ? ORDER BY id DESC LIMIT ?`)
+      .all(project ?? null, limit) as Memory[];
+  }
+
   replace(id: number, content: string): void {
     this.#database
       .prepare('UPDATE memories SET content = ?, last_referenced = ? WHERE id = ?')

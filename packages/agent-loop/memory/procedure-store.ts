@@ -51,14 +51,26 @@ export class ProcedureStore {
 export function replaceSection(markdown: string, heading: string, content: string): string {
   const title = headingTitle(heading);
   const lines = markdown.split('\n');
-  const start = lines.findIndex((line) => headingLevel(line) && headingTitle(line) === title);
+  const levels = headingLevels(lines);
+  const start = lines.findIndex((line, index) => levels[index] && headingTitle(line) === title);
   if (start < 0) return `${markdown}\n\n## ${title}\n${content}`;
-  const level = headingLevel(lines[start] ?? '');
-  const next = lines.findIndex((line, index) => index > start && headingLevel(line) && headingLevel(line) <= level);
+  const next = levels.findIndex((level, index) => index > start && level && level <= levels[start]!);
   const rest = next < 0 ? [] : ['', ...lines.slice(next)];
   return [...lines.slice(0, start + 1), content, ...rest].join('\n');
 }
 
-/** 0 for a line that is no heading. */
-const headingLevel = (line: string): number => /^(#{1,6})\s/.exec(line)?.[1]?.length ?? 0;
+/** Of each line, 0 for one that is no heading: in a block of code, "# " begins a comment. */
+function headingLevels(lines: readonly string[]): number[] {
+  let fence = '';
+  return lines.map((line) => {
+    const mark = /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(line);
+    if (fence) {
+      if (mark?.[1]?.startsWith(fence) && !mark[2]?.trim()) fence = '';
+      return 0;
+    }
+    fence = mark?.[1] ?? '';
+    return /^(#{1,6})\s/.exec(line)?.[1]?.length ?? 0;
+  });
+}
+
 const headingTitle = (line: string): string => line.replace(/^#+\s*/, '').trim();

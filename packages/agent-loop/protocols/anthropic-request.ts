@@ -25,7 +25,10 @@ export function anthropicRequest(model: Model, context: ModelContext, options: S
       : {}),
     messages,
     ...(context.tools.length > 0
-      ? { tools: context.tools.map((tool) => ({ ...named(tool), input_schema: tool.parameters })) }
+      ? {
+          tools: context.tools.map((tool) => ({ ...named(tool), input_schema: tool.parameters })),
+          ...(options.toolChoice && { tool_choice: { type: options.toolChoice } }),
+        }
       : {}),
     ...thinking(model, options, maxTokens),
   };

@@ -28,6 +28,7 @@ export function openAIRequest(model: Model, context: ModelContext, options: Stre
             type: 'function',
             function: { name, description, parameters },
           })),
+          ...(options.toolChoice && { tool_choice: options.toolChoice }),
         }
       : {}),
   };

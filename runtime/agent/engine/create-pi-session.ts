@@ -69,6 +69,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     ...(budgets && { thinkingBudgets: budgets }),
     tools: piToolNames(customTools, definition),
     sessionManager,
+    taskBeganAt: Date.parse(services.agentRunReads.get(runId)!.createdAt),
     isStoppedForGood: () => !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'cancelled',
   });
   return { session, browser };
