@@ -3,10 +3,12 @@ import { type PageAccess, TrustedChannels } from './trusted-channels.js';
 
 export interface DesktopAuthDependencies extends PageAccess {
   getAuthBroker(): Pick<AuthBroker, 'getSnapshot' | 'signIn' | 'signOut' | 'refreshAccount'> | undefined;
+  /** Before the account goes, on which they would fail. */
+  pauseAgents(): Promise<void>;
 }
 
 /** Each answers with the sign-in as it stands afterwards. */
-export function registerDesktopAuthIpc({ getAuthBroker, ...access }: DesktopAuthDependencies): void {
+export function registerDesktopAuthIpc({ getAuthBroker, pauseAgents, ...access }: DesktopAuthDependencies): void {
   const pages = new TrustedChannels(access);
   const broker = () => {
     const started = getAuthBroker();
@@ -15,6 +17,10 @@ export function registerDesktopAuthIpc({ getAuthBroker, ...access }: DesktopAuth
   };
   pages.handle('getAuthSnapshot', () => broker().getSnapshot());
   pages.handle('signIn', () => broker().signIn());
-  pages.handle('signOut', () => broker().signOut());
+  pages.handle('signOut', async () => {
+    // It also gives up a sign-in that is under way.
+    if (broker().getSnapshot().status === 'signed_in') await pauseAgents();
+    return broker().signOut();
+  });
   pages.handle('refreshAccount', () => broker().refreshAccount());
 }

@@ -303,6 +303,17 @@ describe('requests of the runtime', () => {
   });
 });
 
+test('a restart lets the runtime end by itself, and whoever asks meanwhile waits for the next one', async () => {
+  const { client, log, fork } = linked();
+  await client.start();
+  const left = expect(client.query(query())).rejects.toMatchObject({ code: 'agent_runtime_exited' });
+  const restarted = client.restart();
+  expect(await client.query(query({ answer: 'back' }))).toBe('back');
+  await Promise.all([left, restarted]);
+  expect(fork).toHaveBeenCalledTimes(2);
+  expect(log).not.toHaveBeenCalled();
+});
+
 describe('stopping', () => {
   const stopping = 'Agent Runtime Host is shutting down';
 

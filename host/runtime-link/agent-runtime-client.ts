@@ -63,6 +63,8 @@ export class AgentRuntimeClient implements RuntimeLink {
   readonly #pending = new Map<string, PendingRequest>();
   #runtime: RuntimeProcess | undefined;
   #start: Promise<void> | undefined;
+  /** It ends because `restart` has asked it to. */
+  #replaced: RuntimeProcess | undefined;
 
   constructor(dependencies: AgentRuntimeClientDependencies) {
     this.#dependencies = dependencies;
@@ -75,10 +77,7 @@ export class AgentRuntimeClient implements RuntimeLink {
   async start(): Promise<void> {
     if (this.#supervisor.stopped) throw new RuntimeHostStoppingError();
     if (!this.#start && this.#runtime) return;
-    this.#start ??= this.#startProcess().finally(() => {
-      this.#start = undefined;
-    });
-    await this.#start;
+    await (this.#start ?? this.#shareStart(this.#startProcess()));
   }
 
   async invoke<Command extends RuntimeCommand>(command: Command): Promise<RuntimeCommandAnswer<Command>> {
@@ -109,17 +108,20 @@ export class AgentRuntimeClient implements RuntimeLink {
     await this.invoke({ type: 'vevavi.viewport.persist', sessionId, viewport });
   }
 
+  /**
+   * Pauses the agents at work, as the end of the application does: the next process offers to go on with their tasks.
+   * Whoever asks something meanwhile waits for it.
+   */
+  restart(timeoutMs = 5_000): Promise<void> {
+    const running = this.#start?.catch(() => {}) ?? Promise.resolve();
+    return this.#shareStart(running.then(() => this.#replaceProcess(timeoutMs)));
+  }
+
   /** Lets the runtime finish what it does. Rejects when it had to be killed. */
   async stopAndWait(timeoutMs = 5_000): Promise<void> {
     const runtime = this.#runtime;
     this.#refuseRequests();
-    if (!runtime) return;
-    try {
-      runtime.post({ kind: 'runtime.control.shutdown' });
-    } catch {
-      runtime.kill(); // its channel is closed: it would never hear us
-    }
-    if (await endsWithin(runtime.ended, timeoutMs)) return;
+    if (!runtime || (await endsInOrder(runtime, timeoutMs))) return;
     this.#runtime = undefined;
     runtime.kill();
     throw new Error('Agent Runtime did not shut down safely before the deadline');
@@ -131,6 +133,24 @@ export class AgentRuntimeClient implements RuntimeLink {
     this.#refuseRequests();
     this.#runtime = undefined;
     runtime?.kill();
+  }
+
+  #shareStart(start: Promise<void>): Promise<void> {
+    const shared = start.finally(() => {
+      if (this.#start === shared) this.#start = undefined;
+    });
+    this.#start = shared;
+    return shared;
+  }
+
+  async #replaceProcess(timeoutMs: number): Promise<void> {
+    const runtime = this.#runtime;
+    this.#replaced = runtime;
+    if (runtime && !(await endsInOrder(runtime, timeoutMs))) {
+      runtime.kill();
+      await runtime.ended;
+    }
+    await this.#startProcess();
   }
 
   async #startProcess(): Promise<void> {
@@ -225,6 +245,11 @@ export class AgentRuntimeClient implements RuntimeLink {
     if (this.#runtime !== runtime) return;
     const { stopped } = this.#supervisor;
     const error = new RuntimeProcessExitedError(code);
+    if (this.#replaced === runtime) {
+      this.#runtime = undefined;
+      this.#failEverything(error);
+      return;
+    }
     this.#lose(error);
     runtime.giveUp(error);
     if (stopped) return;
@@ -257,6 +282,15 @@ function failureOf({ failure, error }: RuntimeResponse & { ok: false }): Error {
   return isRuntimeFailure(failure)
     ? new RuntimeFailureError(failure)
     : new Error(error || 'Agent Runtime request failed');
+}
+
+async function endsInOrder(runtime: RuntimeProcess, timeoutMs: number): Promise<boolean> {
+  try {
+    runtime.post({ kind: 'runtime.control.shutdown' });
+  } catch {
+    runtime.kill(); // its channel is closed: it would never hear us
+  }
+  return endsWithin(runtime.ended, timeoutMs);
 }
 
 async function endsWithin(ended: Promise<void>, timeoutMs: number): Promise<boolean> {

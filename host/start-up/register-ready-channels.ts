@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/values/message-of.js';
 import { registerDesktopAuthIpc } from '../bridge/register-desktop-auth-ipc.js';
 import { type FileTransfers, registerDesktopNativeIpc } from '../bridge/register-desktop-native-ipc.js';
 import { registerDesktopRuntimeIpc } from '../bridge/register-desktop-runtime-ipc.js';
@@ -16,7 +17,7 @@ export function registerReadyChannels(host: DesktopHost): void {
   const getAuthBroker = () => host.authBroker;
   const transfers = fileTransfers(host);
 
-  registerDesktopAuthIpc({ ...pageAccess, getAuthBroker });
+  registerDesktopAuthIpc({ ...pageAccess, getAuthBroker, pauseAgents: () => pauseAgents(host) });
   registerDesktopRuntimeIpc({
     ...pageAccess,
     getAuthBroker,
@@ -68,4 +69,14 @@ function registerNativeChannels(host: DesktopHost, transfers: FileTransfers): vo
       membership: resolveMembershipPageUrl(distribution),
     },
   });
+}
+
+/** The next runtime offers to go on with their tasks. Never rejects: a failure here must keep nobody signed in. */
+async function pauseAgents({ runtime, log }: DesktopHost): Promise<void> {
+  try {
+    const snapshot = await runtime?.invoke({ type: 'bootstrap' });
+    if (snapshot?.sessions.some(({ status }) => status === 'running')) await runtime?.restart();
+  } catch (error) {
+    log.error('account.pause-agents-failed', { message: messageOf(error) });
+  }
 }

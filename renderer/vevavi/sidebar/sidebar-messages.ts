@@ -37,6 +37,12 @@ export const sidebarMessages = {
   'account.settings': ['设置', 'Settings'],
   'account.joinDiscordCommunity': ['加入社区群聊', 'Join the community'],
   'account.signOut': ['登出', 'Sign out'],
+  'signOut.agentAtWork': ['Agent 还在工作', 'The Agent is still working'],
+  'signOut.pauses': [
+    '登出后，它的任务会暂停。再次登录后，在对话中点击“继续”即可接着做。',
+    'Its task pauses when you sign out. Sign in again and press Resume in the conversation to go on.',
+  ],
+  'signOut.confirm': ['暂停并登出', 'Pause and sign out'],
   'account.signOutDisabled': ['当前未登录', 'You are not signed in'],
 
   'vevaviDelete.eyebrow': ['永久删除画布', 'Delete the Vevavi for good'],

@@ -68,6 +68,18 @@ test('a canvas whose agent waits for an answer is marked, and comes first unless
   expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
 });
 
+test('who signs out while an agent is at work is asked before', async () => {
+  const signOut = vi.fn();
+  const rest = { openMembership() {}, openTools() {}, openCommunity() {}, openSettings() {} };
+  const { user } = openSidebar({ actions: { ...rest, signOut, isAgentAtWork: () => true } });
+  await user.press('Account: someone.long@example.com');
+  await user.press('Sign out');
+  expect(signOut).not.toHaveBeenCalled();
+  expect(document.activeElement?.textContent).toBe('Cancel');
+  await user.press('Pause and sign out');
+  expect(signOut).toHaveBeenCalledOnce();
+});
+
 test('a canvas is renamed from its menu, and deleted only after a question', async () => {
   const { user, container, onRenameVevavi, onDeleteVevavi } = openSidebar();
   await user.press('Manage canvas: B');

@@ -3,9 +3,11 @@ import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { AccountProfile } from '../context/window-parts.js';
+import { SignOutDialog } from './sign-out-dialog.js';
 
 export function WorkspaceProfileMenu(props: {
   profile?: AccountProfile;
@@ -15,10 +17,13 @@ export function WorkspaceProfileMenu(props: {
   onOpenTools(): void;
   onOpenSettings(): void;
   onSignOut?(): void;
+  /** Then the user is asked before. */
+  isAgentAtWork?(): boolean;
 }): ReactNode {
   const { profile } = props;
   const { t } = useLocale();
   const [ownOpen, setOwnOpen] = useState(false);
+  const [isLeaving, setLeaving] = useState(false);
   const open = props.open ?? ownOpen;
   const firstItem = useRef<HTMLButtonElement>(null);
   const focusFirstItem = useFocusScheduler(firstItem);
@@ -103,12 +108,24 @@ export function WorkspaceProfileMenu(props: {
           className="menu__item is-danger"
           title={t(props.onSignOut ? 'account.signOut' : 'account.signOutDisabled')}
           disabled={!props.onSignOut}
-          onClick={choosing(props.onSignOut)}
+          onClick={choosing(() => (props.isAgentAtWork?.() ? setLeaving(true) : props.onSignOut?.()))}
         >
           <Icon name="logout" />
           <span>{t('account.signOut')}</span>
         </button>
       </div>
+      <PresenceLayer value={isLeaving || undefined} modal>
+        {(_, phase) => (
+          <SignOutDialog
+            phase={phase}
+            onCancel={() => setLeaving(false)}
+            onConfirm={() => {
+              setLeaving(false);
+              props.onSignOut?.();
+            }}
+          />
+        )}
+      </PresenceLayer>
     </div>
   );
 }

@@ -148,6 +148,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
           onOpenTools={actions.openTools}
           onOpenSettings={actions.openSettings}
           onSignOut={props.profile.signedIn ? actions.signOut : undefined}
+          isAgentAtWork={actions.isAgentAtWork}
         />
       </footer>
 

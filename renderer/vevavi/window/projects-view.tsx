@@ -41,6 +41,7 @@ export function ProjectsView({
             onOpenTools={actions.openTools}
             onOpenSettings={actions.openSettings}
             onSignOut={profile.signedIn ? actions.signOut : undefined}
+            isAgentAtWork={actions.isAgentAtWork}
           />
         }
         leftProjectId={leftProjectId}

@@ -7,7 +7,7 @@ import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { WindowActions } from '../context/window-parts.js';
 
 /** What the host opens outside this window. */
-export function useWindowActions({ setAuthSnapshot, setError }: WorkspaceReplica): WindowActions {
+export function useWindowActions({ getState, setAuthSnapshot, setError }: WorkspaceReplica): WindowActions {
   const { errorMessage } = useWording();
   const [actions] = useState((): WindowActions => {
     const asking = (ask: (desktop: AmbrelDesktop) => Promise<unknown>, fallbackKey: MessageKey) => () => {
@@ -23,6 +23,7 @@ export function useWindowActions({ setAuthSnapshot, setError }: WorkspaceReplica
         setError(null);
         setAuthSnapshot(await desktop.signOut());
       }, 'app.error.signOut'),
+      isAgentAtWork: () => getState().snapshot?.sessions.some(({ status }) => status === 'running') ?? false,
     };
   });
   return actions;
