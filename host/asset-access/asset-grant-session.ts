@@ -27,6 +27,7 @@ export class AssetGrantSession {
   readonly #dependencies: AssetGrantSessionDependencies;
   readonly #now: () => number;
   readonly #held: HeldAssetGrants;
+  readonly #shownSessionIds = new Set<string>();
   #state: AssetGrantSessionState = { generation: 0 };
 
   constructor(dependencies: AssetGrantSessionDependencies) {
@@ -44,8 +45,14 @@ export class AssetGrantSession {
     return this.#state.sessionId;
   }
 
+  /** All that the window has shown. What the user did there may still be on its way. */
+  get shownSessionIds(): ReadonlySet<string> {
+    return this.#shownSessionIds;
+  }
+
   rotateAssetGrantGeneration(sessionId: string): number {
     const { changed, ...next } = activateAssetGrantSession(this.#state, sessionId);
+    this.#shownSessionIds.add(sessionId);
     if (changed) {
       this.resetAssetAccess();
       this.#state = next;

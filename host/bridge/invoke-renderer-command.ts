@@ -7,7 +7,7 @@ import { presentAgentError } from '../../shared/failures/present-agent-error.js'
 import type { AuthBroker } from '../account/auth-broker.js';
 import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
-import { parseRendererCommand } from '../command-policy/renderer-command-policy.js';
+import { parseRendererCommand, type ShownSessions } from '../command-policy/renderer-command-policy.js';
 
 type CommandOf<Type extends RuntimeCommand['type']> = Extract<RuntimeCommand, { type: Type }>;
 
@@ -19,7 +19,7 @@ export interface VevaviClipboard {
 
 export interface RendererCommandDependencies {
   runtime: Pick<RuntimeLink, 'invoke'>;
-  activeSessionId: string | undefined;
+  grants: ShownSessions;
   getAuthBroker(): Pick<AuthBroker, 'getSnapshot'> | undefined;
   clipboard: VevaviClipboard;
   refreshAccountAfterUsage(source: 'Agent'): void;
@@ -35,8 +35,8 @@ export async function invokeRendererCommand(
   value: unknown,
   dependencies: RendererCommandDependencies,
 ): Promise<unknown> {
-  const { activeSessionId, getAuthBroker, refreshAccountAfterUsage, setLocale } = dependencies;
-  const command = parseRendererCommand(value, activeSessionId);
+  const { grants, getAuthBroker, refreshAccountAfterUsage, setLocale } = dependencies;
+  const command = parseRendererCommand(value, grants);
   if (command.type === 'app.locale.set') setLocale(command.locale);
   if (sendsMessage.has(command.type) && agentMessagingBlocked(getAuthBroker()?.getSnapshot().account)) {
     // With the code that the services answer then, so that pages show the same words.

@@ -32,7 +32,11 @@ function open({ balance, failure }: { balance?: number | null; failure?: unknown
     ...calls,
     getRuntime: () => ({ invoke: request, query: request }) as unknown as RuntimeLink,
     getAuthBroker: () => ({ getSnapshot: () => ({ status: 'signed_in', account }) }),
-    grants: { activeAssetGrantSessionId: 'shown', rotateAssetGrantGeneration: calls.rotate },
+    grants: {
+      activeAssetGrantSessionId: 'shown',
+      shownSessionIds: new Set(['shown']),
+      rotateAssetGrantGeneration: calls.rotate,
+    },
     library: { prepareArtifactLibrary: prepare, prepareArtifactFamily: prepare, prepareMaterialLibrary: prepare },
     clipboard: { copyVevaviSelection: calls.copy, pasteVevaviSelection: calls.copy },
   } as unknown as DesktopRuntimeDependencies);

@@ -11,11 +11,9 @@ import { desktopChannels } from './desktop-channels.js';
 import { asInvokeResult, invokeRendererCommand, type RendererCommandDependencies } from './invoke-renderer-command.js';
 import { type PageAccess, TrustedChannels } from './trusted-channels.js';
 
-export interface DesktopRuntimeDependencies
-  extends PageAccess,
-    Omit<RendererCommandDependencies, 'runtime' | 'activeSessionId'> {
+export interface DesktopRuntimeDependencies extends PageAccess, Omit<RendererCommandDependencies, 'runtime'> {
   getRuntime(): RuntimeLink | undefined;
-  grants: Pick<AssetGrantSession, 'activeAssetGrantSessionId' | 'rotateAssetGrantGeneration'>;
+  grants: Pick<AssetGrantSession, 'activeAssetGrantSessionId' | 'shownSessionIds' | 'rotateAssetGrantGeneration'>;
   library: Pick<LibraryPreparation, 'prepareArtifactLibrary' | 'prepareArtifactFamily' | 'prepareMaterialLibrary'>;
 }
 
@@ -28,14 +26,12 @@ export function registerDesktopRuntimeIpc(dependencies: DesktopRuntimeDependenci
   channels.handle(desktopChannels.invoke, (sender, command) =>
     asInvokeResult(async () => {
       assertTrustedRenderer(sender);
-      const activeSessionId = grants.activeAssetGrantSessionId;
-      return invokeRendererCommand(command, { ...dependencies, runtime: runtime(), activeSessionId });
+      return invokeRendererCommand(command, { ...dependencies, runtime: runtime() });
     }),
   );
   pages.handle('persistVevaviViewport', async (_window, session, view) => {
     const link = runtime();
-    const activeSessionId = grants.activeAssetGrantSessionId;
-    const { sessionId, viewport } = parseRendererVevaviViewportPersistence(session, view, activeSessionId);
+    const { sessionId, viewport } = parseRendererVevaviViewportPersistence(session, view, grants);
     await link.persistVevaviViewport(sessionId, viewport);
   });
   pages.handle('listArtifactFamilies', async (_window, value) => {

@@ -3,6 +3,7 @@ import {
   parseRendererCommand,
   parseRendererVevaviViewportPersistence,
   rendererCommandTypes,
+  type ShownSessions,
 } from './renderer-command-policy.js';
 
 const active = 'session-1';
@@ -10,10 +11,15 @@ const S = { sessionId: active };
 const many = (count: number) => Array.from({ length: count }, (_, index) => `id-${index}`);
 const long = (length: number) => 'x'.repeat(length);
 
+const showing = (activeAssetGrantSessionId?: string, ...left: string[]): ShownSessions => ({
+  activeAssetGrantSessionId,
+  shownSessionIds: new Set([...left, ...(activeAssetGrantSessionId ? [activeAssetGrantSessionId] : [])]),
+});
+
 /** The message of the refusal; nothing when the command passes. */
-function refusal(command: unknown, session: string | undefined = active): string | undefined {
+function refusal(command: unknown, sessions = showing(active)): string | undefined {
   try {
-    expect(parseRendererCommand(command, session)).toBe(command);
+    expect(parseRendererCommand(command, sessions)).toBe(command);
     return undefined;
   } catch (error) {
     if ((error as Error).name !== 'Error') throw error;
@@ -39,10 +45,10 @@ describe('commands that pages may send', () => {
   test('reach the runtime as they were sent', () => {
     const draftGeneration = { kind: 'image', model: 'any' };
     const command = { type: 'vevavi.node.create', ...S, kind: 'instruction', title: '', draft: true, draftGeneration };
-    expect(parseRendererCommand(command, active)).toEqual({ ...command });
+    expect(parseRendererCommand(command, showing(active))).toEqual({ ...command });
   });
 
-  test('act on no session but the one that is shown', () => {
+  test('act on no session that the page was not shown', () => {
     const fits = {
       'vevavi.undo': ['Vevavi Session is not active', {}],
       'vevavi.node.splitItems': ['Vevavi Session is not active', { nodeId: 'n' }],
@@ -56,12 +62,26 @@ describe('commands that pages may send', () => {
     for (const [type, [message, fields]] of Object.entries(fits)) {
       expect(refusal({ type, ...fields, sessionId: active }), type).toBeUndefined();
       expect(refusal({ type, ...fields, sessionId: 'other' }), type).toBe(message);
-      expect(refusal({ type, ...fields }, ''), type).toBe(message);
+      expect(refusal({ type, ...fields }, showing()), type).toBe(message);
     }
     // With no session at all, a command without one must not count as naming it.
-    expect(() => parseRendererCommand({ type: 'vevavi.undo' }, undefined)).toThrow('Vevavi Session is not active');
+    expect(() => parseRendererCommand({ type: 'vevavi.undo' }, showing())).toThrow('Vevavi Session is not active');
     expect(refusal({ type: 'vevavi.rename', vevaviId: 'v', title: 'New' })).toBeUndefined();
     expect(refusal({ type: 'session.setActive', sessionId: 'other' })).toBeUndefined();
+  });
+
+  test('belong to the canvas on which they were made, though another one is open by now', () => {
+    const sessions = showing('next', active);
+    for (const command of [
+      { type: 'vevavi.undo' },
+      { type: 'vevavi.nodes.move', positions: [{ nodeId: 'n', x: 0, y: 0 }] },
+      { type: 'material.library.projectMany', versionIds: ['v'] },
+      { type: 'music.track.use', trackId: 't', targetNodeId: 'n' },
+    ]) {
+      expect(refusal({ ...command, ...S }, sessions), command.type).toBeUndefined();
+    }
+    // This would take the user back there.
+    expect(refusal({ type: 'agent.run', ...S, prompt: 'Hi' }, sessions)).toBe('Invalid Agent request parameters');
   });
 });
 
@@ -360,10 +380,10 @@ test.each(cases)('%s keeps to its limits', (type, valid, message, passing, refus
   for (const change of refused) expect(refusal({ type, ...valid, ...change }), JSON.stringify(change)).toBe(message);
 });
 
-test('a viewport is stored for the shown session only, and without anything else', () => {
+test('a viewport is stored for a shown session only, and without anything else', () => {
   const viewport = { x: 1, y: -10_000_000, zoom: 3 };
   const persist = (sessionId: unknown, value: unknown) =>
-    parseRendererVevaviViewportPersistence(sessionId, value, active);
+    parseRendererVevaviViewportPersistence(sessionId, value, showing(active));
   expect(persist(active, { ...viewport, more: 1 })).toEqual({ sessionId: active, viewport });
   expect(() => persist('', viewport)).toThrow('Invalid Vevavi Session');
   expect(() => persist('other', viewport)).toThrow('Vevavi Session is not active');

@@ -24,23 +24,31 @@ export const vevaviManagementCommandTypes: ReadonlySet<string> = new Set([
   'vevavi.setActive',
 ]);
 
+/** The conversations that a page may name. */
+export interface ShownSessions {
+  readonly activeAssetGrantSessionId: string | undefined;
+  readonly shownSessionIds: ReadonlySet<string>;
+}
+
 /**
  * Gives back the same command, with whatever fields nobody describes, or throws the one message that tells the page what is
  * wrong. The runtime applies its own rules afterwards.
  */
-export function parseRendererCommand(command: unknown, activeSessionId: string | undefined): RuntimeCommand {
+export function parseRendererCommand(command: unknown, sessions: ShownSessions): RuntimeCommand {
   if (!isRecord(command) || !('type' in command)) throw new Error('Invalid Renderer Runtime Command');
   const { type, sessionId } = command;
   const description = pageCommands.get(type);
   if (!description) throw new Error(`Renderer is not authorized to invoke Runtime Command: ${shownType(type)}`);
 
-  const namesActiveSession = activeSessionId !== undefined && sessionId === activeSessionId;
-  if (isCanvasCommand(type as string) && !namesActiveSession) throw new Error('Vevavi Session is not active');
+  const namesShownSession = staysWithItsCanvas(type as string)
+    ? sessions.shownSessionIds.has(sessionId as string)
+    : sessionId !== undefined && sessionId === sessions.activeAssetGrantSessionId;
+  if (isCanvasCommand(type as string) && !namesShownSession) throw new Error('Vevavi Session is not active');
   for (const { refusal, fields, whole } of description.parts) {
     if (refusal === undefined) continue;
     const passes =
       Object.entries(fields).every(([name, test]) =>
-        test === shownSession ? namesActiveSession : test(command[name]),
+        test === shownSession ? namesShownSession : test(command[name]),
       ) &&
       (whole?.(command as never) ?? true) &&
       (type !== 'vevavi.directGenerateImage' || fitsDirectModel(command));
@@ -52,15 +60,22 @@ export function parseRendererCommand(command: unknown, activeSessionId: string |
 export function parseRendererVevaviViewportPersistence(
   sessionId: unknown,
   viewport: unknown,
-  activeSessionId: string | undefined,
+  { shownSessionIds }: Pick<ShownSessions, 'shownSessionIds'>,
 ): { sessionId: string; viewport: VevaviViewport } {
   if (!id()(sessionId)) throw new Error('Invalid Vevavi Session');
-  if (sessionId !== activeSessionId) throw new Error('Vevavi Session is not active');
+  if (!shownSessionIds.has(sessionId as string)) throw new Error('Vevavi Session is not active');
   return { sessionId, viewport: parseVevaviViewport(viewport) };
 }
 
 const isCanvasCommand = (type: string): boolean =>
   type.startsWith('vevavi.') && !vevaviManagementCommandTypes.has(type);
+
+/**
+ * What the user did on a canvas may arrive when another one is open already, and is done where it was meant. The other
+ * commands bring their conversation to the front, so they are only for the one that is there.
+ */
+const staysWithItsCanvas = (type: string): boolean =>
+  isCanvasCommand(type) || type.startsWith('material.library.') || type === 'music.track.use';
 
 /** The type ends up in logs and on the screen, so only a plain name is repeated. */
 const shownType = (type: unknown): string =>

@@ -139,7 +139,7 @@ it('shows the conversation that a failed command has brought to the front', asyn
   const { send, published, sessionId, projectId } = await openProject();
   await send({ type: 'vevavi.create', projectId });
   published.length = 0;
-  await expect(send({ type: 'material.library.project', sessionId, versionId: 'gone' })).rejects.toThrow();
+  await expect(send({ type: 'shell.run', sessionId, command: 'ls', cwdId: 'gone' })).rejects.toThrow();
   expect(published).toEqual(['catalog']);
 });
 
@@ -152,6 +152,8 @@ it('leaves users on the canvas to which they went while files arrive on another'
   const asset = { id: 'lake', name: 'lake.txt', kind: 'file', localPath, size: 6, contentHash: sha256Hex('A lake') };
   await send({ type: 'asset.addMany', sessionId, assets: [asset as LocalAssetImport] });
   expect(services.vevaviStateReads.getVevavi(vevaviId).nodes).toHaveLength(1);
+  const [item] = services.vevaviStateReads.getVevavi(vevaviId).nodes[0]!.data.items!;
+  await send({ type: 'material.library.project', sessionId, versionId: item!.assetRef!.versionId });
   expect(services.workspaceCatalog.getMetadata(activeVevaviKey)).toBe(shown);
 });
 

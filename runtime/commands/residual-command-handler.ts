@@ -1,14 +1,12 @@
 import type { RuntimeComponentUpdates } from '../components/runtime-component-updates.js';
 import type { SessionMusicPackage } from '../components/session-music-package.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
-import type { Services } from '../store/store-services.js';
 import { createCommandHandler, publishAfter } from './command-handler.js';
 import { createUserSkill } from './create-user-skill.js';
 import type { InstalledSkills } from './installed-skills.js';
 import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
 export interface ResidualCommandDependencies {
-  services: Services<'sessionActivation'>;
   artifactRoot: string;
   publisher: Pick<RuntimeStatePublisher, 'snapshot' | 'notifySnapshot' | 'notifyComponentSnapshot'>;
   componentUpdates: Pick<RuntimeComponentUpdates, 'check' | 'installMusicPackage'>;
@@ -19,7 +17,7 @@ export interface ResidualCommandDependencies {
 
 /** The commands that belong to no area. */
 export function createResidualCommandHandler(dependencies: ResidualCommandDependencies) {
-  const { services, artifactRoot, publisher, componentUpdates, skills } = dependencies;
+  const { artifactRoot, publisher, componentUpdates, skills } = dependencies;
   const handle = createCommandHandler({
     ...publishAfter(publisher.notifyComponentSnapshot, {
       'component.updates.check': () => componentUpdates.check(),
@@ -27,7 +25,6 @@ export function createResidualCommandHandler(dependencies: ResidualCommandDepend
     }),
     ...publishAfter(publisher.notifySnapshot, {
       'music.track.use': async ({ sessionId, trackId, targetNodeId, sourceNodeIds }) => {
-        services.sessionActivation.activateSession(sessionId);
         const music = dependencies.musicPackageForSession(sessionId);
         const { nodeIds } = await music.use({ trackId, targetNodeId, sourceNodeIds });
         return { nodeIds };

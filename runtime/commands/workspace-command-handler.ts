@@ -34,7 +34,6 @@ export function createWorkspaceCommandHandler(dependencies: WorkspaceCommandDepe
       // The folders of projects are written after the commit, and that may fail.
       ...projectActions(dependencies),
       ...vevaviActions(dependencies),
-      // These bring their conversation to the front first. Told only later, that would take the user there unasked.
       ...publishAfter(publisher.notifySnapshot, { ...libraryActions(dependencies), ...shellActions(dependencies) }),
     }),
     'shell.cancel': ({ sessionId, runId }) => projectShell.cancel(sessionId, runId),
@@ -101,45 +100,36 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
   } satisfies CommandActions;
 }
 
+/** They leave the user where they are, which may be another canvas by now. */
 function libraryActions({ services }: WorkspaceCommandDependencies) {
-  const { sessionActivation, assetFabric, materialProjections, vevaviNodeCreations } = services;
-  const activate = (sessionId: string) => sessionActivation.activateSession(sessionId);
+  const { assetFabric, materialProjections, vevaviNodeCreations } = services;
   return {
     'material.library.project': async ({ sessionId, versionId }) => {
-      activate(sessionId);
       const { nodeId } = await materialProjections.projectVersion(sessionId, versionId);
       return { nodeIds: [nodeId] };
     },
     'material.library.projectMany': async ({ sessionId, versionIds, position }) => {
-      activate(sessionId);
       const placed = await materialProjections.projectVersions(sessionId, versionIds, position);
       return { nodeIds: placed.map(({ nodeId }) => nodeId) };
     },
     'material.library.favorite.set': ({ sessionId, scopeId, assetId, favorite }) => {
-      activate(sessionId);
       assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite });
     },
     'material.library.collection.create': ({ sessionId, scopeId, name }) => {
-      activate(sessionId);
       assetFabric.createCatalogFolder(sessionId, scopeId, name);
     },
     'material.library.collection.members.add': ({ sessionId, collectionId, assetIds }) => {
-      activate(sessionId);
       assetFabric.addFolderMembers(sessionId, collectionId, assetIds);
     },
     'material.library.collection.members.remove': ({ sessionId, collectionId, assetIds }) => {
-      activate(sessionId);
       assetFabric.removeFolderMembers(sessionId, collectionId, assetIds);
     },
     'material.library.delete': ({ sessionId, scopeId, assetId }) => {
-      activate(sessionId);
       assetFabric.removeCatalogEntry(sessionId, scopeId, assetId);
     },
     'material.library.restore': ({ sessionId, scopeId, assetId }) => {
-      activate(sessionId);
       assetFabric.restoreCatalogEntry(sessionId, scopeId, assetId);
     },
-    // Leaves the user where they are. Before large files have been read, that may be another canvas.
     'asset.addMany': async ({ sessionId, assets, destination, sourceNodeIds, position }) => {
       if (destination === 'library') {
         await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);

@@ -39,7 +39,6 @@ export function composeCommandHandlers(
     handlers.approval,
     handlers.lifecycle,
     createResidualCommandHandler({
-      services,
       artifactRoot: parts.launch.artifactRoot,
       publisher,
       componentUpdates: parts.componentUpdates,

@@ -188,8 +188,8 @@ export class SnapshotReplica implements WorkspaceReplica {
   };
 
   /**
-   * The host refuses what names another conversation than the open one, and a change of the canvas means that one, whichever
-   * the window has shown when it was made.
+   * The host refuses what names a conversation before it has been shown. A change of the canvas means the one that is open
+   * there by then, and where another canvas is open, the one that was left.
    */
   private async sendAfter<Command extends RuntimeCommand>(
     opening: Promise<unknown>,
