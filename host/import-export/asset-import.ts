@@ -6,6 +6,7 @@ import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-com
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
+import { pushToWindows } from '../windows/push-to-windows.js';
 import { takeSessionAudience } from './action-audience.js';
 import type { CopiesUnderWay } from './copies-under-way.js';
 import { decodeGeneratedPngDataUrl } from './decode-generated-png-data-url.js';
@@ -57,6 +58,7 @@ export class AssetImport {
     });
     if (!paths.length) return null;
     audience.assertUnchanged('Session or window grant changed during asset selection');
+    pushToWindows([windows.mainWindow], 'desktop:assetImport.chosen', paths.length);
     const sources = target.destination === 'vevavi' ? { sourceNodeIds } : {};
     return this.#dependencies.copies.finish(async () => {
       const assets = await inspectLocalAssets(paths);
