@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import { isTransientVevaviFile } from './recover-vevavi-file-backups.js';
@@ -13,6 +13,8 @@ export interface UnknownFile {
 }
 
 export interface OutsideChanges {
+  /** Cards whose file has the same letters under other codes, as archives made on a Mac have them. */
+  respelled: { card: VevaviCardFile; filePath: string }[];
   /** Cards without their file. */
   missing: VevaviCardFile[];
   /** Files whose time or size is no longer the one that we saw last. */
@@ -39,7 +41,7 @@ export function findOutsideChanges(
   cards: readonly VevaviCardFile[],
   { see, reportUnusable }: ScanListener,
 ): OutsideChanges {
-  const changes: OutsideChanges = { missing: [], touched: [], added: [] };
+  const changes: OutsideChanges = { respelled: [], missing: [], touched: [], added: [] };
   const entries = readdirSync(vevaviRoot, { withFileTypes: true });
   const names = new Set(entries.map(({ name }) => name));
   // Some file systems take a name apart into letters and accents.
@@ -51,6 +53,8 @@ export function findOutsideChanges(
     const stored = withForwardSlashes(card.filePath);
     const filePath = names.has(stored) ? stored : (composedNames.get(stored.normalize()) ?? stored);
     ownNames.add(filePath);
+    // Where both names lead to the file, the card keeps its own.
+    if (filePath !== stored && !existsSync(join(vevaviRoot, stored))) changes.respelled.push({ card, filePath });
     try {
       const path = locate(vevaviRoot, filePath);
       const status = lstatSync(path, { throwIfNoEntry: false });

@@ -8,7 +8,7 @@ import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identi
 import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { findOutsideChanges, type UnknownFile } from './outside-changes.js';
+import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './outside-changes.js';
 import { type EditedFile, type TakeOverDeps, takeOverOutsideChanges } from './take-over-outside-changes.js';
 import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
@@ -43,10 +43,12 @@ export class VevaviFileScanService {
     const workspace = this.#openFolder(vevaviId);
     const owner = workspace && foundFiles.findOwner(vevaviId);
     if (!owner) return false;
-    const { missing, touched, added } = findOutsideChanges(workspace.vevaviRoot, folders.listFileScanNodes(vevaviId), {
+    const cards = folders.listFileScanNodes(vevaviId);
+    const { respelled, missing, touched, added } = findOutsideChanges(workspace.vevaviRoot, cards, {
       see: (path, size) => justSeenFiles.note(path, size),
       reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
     });
+    if (respelled.length > 0) this.#followNames(vevaviId, respelled);
     const changes = {
       // A card that has lost its file for good must not change the canvas at every read.
       missing: missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace'),
@@ -59,6 +61,17 @@ export class VevaviFileScanService {
     if (arrival)
       this.#goOnLater(vevaviId, addedNodeIds.length > 0 ? { ...arrival, earlierNodeIds: addedNodeIds } : arrival);
     return hasChanged;
+  }
+
+  /** Whoever writes the file by the name that the card has must not make a second one. */
+  #followNames(vevaviId: string, respelled: OutsideChanges['respelled']): void {
+    const { documents, unitOfWork } = this.#deps;
+    unitOfWork.run(() => {
+      for (const { card, filePath } of respelled) {
+        const { nodeId, fileMtimeMs } = card;
+        documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: fileMtimeMs ?? 0 });
+      }
+    });
   }
 
   /** Whether a card still has this version, also in its file: what another program has just written there is another one. */

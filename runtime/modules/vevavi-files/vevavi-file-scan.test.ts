@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
@@ -55,6 +55,19 @@ describe('a card whose file was changed outside', () => {
     expect(card!.data.items).toMatchObject([
       { name: 'sky.png', version: 2, versionFamilyId: before!.versionFamilyId, parentItemIds: [before!.id], size: 5 },
     ]);
+  });
+
+  it('is written where it lies, also when its accents stand apart', () => {
+    const { addText, read, pathOf, services, vevaviId } = openCanvasFolder();
+    const nodeId = addText('Été', 'One');
+    renameSync(pathOf('Été.md'), pathOf('Été.md'.normalize('NFD')));
+    read();
+    services.vevaviNodeContentMutations.update({
+      sessionOrVevaviId: vevaviId,
+      updates: [{ nodeId, description: 'Two' }],
+    });
+    expect(read().nodes).toMatchObject([{ id: nodeId, data: { description: 'Two' } }]);
+    expect(readFileSync(pathOf('Été.md'.normalize('NFD')), 'utf8')).toContain('Two');
   });
 
   it('stays as it is when only the time is new', () => {
@@ -122,7 +135,8 @@ describe('a file that is new in the folder', () => {
     const before = read();
     // As on a drive from a Mac.
     renameSync(pathOf('Café.md'), pathOf('Cafe\u0301.md'));
-    expect(read()).toEqual(before);
+    const composed = JSON.parse(JSON.stringify(read()).normalize());
+    expect(composed).toEqual(JSON.parse(JSON.stringify(before)));
     const known = database.prepare('SELECT id FROM vevavi_nodes WHERE file_mtime_ms IS NOT NULL').pluck();
     expect(known.all()).toEqual([nodeId]);
   });
