@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import { persistedConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { isSameItem, type TimelineInput, type TimelineItem, timelineItems } from './timeline-items.js';
 
 const at = (second: number) => new Date(Date.UTC(2030, 0, 1) + second * 1_000).toISOString();
@@ -45,6 +46,15 @@ test('a conversation of nothing but notices is empty', () => {
   expect(items({ messages })).toEqual([]);
   const shown = [message(6, '已恢复 PI Session 0a1b2c3d。'), message(7, 'PI Session 命令：help', { kind: 'event' })];
   expect(shape(items({ messages: shown }))).toEqual(['m6', 'm7']);
+});
+
+test('deliveries that follow one another are one line with their sum', () => {
+  const saved = (second: number, count: number) =>
+    message(second, persistedConversationCopy('en-US', 'ambrel.savedToVevavi', { count }), { kind: 'event' });
+  const messages = [saved(1, 1), saved(3, 2), saved(5, 1), message(6, 'The film'), saved(7, 1)];
+  const all = items({ messages, activities: [activity(2), activity(4)] });
+  expect(shape(all)).toEqual([['a2', 'a4'], 'm5', 'm6', 'm7']);
+  expect(all[1]).toMatchObject({ message: { content: expect.stringContaining('saved 4 media Artifacts') } });
 });
 
 test('an answer is shown once, after what was thought of it', () => {

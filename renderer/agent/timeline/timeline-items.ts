@@ -2,6 +2,7 @@ import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-ex
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { isRuntimeSessionNotice } from './activity-texts.js';
+import { withJoinedDeliveries } from './joined-deliveries.js';
 import { timeOf } from './time-of.js';
 
 export interface ActivityItem {
@@ -63,7 +64,7 @@ const knownMessageItems = new WeakMap<TimelineMessage[], MessageItem[]>();
 function messageItems(messages: TimelineMessage[]): MessageItem[] {
   const known = knownMessageItems.get(messages);
   if (known) return known;
-  const items = messages.filter(isShown).map((message) => ({
+  const items = withJoinedDeliveries(messages.filter(isShown)).map((message) => ({
     type: 'message' as const,
     id: `message:${message.id}`,
     time: timeOf(message.createdAt),
