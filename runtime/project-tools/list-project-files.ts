@@ -2,6 +2,7 @@ import { type Dirent, lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { sep } from 'node:path';
 import { globIterateSync } from 'glob';
 import { isNativePathInside } from '../../platform/native-path.js';
+import { vevaviManifestFileName } from '../project-folder/project-package.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
 
 export type FileListRequest = {
@@ -17,6 +18,8 @@ export type FileListRequest = {
  * them the question itself, and texts that no longer hold.
  */
 const alwaysIgnored = ['**/.git/**', '**/node_modules/**', '**/.ambrel/**'];
+/** What each folder of a canvas keeps for the application: it has every word of the cards once more. */
+const ownRecords = `**/${vevaviManifestFileName}`;
 const deepestFolder = 64;
 
 /** Looked at before the newest of them are taken. */
@@ -32,7 +35,7 @@ export function listProjectFiles(boundary: ProjectReadBoundary, request: FileLis
     mark: true,
     follow: false,
     maxDepth: deepestFolder,
-    ignore: [...ignore, ...alwaysIgnored],
+    ignore: [...ignore, ...alwaysIgnored, ...(pattern.includes(vevaviManifestFileName) ? [] : [ownRecords])],
     fs: { readdirSync: (path) => readFolderBelow(folder, path) },
   });
   const listed: { match: string; changedAt: number }[] = [];

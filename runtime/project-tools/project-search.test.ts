@@ -56,10 +56,13 @@ describe('grep', () => {
   it("finds no old texts and conversations of the application's own, unless it begins among them", async () => {
     const { search } = open({
       'Vevavies/Plan/Tea.md': 'green tea',
+      'Vevavies/Plan/.ambrel-vevavi.json': '{"text":"green tea"}',
       '.ambrel/revisions/card/1/Tea.md': 'black tea',
       '.ambrel/sessions/one/transcript.jsonl': '{"pattern":"coffee"}',
     });
     expect((await search({ pattern: 'tea', glob: '*.md' })).text).toBe('Vevavies/Plan/Tea.md:1: green tea');
+    expect((await search({ pattern: 'green' })).text).toBe('Vevavies/Plan/Tea.md:1: green tea');
+    expect((await search({ pattern: 'green', glob: '**/.ambrel-vevavi.json' })).text).toContain('"text"');
     expect((await search({ pattern: 'coffee' })).text).toBe('No matches found');
     expect((await search({ pattern: 'tea', path: '.ambrel/revisions' })).text).toBe('card/1/Tea.md:1: black tea');
   });
