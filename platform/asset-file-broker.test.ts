@@ -60,7 +60,8 @@ describe('reading an authorised file', () => {
     await expect(readVerifiedAssetHeader(descriptor, 1024 ** 2 + 1)).rejects.toThrow(
       'Asset header read limit is invalid',
     );
-    await expect(readVerifiedAssetBytes(descriptor, 100)).rejects.toThrow('Asset exceeds the 256 MiB preview limit');
+    await expect(readVerifiedAssetBytes(descriptor, 100)).rejects.toThrow('at most 0 MiB can be read here');
+    await expect(readVerifiedAssetBytes(descriptor, 1024 ** 4)).rejects.toThrow('Asset read limit is invalid');
   });
 
   it.each<[string, (asset: ReturnType<typeof assetOf>) => Partial<AssetAccessDescriptor>, string]>([

@@ -26,11 +26,16 @@ export async function readVerifiedAssetBytes(
   descriptor: AssetAccessDescriptor,
   maxBytes = MAX_BUFFERED_PREVIEW_BYTES,
 ): Promise<Uint8Array> {
-  if (!isLimit(maxBytes, MAX_BUFFERED_PREVIEW_BYTES) || descriptor.totalBytes > maxBytes) {
-    throw new Error('Asset exceeds the 256 MiB preview limit');
+  if (!isLimit(maxBytes, MAX_BUFFERED_PREVIEW_BYTES)) throw new Error('Asset read limit is invalid');
+  if (descriptor.totalBytes > maxBytes) {
+    throw new Error(
+      `The file has ${inMebibytes(descriptor.totalBytes)}, and at most ${inMebibytes(maxBytes)} can be read here`,
+    );
   }
   return readVerifiedStart(descriptor, descriptor.totalBytes);
 }
+
+const inMebibytes = (bytes: number): string => `${Number((bytes / 1024 ** 2).toFixed(1))} MiB`;
 
 function isLimit(value: number, most: number): boolean {
   return Number.isSafeInteger(value) && value >= 0 && value <= most;
