@@ -8,6 +8,9 @@ const status = (state: AppSnapshot) => lastRun(state)?.status;
 const asked = (state: AppSnapshot) => status(state) === 'waiting_approval' && lastRun(state);
 const waiting = (state: AppSnapshot) => status(state) === 'queued' && lastRun(state);
 
+const lastRequest = async ({ services }: Awaited<ReturnType<typeof openAgentProcess>>) =>
+  JSON.stringify((await services.requests('chat')).at(-1)!.body);
+
 const form = { name: 'request_user_interaction', arguments: { title: 'Plan', steps: [{ id: 'a', title: 'A' }] } };
 
 it('asks the user, works on the canvas, and names the conversation', async () => {
@@ -22,15 +25,16 @@ it('asks the user, works on the canvas, and names the conversation', async () =>
   expect(state.activeSession!.messages.at(-1)!.content).toContain('The board is ready');
 });
 
-it('hears what the user says in the middle of its work', async () => {
+it('hears what the user says in the middle of its work, before it asks anything more', async () => {
   const agent = await openAgentProcess();
-  await agent.services.script({ service: 'chat', chat: { parts: [{ toolCall: form }] } });
+  await agent.services.script({ service: 'chat', chat: { parts: [{ toolCall: form }, { toolCall: form }] } });
   const done = agent.say('Hello');
   const run = await agent.once(asked);
   await agent.tell(run, 'Add a card: milk');
   await agent.submit(run);
   await done;
   expect(cards(await agent.snapshot())).toEqual(['milk']);
+  expect(await lastRequest(agent)).toContain('Not started: the user has written something new');
 });
 
 it('takes what the user says just after its last word as the next task', async () => {
@@ -49,8 +53,7 @@ it('learns of a task that nobody could begin, when the user speaks again', async
   await expect(agent.say('Add a card: milk')).rejects.toThrow();
   agent.signIn();
   for (const words of ['Go on', 'Thank you']) await agent.say(words);
-  const { body } = (await agent.services.requests('chat')).at(-1)!;
-  expect(JSON.stringify(body).match(/"text":"(?:Add a card|Go on|Thank you)/g)).toEqual([
+  expect((await lastRequest(agent)).match(/"text":"(?:Add a card|Go on|Thank you)/g)).toEqual([
     '"text":"Add a card',
     '"text":"Go on',
     '"text":"Thank you',
@@ -77,7 +80,7 @@ it('stops at any moment, and then listens again', async () => {
     if (answer) await agent.once(async () => (await requests('chat')).length > known);
     // Pages see the answer grow.
     if (moment === 'the model speaks') await shown;
-    if (moment === 'the user is asked') await agent.once(asked);
+    if (moment === 'the user is asked') await agent.tell((await agent.once(asked)) || run, 'And a film');
     const startedAt = performance.now();
     await agent.stop(run);
     // The command itself would give up then.
@@ -88,6 +91,9 @@ it('stops at any moment, and then listens again', async () => {
     await agent.say('Thank you');
     expect(status(await agent.snapshot())).toBe('completed');
   }
+  // What the user had asked for and then stopped is not done with the next task.
+  expect(await lastRequest(agent)).toContain('The user stopped this before it ran.');
+  expect(await lastRequest(agent)).not.toContain('And a film');
 });
 
 it('goes on after a crash without doing anything twice', async () => {
