@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { safePathComponent } from './file-names.js';
+import { safePathComponent, safeVevaviDirectoryLeaf } from './file-names.js';
 
 describe('a name for the file system', () => {
   it.each([
@@ -18,6 +18,10 @@ describe('a name for the file system', () => {
     [`${'x'.repeat(79)}. end`, `${'x'.repeat(79)}.`],
   ])('%j becomes %j', (title, name) => {
     expect(safePathComponent(title, 'fallback')).toBe(name);
+  });
+
+  it('leaves a canvas the marks of its title that file systems take', () => {
+    expect(safeVevaviDirectoryLeaf('春茶·短片 / 第一版？ Ｂ：')).toBe('春茶·短片 - 第一版？ B：');
   });
 
   it('takes no time over a hostile title', () => {

@@ -8,14 +8,21 @@ export function foldWhiteSpace(value: string): string {
  * returns, so each step, their order and the cut are part of the stored format.
  */
 export function safePathComponent(value: string, fallback: string): string {
-  const folded = foldWhiteSpace(replaceForbiddenCharacters(value.normalize('NFKC')));
+  return safeName(value.normalize('NFKC'), fallback);
+}
+
+function safeName(value: string, fallback: string): string {
+  const folded = foldWhiteSpace(replaceForbiddenCharacters(value));
   const name = cutText(withoutTrailingDots(folded), 80);
   if (name === '') return fallback;
   return deviceName.test(name) ? `${name}-` : name;
 }
 
+/** The canvas is called like its folder, so it keeps the marks of Chinese titles, which every file system takes. */
 export function safeVevaviDirectoryLeaf(title: string): string {
-  return safePathComponent(title, 'Vevavi');
+  // Their plain forms, which this would make of them, are forbidden.
+  const normalized = title.replace(/[^＂＊／：＜＞？＼｜]+/g, (part) => part.normalize('NFKC'));
+  return safeName(normalized, 'Vevavi');
 }
 
 export function safeProjectDirectoryLeaf(name: string): string {

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, type Stats } from 'node:fs';
 import { posix } from 'node:path';
-import { safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
+import { safePathComponent, safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
 import { sameNativePath } from '../../../platform/native-path.js';
 import { noteName } from '../../project-folder/flush-names.js';
 import { readPortableVevaviManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
@@ -27,7 +27,8 @@ export class NodeWorkspaceVevaviPathFilesystem implements WorkspaceVevaviPathFil
     const [parent, leaf, ...others] = withForwardSlashes(directory).split('/');
     if (parent !== vevaviesFolder || others.length > 0) return false;
     // The title was taken from the folder. Making it safe again may change it, as with "CON.txt-".
-    return leaf === title || leaf === safeVevaviDirectoryLeaf(title);
+    // Earlier versions allowed fewer marks in the names of folders.
+    return [title, safeVevaviDirectoryLeaf(title), safePathComponent(title, 'Vevavi')].includes(leaf!);
   }
 
   plan(input: Parameters<WorkspaceVevaviPathFilesystem['plan']>[0]): WorkspaceVevaviPathPlan {
