@@ -51,7 +51,7 @@ it('lets the services of a canvas work on one document', () => {
   ]);
   expect(deltas.map(({ toRevision }) => toRevision)).toEqual(deltas.map((_, index) => index + 1));
   expect(documentRevision).toBe(deltas.length);
-  expect(vevaviHistory.entries.map(({ reason }) => reason)).toContain('Created a instruction Node');
+  expect(vevaviHistory.entries.map(({ reason }) => reason)).toContain('Created a text Node');
   expect(vevaviHistory.lastChange).toBe(persistedWorkspaceCopy('zh-CN', 'vevavi.reason.moveNodes'));
 });
 

@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { shownProjectName } from '../../app/locale/sample-names.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -26,7 +27,7 @@ export function IncompleteProjectDialog({
     <Dialog phase={phase} onClose={onCancel} onSubmit={onConfirm}>
       <DialogHead
         eyebrow={t('projectDelete.eyebrow')}
-        heading={t('projectDelete.incompleteHeading', { name: project.name })}
+        heading={t('projectDelete.incompleteHeading', { name: shownProjectName(project.name, t) })}
       />
       <p>{reason}</p>
       <p className="failure" role="alert">

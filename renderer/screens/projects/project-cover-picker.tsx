@@ -8,6 +8,7 @@ import { usePreview } from '../../app/bridge/use-preview.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { shownProjectName } from '../../app/locale/sample-names.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -50,7 +51,7 @@ export function ProjectCoverPicker(props: ProjectCoverPickerProps): ReactNode {
     <Dialog className="cover-picker" phase={phase} onClose={onClose}>
       <DialogHead
         eyebrow={t('projects.cover.eyebrow')}
-        heading={t('projects.cover.dialogTitle', { project: project.name })}
+        heading={t('projects.cover.dialogTitle', { project: shownProjectName(project.name, t) })}
         closeLabel={t('projects.cover.close')}
       />
       {error && (

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { shownProjectName } from '../../app/locale/sample-names.js';
 import { RemovalDialog } from '../../app/ui/removal-dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { hasProjectFolder } from './listed-projects.js';
@@ -22,7 +23,7 @@ export function ProjectDeleteDialog({
     <RemovalDialog
       texts={{
         eyebrow: t('projectDelete.eyebrow'),
-        heading: t('projectDelete.heading', { name: project.name }),
+        heading: t('projectDelete.heading', { name: shownProjectName(project.name, t) }),
         description: t('projectDelete.description'),
         alsoFolder: t('projectDelete.alsoTrashFolder'),
         folder: hasFolder ? t('projectDelete.folder', { path: project.folder?.path }) : t('projectDelete.noFolder'),

@@ -50,7 +50,7 @@ export function ProjectTile(props: ProjectTileProps): ReactNode {
       </button>
       <div className="project__menu-place" hidden={props.renaming}>
         <ProjectMenu
-          projectName={project.name}
+          projectName={shownProjectName(project.name, t)}
           open={props.menuOpen}
           actions={props.actions}
           onOpenChange={props.onMenuOpenChange}

@@ -1,6 +1,8 @@
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
+import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
+import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { importedAssetNodePositions, vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
@@ -128,7 +130,7 @@ export class VevaviNodeCreationService {
     };
     this.#commitCreation({
       vevaviId,
-      reason: host.copy('vevavi.reason.createNode', { kind }),
+      reason: host.copy('vevavi.reason.createNode', { kind: host.copy(kindName(kind, data)) }),
       nodes: () => [{ id, kind, ...position, data }],
       sourcesOf: () => sourceNodeIds,
       // A draft gets its file once it has content.
@@ -307,4 +309,12 @@ function besideAll(nodes: readonly Point[]): Point {
   const right = nodes.reduce((farthest, { x }) => Math.max(farthest, x), -Infinity);
   const top = nodes.reduce((highest, { y }) => Math.min(highest, y), Infinity);
   return { x: right + 420, y: top };
+}
+
+/** What the user calls a new card: by what it holds or is to become. */
+function kindName(kind: VevaviNodeKind, { draft, contentKind }: VevaviNodeData): PersistedWorkspaceCopyKey {
+  const content = draft ? draft.requestedKind : (contentKind ?? (kind === 'instruction' ? 'text' : undefined));
+  if (isRequestedKind(content)) return `vevavi.kind.${content}`;
+  if (draft) return 'vevavi.kind.blank';
+  return kind === 'group' ? 'vevavi.kind.group' : 'vevavi.kind.file';
 }
