@@ -39,6 +39,7 @@ beforeEach(async () => {
         { sessionId: 's1', project: 'p1', title: 'Posters', path: join(folder, 's1.jsonl') },
         { sessionId: 's2', project: 'p2', title: 'Empty', path: join(folder, 'missing.jsonl') },
       ],
+      wordsOf: (text: string) => text.replace('<added/>', ''),
     },
     systemPrompt: '',
   });
@@ -100,7 +101,7 @@ describe('the memory extension', () => {
     const session = SessionManager.open(join(folder, 's1.jsonl'), folder);
     session.appendMessage({
       role: 'user',
-      content: `${'x '.repeat(900)}the red poster${' y'.repeat(900)}`,
+      content: `${'x '.repeat(900)}the red <added/>poster${' y'.repeat(900)}`,
       timestamp: 1,
     });
     const found = await use('session_search', { query: 'red poster', role: 'user' });

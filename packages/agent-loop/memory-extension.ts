@@ -18,6 +18,8 @@ export interface MemoryExtensionOptions {
   project?: string;
   /** The conversations that `session_search` looks through. */
   listTranscripts(): TranscriptPlace[];
+  /** What of a message somebody has said; the application may have added to it. By default all of it. */
+  wordsOf?(text: string): string;
 }
 
 const policy = `<memory-policy>
@@ -41,12 +43,12 @@ function rememberedBlock(store: MemoryStore, project: string | undefined): strin
 
 /** Gives the agent a memory across conversations. */
 export const memoryExtension: Extension = (host) => {
-  const { database, project, listTranscripts } = host.options as Partial<MemoryExtensionOptions>;
+  const { database, project, listTranscripts, wordsOf } = host.options as Partial<MemoryExtensionOptions>;
   if (!database || !listTranscripts) throw new Error('The memory extension needs `database` and `listTranscripts`');
   const store = new MemoryStore(database);
   const tools = [
     ...createMemoryTools(store, project),
-    createSessionSearchTool(listTranscripts),
+    createSessionSearchTool(listTranscripts, wordsOf),
     createProcedureTool(new ProcedureStore(join(host.agentDir, 'procedures'))),
   ];
   for (const tool of tools) host.registerTool(tool);

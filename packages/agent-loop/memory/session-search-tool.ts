@@ -24,7 +24,10 @@ interface Excerpt {
 const excerptCharacters = 400;
 const standardLimit = 10;
 
-export function createSessionSearchTool(listTranscripts: () => TranscriptPlace[]): AgentTool {
+export function createSessionSearchTool(
+  listTranscripts: () => TranscriptPlace[],
+  wordsOf = (text: string) => text,
+): AgentTool {
   return {
     name: 'session_search',
     label: 'Search conversations',
@@ -42,7 +45,7 @@ export function createSessionSearchTool(listTranscripts: () => TranscriptPlace[]
       for (const place of listTranscripts()) {
         signal?.throwIfAborted();
         if (project !== undefined && place.project !== project) continue;
-        const found = await searchTranscript(place, terms, role);
+        const found = await searchTranscript(place, { terms, role, wordsOf });
         best = [...best, ...found].sort(byScoreAndTime).slice(0, limit);
       }
       if (best.length === 0) return report(0, 'No past conversation matches this query.');
@@ -52,7 +55,10 @@ export function createSessionSearchTool(listTranscripts: () => TranscriptPlace[]
 }
 
 /** Line by line, because transcripts hold images and grow large. */
-async function searchTranscript(place: TranscriptPlace, terms: string[], role?: string): Promise<Excerpt[]> {
+async function searchTranscript(
+  place: TranscriptPlace,
+  { terms, role, wordsOf }: { terms: string[]; role?: string; wordsOf: (text: string) => string },
+): Promise<Excerpt[]> {
   const excerpts: Excerpt[] = [];
   try {
     for await (const line of createInterface({
@@ -62,7 +68,7 @@ async function searchTranscript(place: TranscriptPlace, terms: string[], role?: 
       const [entry] = /"role":"(?:user|assistant)"/.test(line) ? parseTranscriptEntries(line) : [];
       if (entry?.type !== 'message' || entry.message.role === 'toolResult') continue;
       if (role && entry.message.role !== role) continue;
-      const text = messageText(entry.message);
+      const text = wordsOf(messageText(entry.message));
       const score = countTerms(text, terms);
       if (score > 0) excerpts.push({ place, entry, text: excerptAround(text, terms), score });
     }

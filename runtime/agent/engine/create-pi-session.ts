@@ -15,6 +15,7 @@ import { agentBrowserFolder, missingBrowserReason } from '../../browser/start-ag
 import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
 import { createTovinModelDefinitions, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
 import { AMBREL_LLM_GATEWAY_PROVIDER_ID, type RuntimeCredential } from '../../host-link/runtime-auth-token-client.js';
+import { agentResponseWithoutSessionTitle } from '../../modules/conversation/agent-session-title.js';
 import { prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
 import { buildAmbrelSystemPrompt } from '../prompt/ambrel-system-prompt.js';
 import { compactMemoryExtensionToolDefinitions, memoryExtensionPath } from '../tools/memory-extension-tools.js';
@@ -25,6 +26,7 @@ import { listSearchableTranscripts } from './list-searchable-transcripts.js';
 import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import { isLeftToNextStart } from './pi-run-engine.js';
 import type { PiSession } from './pi-session-cleanup.js';
+import { ownWords } from './run-instructions.js';
 import { tellMissedTasks } from './tell-missed-tasks.js';
 
 export type { PiSession } from './pi-session-cleanup.js';
@@ -128,6 +130,7 @@ async function loadResources(
     database: memoryDatabase,
     project: services.projectWorkspaceQueries.get(sessionId).id,
     listTranscripts: () => listSearchableTranscripts(context),
+    wordsOf: (text) => ownWords(agentResponseWithoutSessionTitle(text)),
   };
   const resourceLoader = new ResourceLoader({
     cwd,
