@@ -22,7 +22,7 @@ import {
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliMode } from './ambrel-cli-routing.js';
 import { ambrelCliRuntimeBundleManifest, resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
-import { type AmbrelCliParsedOutput, parseAmbrelCliOutput } from './parse-ambrel-cli-output.js';
+import { type AmbrelCliParsedOutput, parseAmbrelCliOutput, saysNeverPlaced } from './parse-ambrel-cli-output.js';
 
 export const shippedAmbrelCliVersion = '0.2.21';
 
@@ -186,7 +186,8 @@ export class AmbrelCliService {
     const output = redact(said, { accessToken: credential?.accessToken, assets, locators: locatorsOf(input) });
     const parsed = parseAmbrelCliOutput(output);
     const status = terminationReason ?? (exitCode === 0 ? 'completed' : 'failed');
-    if (credential && (parsed.apiError || status !== 'completed')) {
+    const isOrdinary = status === 'completed' ? !parsed.apiError : saysNeverPlaced(parsed.apiError);
+    if (credential && !isOrdinary) {
       const { executionId, providerStatus, apiError } = parsed;
       console.warn('[Agent Runtime] Ambrel CLI response diagnostic', {
         status,

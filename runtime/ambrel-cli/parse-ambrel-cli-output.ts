@@ -38,6 +38,10 @@ export const providerAtWork = (status: string | undefined): boolean => workingWo
 export const providerCompleted = (status: string | undefined): boolean =>
   completionWords.has(status?.toLowerCase() ?? '');
 
+/** The answer to a question by key: nothing was ever ordered with it. */
+export const saysNeverPlaced = (error: AmbrelCliApiError | undefined): boolean =>
+  error?.code === 'IDEMPOTENCY_KEY_UNUSED';
+
 /** Reads what the CLI prints: a fact a line, an optional `[error]` section and a block for each image or video. */
 export function parseAmbrelCliOutput(output: string): AmbrelCliParsedOutput {
   // Line by line: patterns over the whole text grow quadratic with long runs of blanks.

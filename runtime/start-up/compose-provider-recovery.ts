@@ -1,6 +1,7 @@
 import type { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
+import { CredentialError } from '../host-link/credential-error.js';
 import { createUncertainOrderSearch, type OrderByKey } from '../modules/provider-recovery/find-uncertain-orders.js';
 import {
   createProviderReconciliation,
@@ -73,8 +74,14 @@ async function askByKey(
   { sessionId, idempotencyKey, accountId }: ProviderExecution,
 ): Promise<OrderByKey> {
   const args = ['status', '--key', idempotencyKey];
-  const result = await ambrelCli.run({ sessionId, mode: 'inspect', args, accountId });
-  const { executionId } = result;
-  if (executionId) return { executionId };
-  return orderOfKey(result) === 'never placed' ? 'never placed' : undefined;
+  try {
+    const result = await ambrelCli.run({ sessionId, mode: 'inspect', args, accountId });
+    const { executionId } = result;
+    if (executionId) return { executionId };
+    return orderOfKey(result) === 'never placed' ? 'never placed' : undefined;
+  } catch (error) {
+    // Until somebody signs in, nobody can be asked, which is no trouble.
+    if (error instanceof CredentialError && error.awaitsSignIn) return undefined;
+    throw error;
+  }
 }

@@ -6,6 +6,7 @@ import {
   providerAtWork,
   providerCompleted,
   providerFailed,
+  saysNeverPlaced,
 } from '../ambrel-cli/parse-ambrel-cli-output.js';
 import { CredentialError } from '../host-link/credential-error.js';
 import { DomainError } from '../kernel/domain-error.js';
@@ -112,7 +113,7 @@ const usageExitCode = 2;
 /** What the service knows of the key of an order. Nothing when it could not be asked, or has never heard of keys. */
 export function orderOfKey({ executionId, apiError }: AmbrelCliRunResult): 'placed' | 'never placed' | undefined {
   if (executionId) return 'placed';
-  return apiError?.code === 'IDEMPOTENCY_KEY_UNUSED' ? 'never placed' : undefined;
+  return saysNeverPlaced(apiError) ? 'never placed' : undefined;
 }
 
 /** As below, for the question by key: who may not ask now may do so later. */
