@@ -23,7 +23,7 @@ export interface DirectGenerationCall {
   /** The card that gets the results. */
   targetNodeId: string;
   input: AmbrelCliExecuteInput;
-  question: { title: string; summary: string; modelLabel: string; batch: number; isPaid?: true };
+  question: { title: string; summary: string; modelLabel: string; batch: number; isPaid?: true; isAgreed?: true };
 }
 
 /** What the canvas holds, without the trash. */

@@ -19,6 +19,7 @@ import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
 import { type DirectGenerationCall, directGenerationCall, type ReadNodes } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
+import { paidResultCall } from './paid-result-call.js';
 
 export interface DirectGenerationCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
@@ -65,6 +66,10 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
     };
   return createCommandHandler({
     'vevavi.directGenerateImage': carryOut(directGenerationCall),
+    'vevavi.fetchPaidResult': async ({ sessionId, targetNodeId }) => {
+      const call = paidResultCall(targetNodeId, providerExecutions.listUndelivered(sessionId, targetNodeId));
+      await generate(dependencies, sessionId, call);
+    },
     'vevavi.directRemoveBackground': carryOut(removeBackgroundCall),
     'vevavi.directExpandImage': carryOut(expandImageCall),
   });
@@ -106,7 +111,7 @@ async function payFor(
     input,
     signal,
   };
-  const { title, summary, modelLabel, batch, isPaid } = question;
+  const { title, summary, modelLabel, batch, isPaid, isAgreed } = question;
   const approval = await approvalRuntime.request({
     ...toolCall,
     ...paidGenerationApproval(),
@@ -132,6 +137,7 @@ async function payFor(
         }),
     // Permission for all that the agent does is none for this.
     ignoreSessionApprovalMode: true,
+    isAgreed,
   });
   await runApproved({ runId, services, approvalRuntime }, approval, {
     run: () => capabilityRuntime.executeModelTool(toolCall),

@@ -100,7 +100,8 @@ export async function stageAndDeliverMedia(
       targetNodeId: input.targetNodeId,
       agentRunId,
       externalExecutionId: executionId,
-      parameters: ambrelCliArtifactRecipeParameters(input),
+      // What was fetched later says how it was ordered, so that its card can go on from there.
+      parameters: ambrelCliArtifactRecipeParameters((record.input as AmbrelCliExecuteInput | undefined) ?? input),
       event: conversationCopy('ambrel.savedToVevavi', { count: items.length }),
     });
     const output = terminalResultFromDelivery({ executionId, ...consumption, ...delivery });

@@ -45,6 +45,15 @@ export interface AgentRun {
   createdAt: string;
   updatedAt: string;
   steps: AgentToolCall[];
+  order?: CardOrder;
+}
+
+/** What became of a paid order for a card, where its run alone does not say it. */
+export interface CardOrder {
+  /** Paid for and not delivered: it can be fetched for nothing. */
+  isFetchable?: true;
+  /** Why it has failed, in the words of the service. */
+  reasons?: string[];
 }
 
 export interface AgentToolCall {

@@ -59,6 +59,10 @@ export const generationCommands = {
     }),
     pass({ modelId: anyText }),
   ),
+  // What was paid for at a card and did not arrive. It costs nothing, so nobody is asked again.
+  'vevavi.fetchPaidResult': fromPage(
+    refuse('Invalid request for a paid result', { sessionId: shownSession, targetNodeId: id() }),
+  ),
   'vevavi.directRemoveBackground': fromPage(
     refuse(
       'Invalid background removal parameters',

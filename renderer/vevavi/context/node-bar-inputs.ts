@@ -27,6 +27,8 @@ export interface PaidBarInput extends RunBarActions {
   /** What the account still has, if that is known. */
   balance?: number;
   onOpenMembership?(): void;
+  /** Gets what was paid for and did not arrive. */
+  onFetchPaid(): Promise<void>;
   onApprovalRespond(answer: ApprovalAnswer): Promise<void>;
 }
 

@@ -82,7 +82,11 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         onParametersChange={(changed) => entry.change({ parameters: changed })}
         onGenerate={(request) => void generate(request)}
       />
-      <DirectGenerationFailureStrip run={run} onOpenMembership={props.onOpenMembership} />
+      <DirectGenerationFailureStrip
+        run={run}
+        onOpenMembership={props.onOpenMembership}
+        onFetchPaid={props.onFetchPaid}
+      />
     </>
   );
 }

@@ -41,6 +41,11 @@ export const directGenerationMessages = {
   'directGeneration.without.text': ['不含 {{count}} 段文字', 'Without {{count}} {{count:text|texts}}'],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
+  'directGeneration.alreadyPaid': [
+    '已下单并付费，但结果还没有取回。',
+    'Already ordered and paid for, but not here yet.',
+  ],
+  'directGeneration.fetchPaid': ['免费取回', 'Fetch it for nothing'],
   'directGeneration.modelPicker': ['选择生成模型', 'Choose a model'],
   'directGeneration.parameterPicker': ['生成参数', 'Generation settings'],
   'directGeneration.approvalLabel': ['画布计费确认', 'Canvas cost confirmation'],

@@ -74,6 +74,7 @@ test('models that see no pictures are offered only where there are none', () => 
 function show(input: Partial<DirectGenerationBarInput> = {}) {
   const onGenerate = vi.fn(async () => true);
   const onApprovalRespond = vi.fn(async () => {});
+  const onFetchPaid = vi.fn(async () => {});
   const page = renderPage(
     <DirectGenerationBar
       node={card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } })}
@@ -89,11 +90,12 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
       onDetachedChange={() => {}}
       onGenerate={onGenerate}
       onApprovalRespond={onApprovalRespond}
+      onFetchPaid={onFetchPaid}
       {...input}
     />,
   );
   const text = () => page.container.textContent;
-  return { user: pageUser(page.container), text, onGenerate, onApprovalRespond, unmount: page.unmount };
+  return { user: pageUser(page.container), text, onGenerate, onApprovalRespond, onFetchPaid, unmount: page.unmount };
 }
 
 test('what was chosen is generated', async () => {
@@ -207,6 +209,11 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
     'The description is too long',
   ],
   ['is under way', { generationRun: run('running', 1) }, 'Running'],
+  [
+    'was refused by the service',
+    { generationRun: run('failed', 1, { order: { reasons: ['Refused by the safety filter'] } }) },
+    'Refused by the safety filter',
+  ],
   ['has failed', { generationRun: run('failed', 1, { detail: 'code: HTTP_402' }) }, 'A boat'],
 ])('the bar of a card that %s says so', (_name, input, expected) => {
   expect(show(input).text()).toContain(expected);
@@ -236,6 +243,15 @@ test('what was paid for and did not arrive is fetched without a word of its pric
   const { text } = show({ generationRun: run('waiting_approval', 1, { approval: asked }), balance: 1_990 });
   expect(text()).toContain('Fetch what Z-Image has made?');
   expect(text()).not.toContain('points');
+});
+
+test('what was stopped but paid for is fetched with a button, whatever is written there now', async () => {
+  const stopped = run('cancelled', 1, { order: { isFetchable: true } });
+  const { user, text, onFetchPaid, onGenerate } = show({ generationRun: stopped });
+  expect(text()).toContain('Already ordered and paid for');
+  await user.press('Fetch it for nothing');
+  expect(onFetchPaid).toHaveBeenCalledOnce();
+  expect(onGenerate).not.toHaveBeenCalled();
 });
 
 test('a bar that left its card stays between the head of the window and its tools', () => {

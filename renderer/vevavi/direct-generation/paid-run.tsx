@@ -112,30 +112,41 @@ export function PaidRunProgress({
   );
 }
 
-/** Why the run has failed. One that somebody ended on purpose has not. */
+/** Why the run has failed, and how to get what was paid for all the same. One that somebody ended on purpose has not failed. */
 export function DirectGenerationFailureStrip({
   run,
   fallback = 'directGeneration.failed',
   onOpenMembership,
-}: Pick<PaidBarInput, 'onOpenMembership'> & {
-  run?: AgentRun;
-  /** Stands for a failure that does not say why. */
-  fallback?: MessageKey;
-}): ReactNode {
+  onFetchPaid,
+}: Pick<PaidBarInput, 'onOpenMembership'> &
+  Partial<Pick<PaidBarInput, 'onFetchPaid'>> & {
+    run?: AgentRun;
+    /** Stands for a failure that does not say why. */
+    fallback?: MessageKey;
+  }): ReactNode {
   const { t } = useLocale();
-  if (run?.status !== 'failed') return null;
-  const failure = presentAgentError(run.detail ?? t('node.status.failed'), 'system');
-  if (failure.category === 'cancelled') return null;
-  const saysWhy = failure.category !== 'unknown' || failure.detail !== undefined;
+  const { isFetchable = false, reasons = [] } = run?.order ?? {};
+  const failure =
+    run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
+  const isFailed = failure !== undefined && failure.category !== 'cancelled';
+  if (!isFailed && !isFetchable) return null;
+  const saysWhy = failure && (failure.category !== 'unknown' || failure.detail !== undefined);
   const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
+  // What the service says itself needs no guess at what would help.
+  const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : !reasons.length && guidance;
   return (
-    <div className="bar bar--status is-failed" role="alert">
-      <Icon name="warning" />
+    <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
+      <Icon name={isFailed ? 'warning' : 'download'} />
       <p>
-        {message}
-        {guidance && <span className="note">{guidance}</span>}
+        {isFailed ? reasons.join(' ') || message : t('directGeneration.alreadyPaid')}
+        {note && <span className="note">{note}</span>}
       </p>
-      <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />
+      {isFetchable && onFetchPaid && (
+        <button type="button" className="btn btn--small btn--line" onClick={() => void onFetchPaid()}>
+          {t('directGeneration.fetchPaid')}
+        </button>
+      )}
+      {failure && <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />}
     </div>
   );
 }

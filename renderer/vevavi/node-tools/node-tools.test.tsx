@@ -161,6 +161,7 @@ test('a mask must be as large as its picture', async () => {
       onCancel={() => {}}
       onStop={onStop}
       onApprovalRespond={async () => {}}
+      onFetchPaid={async () => {}}
     />
   );
   const draft = card('Remove bg');

@@ -60,7 +60,11 @@ export function PaidTool({
       >
         {children}
       </ToolBar>
-      <DirectGenerationFailureStrip run={run} onOpenMembership={input.onOpenMembership} />
+      <DirectGenerationFailureStrip
+        run={run}
+        onOpenMembership={input.onOpenMembership}
+        onFetchPaid={input.onFetchPaid}
+      />
     </>
   );
 }

@@ -179,7 +179,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
   const picture = pictureForTool(sources, tool.sourceVersionId);
   if (!picture) return {};
   const { sourceNode, sourceItem } = picture;
-  const { onDismiss, onOpenMembership, onApprovalRespond, onStop } = callbacks.directGeneration;
+  const { onDismiss, onOpenMembership, onFetchPaid, onApprovalRespond, onStop } = callbacks.directGeneration;
   const paid: PaidImageInput = {
     node,
     sourceNode,
@@ -190,6 +190,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     onDismiss,
     onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
     onOpenMembership,
+    onFetchPaid,
     onApprovalRespond,
     onStop,
     balance: scene.balance,

@@ -29,6 +29,7 @@ export interface NodeCallbacks
     | 'onGenerate'
     | 'onDismiss'
     | 'onOpenMembership'
+    | 'onFetchPaid'
     | 'onApprovalRespond'
     | 'onStop'
   >;
@@ -118,9 +119,16 @@ function directGenerationCallbacks(context: VevaviContext, nodeId: string): Node
     onGenerate: (request) => context.agent.runDirectGeneration(nodeId, request.referenceNodeIds, request),
     onDismiss: () => view.update({ dismissedBarNodeId: nodeId }),
     onOpenMembership: () => context.openMembership(),
+    onFetchPaid: () => fetchPaidResult(context, nodeId),
     onApprovalRespond: (answer) => context.respondApproval(answer),
     onStop: (runId) => context.agent.cancelRun(runId),
   };
+}
+
+async function fetchPaidResult({ conversation, invoke }: VevaviContext, targetNodeId: string): Promise<void> {
+  if (!conversation) return;
+  const command: RuntimeCommand = { type: 'vevavi.fetchPaidResult', sessionId: conversation.id, targetNodeId };
+  await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } });
 }
 
 async function disconnect({ conversation, invoke }: VevaviContext, source: string, target: string): Promise<void> {

@@ -31,6 +31,8 @@ export interface ApprovalRequestInput {
   externalDataUse?: ApprovalRequest['externalDataUse'];
   /** The user must answer even where everything is allowed. */
   ignoreSessionApprovalMode?: boolean;
+  /** The user has just asked for exactly this, and it costs nothing: there is nothing left to ask. */
+  isAgreed?: boolean;
   /** Whether the user has written something that the model has not heard yet. Then nobody is asked, and nothing is paid. */
   hasUnheardText?(): boolean;
   signal?: AbortSignal;

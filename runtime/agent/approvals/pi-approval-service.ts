@@ -178,7 +178,7 @@ export class PiApprovalService implements ApprovalRuntime {
    */
   #ask(
     request: NewApprovalRequest,
-    { sessionId, ignoreSessionApprovalMode, signal }: ApprovalRequestInput,
+    { sessionId, ignoreSessionApprovalMode, isAgreed, signal }: ApprovalRequestInput,
   ): { agentToolCallId: string | undefined; answer: Answer | Promise<Answer> } {
     const { agentRuns, agentRunReads, agentApprovalService, conversationCopy } = this.#dependencies.services;
     const { id: approvalId, runId, toolCallId, capability, input, executionOwner, summary } = request;
@@ -194,7 +194,7 @@ export class PiApprovalService implements ApprovalRuntime {
     const expectedRevision = agentRunReads.get(runId)?.approval?.revision;
     if (!expectedRevision) throw new Error('Approval revision was not persisted');
 
-    const decision = this.#standingDecision(request, sessionId, ignoreSessionApprovalMode);
+    const decision = isAgreed ? 'allow_once' : this.#standingDecision(request, sessionId, ignoreSessionApprovalMode);
     if (decision) {
       this.respond({ sessionId, runId, approvalId, expectedRevision, decision });
       return { agentToolCallId, answer: { decision } };

@@ -1,4 +1,4 @@
-import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, CardOrder } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AgentRunDelta } from '../../../shared/contracts/application.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
@@ -8,6 +8,8 @@ import { RevisionStream } from './revision-stream.js';
 export interface ActiveSessionQueryDependencies {
   repository: ActiveSessionReadRepository;
   toolCalls: Pick<AgentToolCallReadRepository, 'listByRunIds'>;
+  /** Asked for the latest run of each card. */
+  describeOrder(run: AgentRun): CardOrder | undefined;
   createStreamId: () => string;
 }
 
@@ -64,7 +66,15 @@ export class ActiveSessionQueryService {
   #runs(sessionId: string): AgentRun[] {
     const runs = this.#deps.repository.listRuns(sessionId);
     const steps = this.#deps.toolCalls.listByRunIds(runs.map(({ id }) => id));
-    return runs.map((run) => ({ ...run, steps: steps.get(run.id) ?? [] }));
+    const described = new Set<string>();
+    return runs.map((listed) => {
+      const run = { ...listed, steps: steps.get(listed.id) ?? [] };
+      const { vevaviNodeId } = run;
+      if (!vevaviNodeId || described.has(vevaviNodeId)) return run;
+      described.add(vevaviNodeId);
+      const order = this.#deps.describeOrder(run);
+      return order ? { ...run, order } : run;
+    });
   }
 
   #streamOf(sessionId: string): RevisionStream {
