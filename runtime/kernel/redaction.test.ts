@@ -32,6 +32,9 @@ describe('a text to be stored', () => {
   it.each([
     ['Bearer abcdefgh== end', '[redacted-bearer] end'],
     ['Bearer abcdefg', 'Bearer abcdefg'],
+    ['Bearer abcdefg1', '[redacted-bearer]'],
+    ['The ring bearer approaches.', 'The ring bearer approaches.'],
+    [String.raw`log("Total:\nfoo", "\\n\\n")`, String.raw`log("Total:\nfoo", "\\n\\n")`],
     ['https://host/x?X-Amz-Signature=abc&size=1#top', 'https://host/x?X-Amz-Signature=[redacted]&size=1#top'],
     ['src/home/index.ts', 'src/home/index.ts'],
     ['"/Users/anna/cat.png" and /home/anna', '"[redacted-path]" and [redacted-path]'],

@@ -1,7 +1,7 @@
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { isPlainObject } from './plain-object.js';
 
-export { redactRuntimeLocators, sanitizePersistedText } from './redact-persisted-text.js';
+export { holdsBearerToken, redactRuntimeLocators, sanitizePersistedText } from './redact-persisted-text.js';
 
 /** What tools take, answer and store. */
 export type ToolJson = null | boolean | number | string | ToolJson[] | ToolJsonObject;

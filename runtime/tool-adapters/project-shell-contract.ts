@@ -4,7 +4,7 @@ import {
   defaultPersistedConversationCopy,
   persistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
-import { sanitizePersistedText, type ToolJson } from '../kernel/tool-json.js';
+import { holdsBearerToken, type ToolJson } from '../kernel/tool-json.js';
 import { projectShellLimits } from '../project-tools/project-shell-command.js';
 import type { ObjectSchema, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import { objectInput } from './adapter-shape.js';
@@ -21,7 +21,6 @@ export type ProjectShellOutput = { runId: string; status: 'completed'; exitCode:
 const { maxCommandLength, defaultTimeoutMs, maxTimeoutMs } = projectShellLimits;
 const maxOutputBytes = 40 * 1024;
 const maxOutputLines = 1_500;
-const bearerCredential = /\bBearer\s+[A-Za-z0-9._~+/-]{8}/i;
 
 export function normalizeProjectShellInput(value: unknown): ProjectShellInput {
   const { command, timeoutMs = defaultTimeoutMs } = closedInput(value, PROJECT_SHELL_CAPABILITY, [
@@ -31,7 +30,7 @@ export function normalizeProjectShellInput(value: unknown): ProjectShellInput {
   if (typeof command !== 'string' || !command.trim() || command.length > maxCommandLength || command.includes('\0')) {
     throw new Error('Project Shell command is empty, too long, or invalid');
   }
-  if (bearerCredential.test(command)) {
+  if (holdsBearerToken(command)) {
     throw new Error(
       'Project Shell command cannot contain a Bearer Token; credentials require a dedicated Host capability',
     );
@@ -62,13 +61,12 @@ const truncationMarks = supportedLocales.map(
   (locale) => `${persistedConversationCopy(locale, 'shell.outputTruncated')}\n`,
 );
 
-/** What may be stored and shown to the model: the end, without secrets and places of this machine. Bounded once, it stays. */
+/** What the model reads of an output: its end, as the command has written it. Bounded once, it stays. */
 export function boundedShellOutput(output: string, copy: ConversationCopy): string {
   const mark = truncationMarks.find((candidate) => output.startsWith(candidate)) ?? '';
-  const safe = sanitizePersistedText(output.slice(mark.length));
-  const end = endOf(safe);
-  // A cut may leave the half of a secret that nothing recognises any more, or make something new of two halves.
-  return end === safe ? mark + safe : `${copy('shell.outputTruncated')}\n${endOf(sanitizePersistedText(end))}`;
+  const text = output.slice(mark.length);
+  const end = endOf(text);
+  return end === text ? output : `${copy('shell.outputTruncated')}\n${end}`;
 }
 
 function endOf(text: string): string {

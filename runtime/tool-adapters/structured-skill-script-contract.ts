@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path';
-import { sanitizePersistedText, type ToolJson } from '../kernel/tool-json.js';
+import type { ToolJson } from '../kernel/tool-json.js';
 import type {
   SkillFolderGrant,
   SkillRunPermissions,
@@ -104,7 +104,7 @@ function normalizeGrant(value: unknown, index: number): SkillFolderGrant {
 const isText = (value: unknown, maxLength: number): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= maxLength && !value.includes('\0');
 
-/** What may be stored and shown to the model of what a script has said. */
+/** What the model reads of what a script has said. */
 export function normalizeStructuredSkillScriptOutput(value: unknown): StructuredSkillScriptResult {
   if (!isResult(objectInput(value, 'skill.script.execute output'))) {
     throw new Error('skill.script.execute output is invalid');
@@ -112,10 +112,7 @@ export function normalizeStructuredSkillScriptOutput(value: unknown): Structured
   const result = value as StructuredSkillScriptResult;
   if (result.action === 'prepare') return { ...result };
   // The Python of Windows says this first when it is started from a sandbox.
-  const output = sanitizePersistedText(result.output).replace(
-    /^Failed to find real location of \[redacted-path\]\r?\n/,
-    '',
-  );
+  const output = result.output.replace(/^Failed to find real location of [^\r\n]+\r?\n/, '');
   return { ...result, output };
 }
 

@@ -41,10 +41,22 @@ function check(label: string, value: ToolJson, path: string): void {
  * whose title looks like a path is no reason to refuse the whole canvas.
  */
 export function sanitizeToolJson(value: ToolJson): ToolJson {
-  if (typeof value === 'string') return sanitizePersistedText(value);
-  if (Array.isArray(value)) return value.map(sanitizeToolJson);
+  return withoutRefusedMembers(value, sanitizePersistedText);
+}
+
+/**
+ * What a tool answers to the model: without the members that hold credentials by their name, but each text as it is. The
+ * model may write back what it has read.
+ */
+export function toolAnswer(value: ToolJson): ToolJson {
+  return withoutRefusedMembers(value, (text) => text);
+}
+
+function withoutRefusedMembers(value: ToolJson, textOf: (text: string) => string): ToolJson {
+  if (typeof value === 'string') return textOf(value);
+  if (Array.isArray(value)) return value.map((element) => withoutRefusedMembers(element, textOf));
   // What is no JSON is left for the check to find.
   if (value === null || typeof value !== 'object' || !isPlainObject(value)) return value;
   const kept = Object.entries(value).filter(([name]) => !refusedMember.test(name));
-  return Object.fromEntries(kept.map(([name, member]) => [name, sanitizeToolJson(member)]));
+  return Object.fromEntries(kept.map(([name, member]) => [name, withoutRefusedMembers(member, textOf)]));
 }

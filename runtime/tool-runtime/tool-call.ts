@@ -4,7 +4,7 @@ import type { DurableTaskExecutionContext } from '../modules/durable-task/durabl
 import { isRuntimeStopped } from '../modules/durable-task/runtime-stopped.js';
 import type { ToolCatalog } from './catalog.js';
 import type { ToolEffectBroker } from './effect-broker.js';
-import { sanitizeToolJson } from './persistable-tool-json.js';
+import { toolAnswer } from './persistable-tool-json.js';
 import type { ToolReceiptSQLite, ToolReceiptTransition } from './receipt-sqlite.js';
 import type { ToolAdapter, ToolAdapterContext, ToolInvocation, ToolInvocationControl } from './tool-adapter.js';
 import { failureOfReceipt, ToolInterruptedError, toolFailureNote } from './tool-call-failure.js';
@@ -99,11 +99,13 @@ export class ToolCall {
 
   #complete(outcome: ToolOutcome): ToolJson {
     const { catalog, context } = this.#parts;
-    const receipt = this.#receipt();
-    if (receipt.phase === 'completed') return recordedOutput(catalog, receipt);
-    const value = sanitizeToolJson(outcome.value);
-    const output = catalog.normalizeOutput(context.capability, value, context.specVersion);
-    this.#transition('completed', { result: { value } });
+    const value = toolAnswer(outcome.value);
+    const isDone = this.#receipt().phase === 'completed';
+    const output = isDone
+      ? outputOfDone(catalog, { ...context, value })
+      : catalog.normalizeOutput(context.capability, value, context.specVersion);
+    // The receipt keeps a copy that is cleaned of paths and credentials.
+    if (!isDone) this.#transition('completed', { result: { value } });
     return output;
   }
 
@@ -161,13 +163,20 @@ function endOf(error: unknown, signal: AbortSignal): ToolReceiptPhase {
   return isAbort ? 'cancelled' : 'failed';
 }
 
-/** The output of a call that has succeeded. */
+/** The output of a call that has succeeded, when nobody has any more what the tool has answered. */
 export function recordedOutput(catalog: ToolCatalog, { id, capability, specVersion, result }: ToolReceipt): ToolJson {
   if (!result) throw new Error(`Tool Receipt ${id} has no result`);
+  return outputOfDone(catalog, { capability, specVersion, value: result.value });
+}
+
+function outputOfDone(
+  catalog: ToolCatalog,
+  { capability, specVersion, value }: { capability: string; specVersion: number; value: ToolJson },
+): ToolJson {
   try {
-    return catalog.normalizeOutput(capability, result.value, specVersion);
+    return catalog.normalizeOutput(capability, value, specVersion);
   } catch {
     // The effect has happened. To call it a failure now would have the model repeat it.
-    return result.value;
+    return value;
   }
 }

@@ -25,16 +25,17 @@ function setUp(options?: ToolRuntimeFixtureOptions) {
 const twice = { retry: { maxAttempts: 2, backoffMs: 50 } };
 
 describe('a tool call', () => {
-  it('is journalled and gives what the tool answers, without what may not be stored', async () => {
+  it('gives what the tool answers, and journals it without what may not be stored', async () => {
     const { add, run, receipt, events } = setUp();
     const canvas = {
-      title: 'See /Users/me/film.mov, C:\\\\film and Bearer abcdefgh',
+      title: 'See /Users/me/film.mov, C:\\\\film and Bearer abcdefgh1',
       Headers: 'x',
       list: [{ cwd: '/' }, 'a/b'],
     };
+    const answer = { title: canvas.title, list: [{}, 'a/b'] };
     const clean = { title: 'See [redacted-path] [redacted-path] and [redacted-bearer]', list: [{}, 'a/b'] };
     await add('task', 'test.look', canvas);
-    expect(await run('task')).toEqual({ status: 'completed', attempt: 1, output: clean, receipt: 'completed' });
+    expect(await run('task')).toEqual({ status: 'completed', attempt: 1, output: answer, receipt: 'completed' });
     expect(receipt('task')).toMatchObject({ result: { value: clean }, policyVersion: 'ambrel.local-tool-policy.v2' });
     expect(events('task').map(({ type }) => type)).toEqual([
       'receipt.prepared',

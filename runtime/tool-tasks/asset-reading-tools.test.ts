@@ -33,7 +33,7 @@ async function open(environment = { AMBREL_TOOL_RUNTIME_ASSET_METADATA: '1' }) {
 
 it('searches the library without telling places, addresses or secrets', async () => {
   const { add, call } = await open();
-  const { item } = await add('Bearer abcdefghijk at /home/me/boat.png?sig=abc');
+  const { item } = await add('Bearer abcdefghijk1 at /home/me/boat.png?sig=abc');
   const sail = await add('Sail');
   const first = (await call('asset_catalog_search', { limit: 1 })) as { items: object[]; nextCursor: number };
   expect(first).toMatchObject({

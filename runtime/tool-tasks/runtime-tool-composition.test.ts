@@ -45,7 +45,7 @@ it('lets the agent see a canvas whose cards look like places of this machine', a
   services.vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId, prompt: 'Like /Users/me/cat.png' });
   expect(await call('vevavi_inspect', {})).toMatchObject({
     schema: 'ambrel.vevavi-inspection.v4',
-    nodes: [{ id: nodeId, prompt: expect.stringMatching(/^Like (?!\/Users)/) }],
+    nodes: [{ id: nodeId, prompt: 'Like /Users/me/cat.png' }],
   });
 });
 
