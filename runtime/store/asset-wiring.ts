@@ -9,6 +9,7 @@ import { SQLiteProjectArtifactDeliveryRepository } from '../modules/artifact-del
 import { ArtifactAssetIngestService } from '../modules/assets/artifact-asset-ingest-service.js';
 import { ArtifactLibraryQueryService } from '../modules/assets/artifact-library-query-service.js';
 import { ArtifactVersionRecordingService } from '../modules/assets/artifact-version-recording-service.js';
+import { listEarlyItems } from '../modules/assets/early-items.js';
 import { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-artifact-library-read-repository.js';
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
@@ -29,6 +30,7 @@ export interface AssetServices {
   artifactAssetIngest: ArtifactAssetIngestService;
   artifactVersionRecording: ArtifactVersionRecordingService;
   projectArtifactDeliveryService: ProjectArtifactDeliveryService;
+  listEarlyItems(): void;
   /** Runs after the start, on which it would weigh. */
   repairProjectFiles(signal: AbortSignal): Promise<void>;
   materialLibrary: MaterialLibraryService;
@@ -80,6 +82,7 @@ export function wireAssets(
       now,
     }),
     projectArtifactDeliveryService: deliveries,
+    listEarlyItems: () => listEarlyItems(database, { assetIngest, unitOfWork: built.unitOfWork }),
     repairProjectFiles: (signal) => repairProjectFiles({ repository, deliveries }, signal),
     materialLibrary: new MaterialLibraryService({
       assetFabric,

@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, it } from 'vitest';
@@ -93,5 +94,28 @@ it('one that an upgrade has set aside is named beside its canvas, once', async (
   }
   const told = "SELECT content FROM messages WHERE id LIKE 'notice.%' AND content LIKE '%Heron%'";
   expect(database.prepare(told).pluck().all()).toEqual([expect.stringContaining('“Heron”')]);
+  database.close();
+});
+
+it('pictures that are older than the catalog of assets are shown after the upgrade', () => {
+  const folder = temporaryFolder();
+  const path = join(folder, 'workspace.sqlite');
+  writeEarlierWorkspace(path, { schemaVersion: 2 });
+  const localPath = join(folder, 'heron.png');
+  writeFileSync(localPath, 'heron');
+  const database = openSQLiteConnection(path);
+  const items = [
+    { id: 'drawn', name: 'heron.png', kind: 'image', localPath },
+    { id: 'lost', name: 'a.png', kind: 'image', localPath: '/lost' },
+  ];
+  database
+    .prepare("UPDATE vevavi_nodes SET data_json = ? WHERE id = 'heron'")
+    .run(JSON.stringify({ title: 'Heron', items }));
+  const { services, close } = createWorkspaceStore(database);
+  const [drawn, lost] = services.vevaviDocuments.findNodeRecord('studies', 'heron')!.data.items!;
+  expect(lost!.assetRef).toBeUndefined();
+  const replica = services.assetFabric.resolveReplicaForRuntime('talk', drawn!.assetRef!.versionId);
+  expect(replica).toMatchObject({ state: 'available', runtimeLocator: localPath });
+  close();
   database.close();
 });

@@ -52,6 +52,7 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     ),
     step('workspace-deletion-recovery', (options) => workspaceVevaviDeletion.finishInterrupted(options)),
     step('workspace-missing-canvas-recovery', (options) => workspaceCreation.recoverMissingVevavies(options)),
+    step('workspace-early-asset-listing', () => services.listEarlyItems()),
     step('sample-workspace-asset-reconciliation', () => sampleWorkspaceBootstrap.repairSampleAssetReplicas()),
     step('workspace-projection-reconciliation', (options) => workspaceProjectionReconciliation.run(options)),
     step('project-package-reconciliation', (options) => projectPackageProjections.reconcile(options)),

@@ -40,6 +40,7 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'workspace-canvas-directory-alignment',
     'workspace-deletion-recovery',
     'workspace-missing-canvas-recovery',
+    'workspace-early-asset-listing',
     'sample-workspace-asset-reconciliation',
     'workspace-projection-reconciliation',
     'project-package-reconciliation',
