@@ -197,6 +197,11 @@ describe('what lies outside the project', () => {
     const skill = { path: join(skills, 'draw/SKILL.md'), content: 'Draw' };
     await callTool(toolsWith({ ...elsewhere, managedRoots: [skills] }), 'write', skill);
     expect(text('data/artifacts/custom-skills/draw/SKILL.md')).toBe('Draw');
+    // The folder of a conversation that belongs to no project.
+    const session = join(projectRoot, 'data/agent/session');
+    const ownFolder = toolsWith({ projectRoot: session, managedRoots: [session] });
+    await callTool(ownFolder, 'write', { path: 'list.md', content: 'Tea' });
+    expect(text('data/agent/session/list.md')).toBe('Tea');
   });
 
   it('is not reached through links', async () => {

@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { isAbsolute, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
 import { createEditToolDefinition, type EditOperations } from '../../packages/agent-loop/file-tools/edit-tool.js';
 import { createWriteToolDefinition, type WriteOperations } from '../../packages/agent-loop/file-tools/write-tool.js';
@@ -19,7 +19,7 @@ export {
 export interface ProjectWriteToolOptions {
   /** The folder of the run. */
   projectRoot: string;
-  /** Folders of skills that the agent may change. */
+  /** Folders of the application that the agent may change, such as that of the user's skills. */
   managedRoots?: readonly string[];
   /** Folders of skills by the short names that the prompt gives them. Most of them are only for reading. */
   pathAliases?: Readonly<Record<string, string>>;
@@ -67,7 +67,8 @@ export function createProjectWriteToolDefinitions(
     async execute(toolCallId, written, ...context) {
       const path = withoutAlias((written as { path: string }).path);
       const args = { ...(written as object), path };
-      const owner = isAbsolute(path) ? managed.find((root) => isNativePathInside(root, path)) : undefined;
+      const target = resolve(projectRoot, path);
+      const owner = managed.find((root) => isNativePathInside(root, target));
       if (owner === undefined) return tool.execute(toolCallId, args, ...context);
       // The first skill of the user may be the first file there.
       mkdirSync(owner, { recursive: true });

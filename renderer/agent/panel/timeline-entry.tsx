@@ -13,6 +13,7 @@ import {
 import { copyMessage } from '../composer/composer-clipboard.js';
 import { TimelineMessageBody } from '../composer/timeline-message-body.js';
 import { type ComposerReference, composerReference } from '../references/composer-reference.js';
+import { withoutGenerationSettings } from '../references/node-work.js';
 import { activityFailure, systemActivityText } from '../timeline/activity-texts.js';
 import { AgentAssistantItem } from '../timeline/agent-assistant-item.js';
 import { AgentErrorNotice } from '../timeline/agent-error-notice.js';
@@ -103,6 +104,7 @@ function MessageEntry({
       </div>
     );
   }
+  const written = withoutGenerationSettings(content);
   const own = message.references?.map(({ nodeId, marker, title }): ComposerReference => {
     const card = references.find(({ token }) => token === nodeId);
     const { previewUrl, previewKind, previewItemId } = card ?? {};
@@ -114,11 +116,11 @@ function MessageEntry({
   });
   return (
     <div
-      className={`turn turn--user ${content.length > longMessage ? 'is-long' : ''}`}
+      className={`turn turn--user ${written.length > longMessage ? 'is-long' : ''}`}
       onCopy={(event) => copyMessage(event.nativeEvent)}
     >
       <TimelineMessageBody
-        text={content}
+        text={written}
         references={own?.length ? own : references}
         nodeReferences={own ?? []}
         attachedReferences={own ?? []}

@@ -57,9 +57,16 @@ export function agentNodeTarget(
   };
 }
 
+const settingsHead = 'Use these generation settings:';
+
+/** What the user has written themselves: messages, runs and versions keep the settings with it. */
+export function withoutGenerationSettings(prompt: string): string {
+  return (prompt.split(`\n\n${settingsHead}`)[0] ?? '').trim();
+}
+
 const kindNames = { text: 'Text', image: 'Image', video: 'Video' } as const;
 
-/** English whatever the interface speaks: it is written for the agent. */
+/** The settings are English whatever the interface speaks: they are written for the agent, and nobody else sees them. */
 export function generationSettingsPrompt(prompt: string, generation: Generation): string {
   const { kind, model, aspectRatio, resolution, durationSeconds } = generation;
   const settings = [
@@ -69,5 +76,5 @@ export function generationSettingsPrompt(prompt: string, generation: Generation)
     resolution && `- Resolution: ${resolution}`,
     durationSeconds !== undefined && `- Duration: ${durationSeconds} seconds`,
   ].filter(Boolean);
-  return [prompt.trim(), '', 'Use these generation settings:', ...settings].join('\n');
+  return [prompt.trim(), '', settingsHead, ...settings].join('\n');
 }

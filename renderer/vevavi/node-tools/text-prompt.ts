@@ -1,12 +1,10 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { withoutGenerationSettings } from '../../agent/references/node-work.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { currentRevision, nodeDraft } from '../rules/node-content.js';
 import { revisionRecipe } from '../rules/revision-recipe.js';
 
-/** The page adds the settings to what the user wrote, and runs and revisions keep both. */
-export function withoutGenerationSettings(prompt: string): string {
-  return (prompt.split('\n\nUse these generation settings:')[0] ?? '').trim();
-}
+export { withoutGenerationSettings };
 
 export function initialTextPrompt(node: VevaviNode, historicalPrompt = ''): string {
   const recipe = revisionRecipe(currentRevision(node));

@@ -112,7 +112,8 @@ function collectTool(context: PiRunContext): AgentTool {
   return defineTool({
     name: modelToolName,
     label: 'Collect Material',
-    description: 'Collect a material Revision into the personal catalog.',
+    description:
+      'Copy a material Revision into the personal library. No tool puts materials into collections, marks them as favorites, tags, renames or removes them: name the materials to the user, who selects them in the Material Library and does it there.',
     promptSnippet: 'Collect a material Revision',
     executionMode: 'sequential',
     parameters: closedObject({ versionId }),

@@ -1,4 +1,5 @@
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
 import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
@@ -61,7 +62,10 @@ export function createPiCustomTools({
     nonVisionImageNote,
     copy: services.conversationCopy,
   };
-  const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake], pathAliases };
+  // An agent without a project works in a folder that the application keeps for the conversation.
+  const definition = services.sessionSettings.getAgentDefinition(sessionId);
+  const ownFolder = agentUsesProjectWorkspace(definition) ? [] : [cwd];
+  const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake, ...ownFolder], pathAliases };
   const tools = [
     ...approvedExternalReadTools(context, readOptions),
     createProjectBashToolDefinition(cwd, runCommand(context)),
@@ -78,7 +82,7 @@ export function createPiCustomTools({
     ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),
   ];
   const usable = toolsForHostShellCapability(tools, hostRuntimes.shell());
-  return filterAgentTools(services.sessionSettings.getAgentDefinition(sessionId), usable, piCreativeToolNames);
+  return filterAgentTools(definition, usable, piCreativeToolNames);
 }
 
 /** Commands are durable tasks, too: the run hears after a crash that one was cut off, and none is begun again. */
