@@ -135,7 +135,6 @@ export class ProjectShellService {
     const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [] } = elevation ?? {};
     const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
     try {
-      if (access === 'write') await this.#keepCards(sessionId);
       const result = await this.#deps.commandExecution.run({
         executable,
         // Without `-f`, zsh begins with what an earlier command may have left in the home.
@@ -154,8 +153,6 @@ export class ProjectShellService {
         },
         timeoutMs,
         maxOutputBytes: projectShellLimits.maxOutputBytes,
-        // Stopped while it writes, it would leave half a file.
-        keepsEndOfOutput: true,
         signal: cancellation.signal,
       });
       projectShellRuns.finish(runId, outcomeOf(result, timeoutMs));
@@ -231,17 +228,6 @@ export class ProjectShellService {
     }
   }
 
-  /** What a command overwrites could not be brought back otherwise. */
-  async #keepCards(sessionId: string): Promise<void> {
-    const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
-    try {
-      await vevaviFileScan.keepContents(sessionTranscripts.getStorage(sessionId).vevaviId);
-    } catch (error) {
-      // As on a full disk, where a command may be what makes room.
-      console.error('Files of cards have no copies from before a command', error);
-    }
-  }
-
   /** A program that the agent has run may have changed cards, and pages show them at once. */
   readCanvasFolder(sessionId: string): void {
     const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
@@ -306,10 +292,10 @@ function shellEnvironment({ home, temporary }: { home: string; temporary: string
 }
 
 function outcomeOf(result: SandboxCommandResult, timeoutMs: number): ProjectShellRunOutcome {
-  const { exitCode, output, isOutputShortened, exitSignal, terminationReason, spawnError } = result;
+  const { exitCode, output, exitSignal, terminationReason, spawnError } = result;
   const status = statusOf(result);
   const notes = [
-    isOutputShortened && 'Output exceeded 128 KiB; only its end was kept.',
+    terminationReason === 'output_limit' && 'Output exceeded 128 KiB; command stopped.',
     terminationReason === 'timed_out' && `Command exceeded ${timeoutMs}ms; command stopped.`,
     terminationReason === 'cancelled' && 'Command cancelled.',
     spawnError?.message,
