@@ -7,6 +7,7 @@ import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { UnknownFile } from './outside-changes.js';
+import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 import type { VevaviCardFile, VevaviFileScanHost } from './vevavi-file-hosts.js';
 import { type FoundFile, type FoundFileOwner, foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js';
 
@@ -21,6 +22,7 @@ export interface TakeOverDeps {
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
+  keeper: Pick<VevaviContentKeeper, 'keepWorkspaceRevision'>;
   mutateVevavi: MutateVevavi;
   host: VevaviFileScanHost;
 }
@@ -38,8 +40,8 @@ export interface ExaminedChanges {
 }
 
 /**
- * As one change, and answers the new cards. Undo passes over it: what somebody does elsewhere is taken back there. It reads
- * no file: whatever could be wrong with one has been found out before.
+ * As one change, and answers the new cards. Undo passes over it: what somebody does elsewhere is taken back there. Whatever
+ * could be wrong with a file has been found out before.
  */
 export function takeOverOutsideChanges(
   deps: TakeOverDeps,
@@ -60,11 +62,29 @@ export function takeOverOutsideChanges(
       }
       for (const file of edited) updateCard(deps, vevaviId, owner, file);
       addedNodeIds = addCards(deps, vevaviId, owner, { added, arrival });
+      keepTexts(deps, vevaviId, [
+        ...edited.map((file) => ({ ...file, nodeId: file.card.nodeId })),
+        ...added.map((file, index) => ({ ...file, nodeId: addedNodeIds[index]! })),
+      ]);
       const changedNodeIds = [...missing, ...edited.map(({ card }) => card)].map(({ nodeId }) => nodeId);
       return changedVevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
     },
   });
   return addedNodeIds;
+}
+
+/** The next program that writes such a file tells nobody before. */
+function keepTexts(
+  { documents, keeper, host }: TakeOverDeps,
+  vevaviId: string,
+  files: readonly (ExaminedFile & { nodeId: string })[],
+): void {
+  const texts = files.filter(({ text }) => text !== undefined);
+  const workspace = texts.length > 0 && host.vevaviWorkspace(vevaviId);
+  if (!workspace) return;
+  for (const { nodeId, path } of texts) {
+    keeper.keepWorkspaceRevision(workspace, documents.findDocumentNode(vevaviId, nodeId)!, path);
+  }
 }
 
 function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {

@@ -68,6 +68,21 @@ it('passes over what another program wrote', () => {
   expect([node(other).trashedAt, look()]).toEqual([undefined, edited]);
 });
 
+it('can bring back each text that another program has written', () => {
+  const { pathOf, read, look, nodeId, node, files, setCurrent } = openEditedText();
+  for (const text of ['By hand', 'By hand, longer']) {
+    writeFileSync(pathOf('Plan.md'), text);
+    writeFileSync(pathOf('New.md'), text);
+    read();
+  }
+  setCurrent(nodeId, 3);
+  expect(look()).toEqual(['Plan', 'By hand', 'By hand']);
+  const added = read().nodes.find(({ id }) => id !== nodeId)!;
+  expect(node(added.id).file!.revisions.map(({ availability }) => availability)).toEqual(['managed', 'managed']);
+  setCurrent(added.id, 1);
+  expect(files()['New.md']).toBe('By hand');
+});
+
 it('takes back what was written over the text of another program, in its own file', () => {
   const { pathOf, read, describe, undo, redo, look, nodeId, node, hashes } = openEditedText();
   writeFileSync(pathOf('Plan.md'), '# By hand');

@@ -66,6 +66,29 @@ export class VevaviContentKeeper {
     else if (!isCurrent || current?.availability === 'metadata_only') this.#recordEdit(content);
   }
 
+  /**
+   * Copies a version that is only in the file of its card, so that it can be brought back, whoever writes there next. It
+   * stays there alone when it cannot be copied now: nobody should be kept from seeing the canvas.
+   */
+  keepWorkspaceRevision(workspace: VevaviWorkspace, node: VevaviDocumentNode, file: string): void {
+    const revision = node.currentRevisionId
+      ? this.#deps.nodeRevisions.find(node.id, node.currentRevisionId)
+      : undefined;
+    if (revision?.availability !== 'workspace') return;
+    let content: EarlierContent;
+    let copy: string;
+    try {
+      content = { workspace, node, file, ...fileContentIdentity(file) };
+      // Somebody has written it again, which the next scan takes over.
+      if (content.contentHash !== revision.contentHash) return;
+      copy = copyToRevisions(content, revision.id);
+    } catch (error) {
+      console.warn(`A version of "${node.filePath}" has no copy`, error);
+      return;
+    }
+    this.#preserve(revision, content, copy);
+  }
+
   /** Makes the version that the item stands for be read from this copy, whatever happens to its card. */
   readVersionFrom(copy: string, { vevaviId }: VevaviWorkspace, sessionId: string, item: ArtifactItem): void {
     const { versionReads, versionWrites, assetFabric } = this.#deps;
@@ -85,10 +108,13 @@ export class VevaviContentKeeper {
   }
 
   /** The revision was only in the file. */
-  #copy({ id: revisionId, artifactItemId }: NodeRevision, content: EarlierContent): void {
+  #copy(revision: NodeRevision, content: EarlierContent): void {
+    this.#preserve(revision, content, copyToRevisions(content, revision.id));
+  }
+
+  #preserve({ id: revisionId, artifactItemId }: NodeRevision, content: EarlierContent, copy: string): void {
     const { nodeRevisions, versionReads } = this.#deps;
     const { workspace, contentHash, byteSize } = content;
-    const copy = copyToRevisions(content, revisionId);
     const locator = projectRelativePath(workspace.projectRoot, copy);
     nodeRevisions.preserveWorkspaceRevisionAsManaged({ revisionId, locator, contentHash, byteSize });
     const version = artifactItemId ? versionReads.get(artifactItemId) : undefined;

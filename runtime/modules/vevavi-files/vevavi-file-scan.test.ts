@@ -7,7 +7,7 @@ import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 afterEach(() => void vi.restoreAllMocks());
 
 describe('a card whose file was changed outside', () => {
-  it('shows the new text; what the file held before is history without content', () => {
+  it('shows the new text, and keeps what the file held before', () => {
     const { addText, read, pathOf, undoReasons, services, vevaviId, deltas } = openCanvasFolder();
     const id = addText('Plan', 'One');
     const reasons = undoReasons();
@@ -17,8 +17,8 @@ describe('a card whose file was changed outside', () => {
     const [card] = read().nodes;
     expect(card).toMatchObject({ id, kind: 'instruction', data: { title: 'Plan', description: 'Three' } });
     expect(card!.file!.revisions).toMatchObject([
-      { number: 3, origin: 'external', availability: 'workspace', locator: 'Plan.md', byteSize: 5 },
-      { number: 2, origin: 'external', availability: 'metadata_only', byteSize: 3 },
+      { number: 3, origin: 'external', availability: 'managed', byteSize: 5 },
+      { number: 2, origin: 'external', availability: 'managed', byteSize: 3 },
       { number: 1, origin: 'user', availability: 'managed' },
     ]);
     expect(undoReasons()).toEqual(reasons);
@@ -86,14 +86,13 @@ describe('a card whose file was changed outside', () => {
     read();
     renameSync(pathOf('Plan.md'), join(folder, 'Plan.md'));
     const [revision] = read().nodes[0]!.file!.revisions;
-    expect(revision).toMatchObject({ number: 2, availability: 'metadata_only' });
+    expect(revision).toMatchObject({ number: 2, availability: 'managed' });
     const reasons = undoReasons();
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
 
     renameSync(join(folder, 'Plan.md'), pathOf('Plan.md'));
     expect(read().nodes).toMatchObject([{ id, data: { description: 'Two' } }]);
     expect(undoReasons()).toEqual(reasons);
-    // The only copy is the file again, so it is kept before another text comes.
     fillText(id, 'Three');
     expect(read().nodes[0]!.file!.revisions[1]).toMatchObject({ origin: 'external', availability: 'managed' });
   });

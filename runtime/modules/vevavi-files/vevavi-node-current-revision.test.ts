@@ -78,11 +78,15 @@ it.each([
 });
 
 it('leaves the card as it is when the revision is current, gone, damaged or unknown', () => {
-  const { addText, fillText, setCurrent, services, sessionId, read, files, pathOf, projectRoot } = openCanvasFolder();
+  const { addText, fillText, setCurrent, services, sessionId, read, files, pathOf, projectRoot, database } =
+    openCanvasFolder();
   const nodeId = addText('Plan', 'One');
   writeFileSync(pathOf('Plan.md'), 'Two');
   read();
   writeFileSync(pathOf('Plan.md'), 'Three');
+  read();
+  // As earlier releases have left it.
+  database.exec("UPDATE node_revisions SET availability = 'metadata_only', locator = NULL WHERE revision_number = 2");
   const before = read();
   const { revisions } = before.nodes[0]!.file!;
   expect(setCurrent(nodeId, 3)).toEqual({ nodeId, revisionId: revisions[0]!.id, revisionNumber: 3 });
