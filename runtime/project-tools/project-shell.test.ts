@@ -63,6 +63,24 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(readdirSync(project.path)).not.toContain('.pi');
   });
 
+  it('may print much and is let finish, and what it overwrites on the canvas can be brought back', async () => {
+    const { shell, sessionId, project, services } = open();
+    const [canvas] = readdirSync(join(project.path, 'Vevavies'));
+    const file = join(project.path, 'Vevavies', canvas!, 'Take.mp3');
+    writeFileSync(file, 'first take');
+    const command = `seq 100000; echo second > 'Vevavies/${canvas}/Take.mp3'; seq 5`;
+    const run = await shell.run({ sessionId, command, access: 'write' });
+    expect(run).toMatchObject({
+      status: 'completed',
+      output: expect.stringMatching(/\n5\n\[Ambrel\] Output exceeded/),
+    });
+    const { vevaviId } = services.sessionTranscripts.getStorage(sessionId);
+    const [card] = services.vevaviStateReads.getVevavi(vevaviId).nodes;
+    const [, first] = card!.file!.revisions;
+    services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId: card!.id, revisionId: first!.id });
+    expect(readFileSync(file, 'utf8')).toBe('first take');
+  });
+
   it("leaves the application's own data alone when they lie in the project", async () => {
     const { shell, sessionId, project } = open();
     const state = join(project.path, 'Ambrel', 'state');

@@ -135,6 +135,7 @@ export class ProjectShellService {
     const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [] } = elevation ?? {};
     const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
     try {
+      if (access === 'write') await this.#keepCards(sessionId);
       const result = await this.#deps.commandExecution.run({
         executable,
         // Without `-f`, zsh begins with what an earlier command may have left in the home.
@@ -153,6 +154,8 @@ export class ProjectShellService {
         },
         timeoutMs,
         maxOutputBytes: projectShellLimits.maxOutputBytes,
+        // Stopped while it writes, it would leave half a file.
+        keepsEndOfOutput: true,
         signal: cancellation.signal,
       });
       projectShellRuns.finish(runId, outcomeOf(result, timeoutMs));
@@ -228,6 +231,17 @@ export class ProjectShellService {
     }
   }
 
+  /** What a command overwrites could not be brought back otherwise. */
+  async #keepCards(sessionId: string): Promise<void> {
+    const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
+    try {
+      await vevaviFileScan.keepContents(sessionTranscripts.getStorage(sessionId).vevaviId);
+    } catch (error) {
+      // As on a full disk, where a command may be what makes room.
+      console.error('Files of cards have no copies from before a command', error);
+    }
+  }
+
   /** A program that the agent has run may have changed cards, and pages show them at once. */
   readCanvasFolder(sessionId: string): void {
     const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
@@ -292,21 +306,23 @@ function shellEnvironment({ home, temporary }: { home: string; temporary: string
 }
 
 function outcomeOf(result: SandboxCommandResult, timeoutMs: number): ProjectShellRunOutcome {
-  const { exitCode, output, exitSignal, terminationReason, spawnError } = result;
+  const { exitCode, output, isOutputShortened, exitSignal, terminationReason, spawnError } = result;
   const status = statusOf(result);
   const notes = [
-    terminationReason === 'output_limit' && 'Output exceeded 128 KiB; command stopped.',
+    isOutputShortened && 'Output exceeded 128 KiB; only its end was kept.',
     terminationReason === 'timed_out' && `Command exceeded ${timeoutMs}ms; command stopped.`,
     terminationReason === 'cancelled' && 'Command cancelled.',
     spawnError?.message,
     exitSignal && !terminationReason && `Command terminated by ${exitSignal}.`,
-    status === 'failed' &&
-      exitCode !== null &&
-      !output.trim() &&
-      `Command exited with code ${exitCode} without diagnostic output. Remove -v quiet, --quiet, --silent, or stderr-discarding redirections, then correct the command using its diagnostics and retry.`,
+    status === 'failed' && !terminationReason && exitCode !== null && exitNote(exitCode, output),
   ].flatMap((note) => (note ? [`[Ambrel] ${note}`] : []));
   const text = [...(output.trim() ? [output.trimEnd()] : []), ...notes].join('\n');
   return { status, output: text, ...(exitCode !== null && { exitCode }) };
+}
+
+function exitNote(exitCode: number, output: string): string {
+  if (output.trim()) return `Command exited with code ${exitCode}.`;
+  return `Command exited with code ${exitCode} without diagnostic output. Remove -v quiet, --quiet, --silent, or stderr-discarding redirections, then correct the command using its diagnostics and retry.`;
 }
 
 function statusOf({ exitCode, terminationReason }: SandboxCommandResult): ProjectShellRunOutcome['status'] {

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import type { SandboxCommandResult, SandboxRunnerRequest } from './sandbox-runner.js';
 
 export interface SandboxProcess
-  extends Pick<SandboxRunnerRequest, 'timeoutMs' | 'maxOutputBytes' | 'signal' | 'onOutput'> {
+  extends Pick<SandboxRunnerRequest, 'timeoutMs' | 'maxOutputBytes' | 'keepsEndOfOutput' | 'signal' | 'onOutput'> {
   start(): ChildProcess;
   /** Ends the process with everything that it has started. Asked twice: first politely, then for good. */
   end(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void;
@@ -19,12 +19,13 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
     return Promise.resolve({ exitCode: null, output: '', spawnError: error as Error });
   }
   return new Promise((resolve) => {
-    const { timeoutMs, maxOutputBytes, signal, onOutput } = run;
+    const { timeoutMs, maxOutputBytes, keepsEndOfOutput, signal, onOutput } = run;
     let output = '';
     let bytesLeft = maxOutputBytes;
     let terminationReason: SandboxCommandResult['terminationReason'];
     let killing: NodeJS.Timeout | undefined;
     let isSettled = false;
+    let isOutputShortened = false;
 
     const stop = (reason: typeof terminationReason) => {
       if (terminationReason) return;
@@ -36,12 +37,24 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
         for (const pipe of [child.stdout, child.stderr]) pipe?.destroy();
       }, graceMs).unref();
     };
+    const shorten = () => {
+      const end = endWithin(output, maxOutputBytes);
+      isOutputShortened ||= end !== output;
+      output = end;
+    };
     const cancel = () => stop('cancelled');
     const timeout = setTimeout(() => stop('timed_out'), timeoutMs).unref();
 
     for (const pipe of [child.stdout!, child.stderr!]) {
       const decoder = new TextDecoder();
       pipe.on('data', (chunk: Buffer) => {
+        if (keepsEndOfOutput) {
+          output += decoder.decode(chunk, { stream: true });
+          // Only now and then, because many small chunks may come.
+          if (output.length > 2 * maxOutputBytes) shorten();
+          onOutput?.(output);
+          return;
+        }
         output += decoder.decode(chunk.subarray(0, bytesLeft), { stream: true });
         const exceeds = chunk.length > bytesLeft;
         bytesLeft = Math.max(0, bytesLeft - chunk.length);
@@ -59,13 +72,27 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
       signal?.removeEventListener('abort', cancel);
       // What it has started may have outlived it.
       if (terminationReason || end.spawnError) run.end(child, 'SIGKILL');
-      resolve({ ...end, output, ...(terminationReason && { terminationReason }) });
+      if (keepsEndOfOutput) shorten();
+      resolve({
+        ...end,
+        output,
+        ...(isOutputShortened && { isOutputShortened }),
+        ...(terminationReason && { terminationReason }),
+      });
     };
     child.on('error', (spawnError) => settle({ exitCode: null, spawnError }));
     child.on('close', (exitCode, exitSignal) => settle({ exitCode, ...(exitSignal && { exitSignal }) }));
     signal?.addEventListener('abort', cancel, { once: true });
     if (signal?.aborted) cancel();
   });
+}
+
+function endWithin(text: string, maxBytes: number): string {
+  if (Buffer.byteLength(text) <= maxBytes) return text;
+  const end = Buffer.from(text).subarray(-maxBytes);
+  // Not in the middle of a letter, whose further bytes all begin with the bits 10.
+  const start = end.findIndex((byte) => (byte & 0xc0) !== 0x80);
+  return end.subarray(start).toString();
 }
 
 /** For a child that leads a group of its own. */

@@ -24,6 +24,8 @@ export interface SandboxCommandRequest {
   environment: Readonly<Record<string, string>>;
   timeoutMs: number;
   maxOutputBytes: number;
+  /** For a command whose files matter more than its words: it may print on, and the end of its output is kept. */
+  keepsEndOfOutput?: boolean;
   signal?: AbortSignal;
   /** Gets all output so far, each time there is more. Must not throw. */
   onOutput?(output: string): void;
@@ -42,6 +44,8 @@ export interface SandboxCommandResult {
   exitCode: number | null;
   /** Standard output and standard error as they came. */
   output: string;
+  /** There was more of it, before this. */
+  isOutputShortened?: true;
   exitSignal?: string;
   /** Why we have stopped it; absent when it ended by itself. */
   terminationReason?: 'timed_out' | 'output_limit' | 'cancelled';

@@ -174,6 +174,9 @@ describe('on macOS', () => {
       new MacSeatbeltRunner(new HeldFolders(), program).run(request({ maxOutputBytes, environment: { PATH: '/bin' } }));
     expect(await run(4)).toEqual({ exitCode: 0, output: '€!' });
     expect(await run(3)).toMatchObject({ output: '€', terminationReason: 'output_limit' });
+    const kept = request({ maxOutputBytes: 3, keepsEndOfOutput: true, environment: { PATH: '/bin' } });
+    const shortened = { exitCode: 0, output: '!', isOutputShortened: true };
+    expect(await new MacSeatbeltRunner(new HeldFolders(), program).run(kept)).toEqual(shortened);
     const missing = await new MacSeatbeltRunner(new HeldFolders(), '/none').run(request({}));
     expect(missing).toMatchObject({ exitCode: null, output: '', spawnError: { code: 'ENOENT' } });
   });

@@ -4,8 +4,10 @@ import { numberedNames, replaceForbiddenCharacters } from '../../../platform/fil
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import { arrivalRowLength } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
 import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
+import { resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './outside-changes.js';
@@ -78,6 +80,31 @@ export class VevaviFileScanService {
   isCurrent(vevaviId: string, nodeId: string, revisionId: string): boolean {
     this.scan(vevaviId);
     return this.#deps.documents.findDocumentNode(vevaviId, nodeId)?.currentRevisionId === revisionId;
+  }
+
+  /**
+   * Before a program runs that may write in the folder of the canvas: what only the files of cards hold gets copies, which
+   * the card can go back to.
+   */
+  async keepContents(vevaviId: string): Promise<void> {
+    const { folders, documents, keeper, unitOfWork } = this.#deps;
+    this.scan(vevaviId);
+    const workspace = this.#openFolder(vevaviId);
+    if (!workspace) return;
+    const cards = folders.listFileScanNodes(vevaviId).flatMap(({ nodeId, filePath, fileMtimeMs, availability }) => {
+      if (fileMtimeMs === null || availability !== 'workspace') return [];
+      const path = resolveVevaviPath(workspace.vevaviRoot, filePath);
+      return existsSync(path) ? { nodeId, path } : [];
+    });
+    const copies = { files: cards.map(({ path }) => path), projectRoot: workspace.projectRoot, copiesOfEach: 1 };
+    await withCopiesAhead(copies, () =>
+      unitOfWork.run(() => {
+        for (const { nodeId, path } of cards) {
+          const node = documents.findDocumentNode(vevaviId, nodeId);
+          if (node) keeper.keepWorkspaceRevision(workspace, node, path);
+        }
+      }),
+    );
   }
 
   /** Whole rows of very many files, so that their cards stand as if they had come at once. */
