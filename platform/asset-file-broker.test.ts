@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { existsSync, linkSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -169,6 +170,16 @@ describe('exporting a file', () => {
     await expect(exportVerifiedAssetFile(forged, destination)).rejects.toThrow('does not match');
     expect(readFileSync(destination, 'utf8')).toBe('old');
     expect(readdirSync(folder).sort()).toEqual(['copy.mp4', 'film.mp4']);
+  });
+
+  it('clears away what was left by an application that was killed, and nothing newer', async () => {
+    const { folder, descriptor } = assetOf();
+    const [old, fresh] = [randomUUID(), randomUUID()].map((id) => `.ambrel-${id}.tmp`);
+    for (const name of [old!, fresh!]) writeFileSync(join(folder, name), 'half');
+    const yesterday = Date.now() / 1_000 - 86_400;
+    utimesSync(join(folder, old!), yesterday, yesterday);
+    await exportVerifiedAssetFile(descriptor, join(folder, 'copy.mp4'));
+    expect(readdirSync(folder).sort()).toEqual([fresh, 'copy.mp4', 'film.mp4']);
   });
 
   it('never writes into its source, under whatever name', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
-import { type FileHandle, lstat, open, rename, rm } from 'node:fs/promises';
+import { type FileHandle, lstat, open, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
@@ -30,6 +30,7 @@ export async function exportVerifiedAssetFile(
   // Without the name of the destination, which may be as long as a name can be.
   const temporaryPath = join(dirname(destination), `.ambrel-${randomUUID()}.tmp`);
   try {
+    await removeLeftovers(dirname(destination));
     await copyVerified(descriptor, destination, temporaryPath);
     options.beforeCommit?.();
     await rename(temporaryPath, destination);
@@ -40,6 +41,24 @@ export async function exportVerifiedAssetFile(
   const result = { totalBytes: descriptor.totalBytes, contentHash: descriptor.contentHash };
   options.afterCommit?.(result);
   return result;
+}
+
+const temporaryName = /^\.ambrel-[\da-f-]{36}\.tmp$/;
+const longestPauseMs = 3_600_000;
+
+/** Copies that were on their way when the application was killed: hidden, and as large as films. */
+async function removeLeftovers(folder: string): Promise<void> {
+  // A folder that may not be listed still takes files.
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((entry) => temporaryName.test(entry))) {
+    const path = join(folder, name);
+    try {
+      // Somebody else may be copying into the same folder at this moment.
+      if (Date.now() - (await lstat(path)).mtimeMs > longestPauseMs) await rm(path);
+    } catch {
+      // Gone meanwhile, or of another user. It is in nobody's way.
+    }
+  }
 }
 
 async function copyVerified(
