@@ -8,7 +8,8 @@ export function parseManifest(content: Buffer): unknown {
   if (content.length > largeManifestBytes && isNestedDeeper(content, deepestNesting)) {
     throw new Error('Ambrel manifest file is nested too deeply');
   }
-  return JSON.parse(content.toString('utf8'));
+  // Some editors begin a file with a mark that JSON does not know.
+  return JSON.parse(content.toString('utf8').replace(/^\uFEFF/, ''));
 }
 
 const [quote, backslash, openList, closeList, openRecord, closeRecord] = Buffer.from('"\\[]{}');

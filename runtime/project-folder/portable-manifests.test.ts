@@ -43,6 +43,9 @@ describe('the manifest of a project', () => {
     expect(read({ package: { ...descriptor, version: 1 } })).toBeDefined();
     expect(read({ schema: 'ambrel.project.v1', package: undefined, canvases: [] })).toBeDefined();
     expect(read({ canvases: [{ id: '', title: '', directory: 'Old folder' }] })).toBeDefined();
+    // As some editors save it.
+    writeTextAtomic(join(projectRoot, '.ambrel/project.json'), `\uFEFF${JSON.stringify(manifest)}`);
+    expect(readPortableProjectManifest(projectRoot)).toEqual(manifest);
   });
 
   it('may hold brackets in its texts, but does not keep the parser busy with nothing else', () => {
