@@ -13,7 +13,7 @@ import { forgetProjectDeletion, isProjectFolderInTrash, noteProjectDeletion } fr
 import type { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
 import { ProjectFolderUnavailableError } from './project-folder-unavailable-error.js';
 import { regularEntry } from './regular-entry.js';
-import { validateProjectTrashTarget } from './validate-project-trash-target.js';
+import { projectNameIn, validateProjectTrashTarget } from './validate-project-trash-target.js';
 
 export interface ProjectActionsDependencies extends Omit<NativeActionDependencies, 'grants'> {
   selections: ProjectFolderSelectionRegistry;
@@ -66,7 +66,7 @@ export class ProjectActions {
     const name = basename(path) || path;
     const selectionId = randomUUID();
     selections.register(selectionId, { pageId, folder: { path, name } });
-    return { selectionId, folder: { name, displayPath: path } };
+    return { selectionId, folder: { name: (await projectNameIn(path)) ?? name, displayPath: path } };
   }
 
   async createProject(name: unknown, selectionId: unknown, pageId: number): Promise<RuntimeCommandCompleted> {

@@ -49,7 +49,7 @@ function openProjects() {
 }
 
 test('a page creates a project in the folder that the user chose, without naming it', async () => {
-  const { actions, runtime, folder, dialogs } = openProjects();
+  const { actions, runtime, folder, dialogs, writeManifest } = openProjects();
   const selection = (await actions.selectProjectFolder(owner, 1))!;
   expect(selection.folder).toEqual({ name: 'Film', displayPath: folder });
   expect(dialogs.open).toHaveBeenCalledWith(
@@ -67,6 +67,9 @@ test('a page creates a project in the folder that the user chose, without naming
   const command = { type: 'project.create', name: 'My film', folder: { path: folder, name: 'Film' } };
   expect(runtime.invoke).toHaveBeenLastCalledWith(command);
   await expect(actions.createProject('Film', selectionId, 1)).rejects.toThrow('Project working-folder grant expired');
+
+  writeManifest('{"name":"Spring: the film"}');
+  expect((await actions.selectProjectFolder(owner, 1))?.folder.name).toBe('Spring: the film');
 
   dialogs.open.mockResolvedValue([]);
   expect(await actions.selectProjectFolder(owner, 1)).toBeNull();

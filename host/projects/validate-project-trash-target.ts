@@ -38,19 +38,34 @@ function canonicalPath(path: string): Promise<string> {
   return realpath(path).catch(() => resolve(path));
 }
 
-async function assertManifest(folder: string, projectId: string): Promise<void> {
-  const path = join(folder, '.ambrel', 'project.json');
-  const file = (await regularEntry(dirname(path), 'folder')) && (await regularEntry(path, 'file'));
-  if (!file || file.size < 2 || file.size > maxManifestBytes) {
-    throw new Error('Project directory is missing a trusted Ambrel manifest');
+/** What a project in this folder was called when it was open last. */
+export async function projectNameIn(folder: string): Promise<string | undefined> {
+  try {
+    const { name } = (await readManifest(folder)) ?? {};
+    return typeof name === 'string' && name.trim() ? name.trim() : undefined;
+  } catch {
+    // Without a readable one the folder is called by its own name. Opening it says what is wrong.
+    return undefined;
   }
-  const manifest = parseManifest(await readFile(path, 'utf8'));
+}
+
+async function assertManifest(folder: string, projectId: string): Promise<void> {
+  const manifest = await readManifest(folder);
   if (!manifestSchemas.includes(manifest?.schema as string) || manifest?.id !== projectId) {
     throw new Error('Project directory does not match the current Project identity');
   }
 }
 
-function parseManifest(text: string): { schema?: unknown; id?: unknown } | null {
+async function readManifest(folder: string): Promise<ReturnType<typeof parseManifest>> {
+  const path = join(folder, '.ambrel', 'project.json');
+  const file = (await regularEntry(dirname(path), 'folder')) && (await regularEntry(path, 'file'));
+  if (!file || file.size < 2 || file.size > maxManifestBytes) {
+    throw new Error('Project directory is missing a trusted Ambrel manifest');
+  }
+  return parseManifest(await readFile(path, 'utf8'));
+}
+
+function parseManifest(text: string): { schema?: unknown; id?: unknown; name?: unknown } | null {
   try {
     return JSON.parse(text);
   } catch {

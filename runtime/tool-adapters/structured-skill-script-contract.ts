@@ -14,7 +14,8 @@ export const STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME = 'skill_script';
 export const STRUCTURED_SKILL_SCRIPT_ITEM_ID = 'execute';
 export const STRUCTURED_SKILL_SCRIPT_SPEC_VERSION = 1;
 
-export const skillNamePattern = '^[a-z0-9]+(?:-[a-z0-9]+)*$';
+/** Chinese names too, as users give them to their own skills. */
+export const skillNamePattern = '^[a-z0-9\u4e00-\u9fff]+(?:-[a-z0-9\u4e00-\u9fff]+)*$';
 const defaultSkillScriptTimeoutMs = 30_000;
 const sha256 = /^[a-f0-9]{64}$/;
 const maxArgumentBytes = 16 * 1024;

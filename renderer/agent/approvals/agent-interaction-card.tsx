@@ -32,7 +32,8 @@ export interface AgentInteractionCardProps {
   resolvedStatus?: 'cancelled' | 'submitted';
   /** Told of the first values, too: an answer in words takes them along. */
   onValuesChange?(values: InteractionValues): void;
-  onConfirm?(executionMode: 'manual' | 'automatic', values: InteractionValues): void;
+  /** Only a plan to generate asks how that is to be done. */
+  onConfirm?(executionMode: InteractionResponse['executionMode'], values: InteractionValues): void;
   onDecline?(): void;
 }
 
@@ -84,7 +85,11 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
               {t('agent.interaction.createManual')}
             </button>
           )}
-          <button type="button" className="btn btn--solid" onClick={() => onConfirm?.('automatic', values)}>
+          <button
+            type="button"
+            className="btn btn--solid"
+            onClick={() => onConfirm?.(isGeneration ? 'automatic' : undefined, values)}
+          >
             {t(isGeneration ? 'agent.interaction.createAutomatic' : 'agent.interaction.continue')}
           </button>
         </div>

@@ -117,7 +117,7 @@ function PendingInteraction({
       disabled={answers.answeringIds.has(approval.id)}
       onValuesChange={(values) => onInteractionValues(approval.id, values)}
       onConfirm={(executionMode, values) => {
-        const response: InteractionResponse = { source: 'form', values, executionMode };
+        const response: InteractionResponse = { source: 'form', values, ...(executionMode && { executionMode }) };
         void answers.answer(run, 'allow_once', response);
       }}
       onDecline={() => void answers.answer(run, 'deny')}
