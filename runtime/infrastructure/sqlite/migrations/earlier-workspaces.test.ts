@@ -308,10 +308,12 @@ it.each<[sql: string, query: string, kept: unknown[]]>([
   expect(rows(connection, setAside)).toEqual([[1]]);
 });
 
-it('refuses canvases that share a folder', () => {
+it('gives canvases that share a folder one each', () => {
   const { connection } = earlierWorkspace(2);
   connection.exec("UPDATE canvases SET directory_path = 'Studies'");
-  expect(() => upgrade(connection)).toThrow('Workspace V3 Vevavi directory conflicts: herons/Studies');
+  connection.exec("UPDATE canvases SET updated_at = '2031' WHERE id = 'studies'");
+  upgrade(connection);
+  expect(rows(connection, 'SELECT id FROM canvases WHERE directory_path IS NOT NULL')).toEqual([['studies']]);
 });
 
 it('removes noise from conversations, however much years of work have left', () => {

@@ -72,19 +72,19 @@ export function installWorkspaceFoundationV3Schema(database: SQLiteConnection): 
   }
 }
 
-/** Two canvases in one folder would overwrite each other's files, and the new index forbids it. */
-export function assertNoSharedVevaviDirectory(database: SQLiteConnection): void {
-  const shared = database
-    .prepare<[], string>(
-      `SELECT project_id || '/' || directory_path FROM canvases WHERE directory_path IS NOT NULL
-       GROUP BY project_id, directory_path HAVING count(*) > 1`,
-    )
-    .pluck()
-    .get();
-  if (shared !== undefined) throw new Error(`Workspace V3 Vevavi directory conflicts: ${shared}`);
+/** Of canvases with one folder, the one that was worked in last keeps it. The others get new ones when they are opened. */
+function separateVevaviDirectories(database: SQLiteConnection): void {
+  database.exec(`
+    UPDATE canvases SET directory_path = NULL
+    WHERE EXISTS (
+      SELECT 1 FROM canvases AS later
+      WHERE later.project_id = canvases.project_id AND later.directory_path = canvases.directory_path
+        AND (later.updated_at, later.rowid) > (canvases.updated_at, canvases.rowid)
+    )`);
 }
 
 export function migrateWorkspaceFoundationV3(database: SQLiteConnection): MigrationFindings {
+  separateVevaviDirectories(database);
   installWorkspaceFoundationV3Schema(database);
   return verifyWorkspaceFoundationV3(database);
 }

@@ -21,11 +21,7 @@ import {
   migrateWorkspaceConversationTimelineV4,
   verifyWorkspaceConversationTimelineV4,
 } from './workspace-conversation-timeline-v4.js';
-import {
-  assertNoSharedVevaviDirectory,
-  migrateWorkspaceFoundationV3,
-  verifyWorkspaceFoundationV3,
-} from './workspace-foundation-v3.js';
+import { migrateWorkspaceFoundationV3, verifyWorkspaceFoundationV3 } from './workspace-foundation-v3.js';
 import {
   applyWorkspaceHermesMemorySearchV9,
   verifyWorkspaceHermesMemorySearchV9,
@@ -95,10 +91,7 @@ const workspaceFoundationV3MigrationDescriptor = describeWorkspaceMigration({
   kind: 'schema',
   ownerModule: 'app-migration',
   startupBudget: 'blocking-with-progress',
-  estimate(database) {
-    assertNoSharedVevaviDirectory(database);
-    return estimateRows(database, { rows: workspaceRecordCount(database), rowsPerMs: 50 });
-  },
+  estimate: (database) => estimateRows(database, { rows: workspaceRecordCount(database), rowsPerMs: 50 }),
   apply: migrateWorkspaceFoundationV3,
   verify: verifyWorkspaceFoundationV3,
 });
