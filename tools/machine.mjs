@@ -3,35 +3,72 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { runWithProgress } from './run-with-progress.mjs';
 
 export const projectRoot = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** Programs by purpose; any one name of a list will do. `debian` is the package that brings it. */
+const { platform, env } = process;
+
+/** Where the installers of macOS and Windows put browsers, which no search by name finds. */
+const browserPlaces = {
+  darwin: ['/Applications', join(homedir(), 'Applications')].flatMap((folder) =>
+    ['Chromium', 'Google Chrome', 'Microsoft Edge'].map((name) => join(folder, `${name}.app/Contents/MacOS/${name}`)),
+  ),
+  win32: [env.LOCALAPPDATA, env.ProgramFiles, env['ProgramFiles(x86)']].flatMap((folder) =>
+    ['Chromium/Application/chrome.exe', 'Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe']
+      .filter(() => folder)
+      .map((program) => join(folder, program)),
+  ),
+};
+
+/**
+ * Programs by purpose; any one name of a list will do. `debian` is the package that brings it. Those that name `systems` are
+ * used on these alone.
+ */
 export const programs = {
   browser: {
     names: ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
+    places: browserPlaces[platform],
+    product: 'Google Chrome',
     debian: ['chromium', 'chromium-sandbox', 'fonts-noto-cjk'],
     purpose: 'draws the windows',
   },
-  sandbox: { names: ['bwrap'], debian: ['bubblewrap'], purpose: "keeps the agent's commands apart" },
-  media: { names: ['ffmpeg'], debian: ['ffmpeg'], purpose: 'reads and writes sound and video' },
+  sandbox: {
+    systems: ['linux'],
+    names: ['bwrap'],
+    debian: ['bubblewrap'],
+    purpose: "keeps the agent's commands apart",
+  },
+  media: {
+    systems: ['linux', 'darwin'],
+    names: ['ffmpeg'],
+    debian: ['ffmpeg'],
+    purpose: 'reads and writes sound and video',
+  },
   metadata: {
+    systems: ['linux', 'darwin'],
     names: ['exiftool'],
     debian: ['libimage-exiftool-perl'],
     purpose: 'reads what pictures say of themselves',
   },
   python: {
+    systems: ['linux', 'darwin'],
     names: ['python3'],
     debian: ['python3', 'python3-pip', 'python3-venv'],
     purpose: 'runs the scripts of skills',
   },
-  keyStore: { names: ['secret-tool'], debian: ['libsecret-tools'], purpose: 'keeps the sign-in for the next start' },
-  dialogs: { names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
-  trash: { names: ['gio'], debian: ['libglib2.0-bin'], purpose: 'moves folders to the trash' },
-  links: { names: ['xdg-open'], debian: ['xdg-utils'], purpose: 'opens web pages and folders' },
+  keyStore: {
+    systems: ['linux'],
+    names: ['secret-tool'],
+    debian: ['libsecret-tools'],
+    purpose: 'keeps the sign-in for the next start',
+  },
+  dialogs: { systems: ['linux'], names: ['zenity'], debian: ['zenity'], purpose: 'asks for files and folders' },
+  trash: { systems: ['linux'], names: ['gio'], debian: ['libglib2.0-bin'], purpose: 'moves folders to the trash' },
+  links: { systems: ['linux'], names: ['xdg-open'], debian: ['xdg-utils'], purpose: 'opens web pages and folders' },
 };
 
 /** Ends the command with one line that says what is wrong and what to do. */
@@ -40,9 +77,11 @@ export function fail(message) {
   process.exit(1);
 }
 
-export function findProgram(names) {
-  const folders = (process.env.PATH ?? '').split(delimiter);
-  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find((path) => existsSync(path));
+export function findProgram(names, places = []) {
+  const folders = (env.PATH ?? '').split(delimiter);
+  const ending = platform === 'win32' ? '.exe' : '';
+  const inPath = names.flatMap((name) => folders.map((folder) => join(folder, name + ending)));
+  return [...inPath, ...places].find((path) => existsSync(path));
 }
 
 export function run(command, args, options = {}) {
@@ -114,10 +153,11 @@ async function requireRegistry() {
   );
 }
 
-/** By its script where npm has started us: Windows starts no `npm.cmd` without a shell. */
+/** By its script where that is known: Windows starts no `npm.cmd` without a shell. */
 function runNpm(args, work) {
-  const script = process.env.npm_execpath;
-  const [command, ...first] = script?.endsWith('npm-cli.js') ? [process.execPath, script] : ['npm'];
+  const besideNode = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
+  const script = [env.npm_execpath, besideNode].find((path) => path?.endsWith('npm-cli.js') && existsSync(path));
+  const [command, ...first] = script ? [process.execPath, script] : ['npm'];
   return runWithProgress(command, [...first, ...args], {
     cwd: projectRoot,
     describe: (_, seconds) => `${work}: ${seconds} s`,
@@ -157,14 +197,22 @@ async function installDebianPackages(packages) {
   await apt('install', '-y', '--no-install-recommends', ...packages);
 }
 
-const findMissing = (wanted) => wanted.filter((name) => !findProgram(programs[name].names));
+const findMissing = (wanted) =>
+  wanted.filter((name) => {
+    const { systems = [platform], names, places } = programs[name];
+    return systems.includes(platform) && !findProgram(names, places);
+  });
 const packagesOf = (names) => names.flatMap((name) => programs[name].debian);
 
 /** Without those that are not needed the command goes on. */
 function adviseOn(missing, needed) {
   if (!missing.length) return;
-  const needs = missing.map((name) => `${programs[name].names[0]} (${programs[name].purpose})`).join(', ');
-  const advice = `Please install ${needs}. On Debian or Ubuntu: sudo apt-get install ${packagesOf(missing).join(' ')}`;
+  const isLinux = platform === 'linux';
+  const needs = missing
+    .map((name) => programs[name])
+    .map(({ names, product, purpose }) => `${(!isLinux && product) || names[0]} (${purpose})`);
+  const onLinux = ` On Debian or Ubuntu: sudo apt-get install ${packagesOf(missing).join(' ')}`;
+  const advice = `Please install ${needs.join(', ')}.${isLinux ? onLinux : ''}`;
   if (missing.some((name) => needed.includes(name))) fail(advice);
   console.warn(`${advice}\nUntil then the application goes without them.`);
 }

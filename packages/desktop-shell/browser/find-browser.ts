@@ -29,7 +29,10 @@ export function findBrowser(platform: NodeJS.Platform = process.platform, enviro
 }
 
 function candidates(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv): string[] {
-  if (platform === 'darwin') return macApplications.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
+  if (platform === 'darwin') {
+    const folders = ['/Applications', ...(environment.HOME ? [join(environment.HOME, 'Applications')] : [])];
+    return folders.flatMap((folder) => macApplications.map((name) => `${folder}/${name}.app/Contents/MacOS/${name}`));
+  }
   if (platform === 'win32') {
     const roots = [environment.LOCALAPPDATA, environment.ProgramFiles, environment['ProgramFiles(x86)']];
     return windowsPrograms.flatMap((program) => roots.flatMap((root) => (root ? [join(root, program)] : [])));
