@@ -308,6 +308,13 @@ it.each<[sql: string, query: string, kept: unknown[]]>([
   expect(rows(connection, setAside)).toEqual([[1]]);
 });
 
+it.each([1, 2, 3])('sets damaged cards of schema %i aside, too', (version) => {
+  const { connection } = earlierWorkspace(version);
+  connection.exec("UPDATE vevavi_nodes SET data_json = '{'");
+  upgrade(connection);
+  expect(rows(connection, 'SELECT count(*), min(json_valid(data_json)) FROM vevavi_nodes')).toEqual([[3, 1]]);
+});
+
 it('gives canvases that share a folder one each', () => {
   const { connection } = earlierWorkspace(2);
   connection.exec("UPDATE canvases SET directory_path = 'Studies'");
