@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
 import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
@@ -69,4 +70,41 @@ it('lists imported files as assets, on the canvas and in the library', async () 
   const again = [{ ...asset, id: 'again' }];
   const [listed] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, again);
   expect(listed).toMatchObject({ shape: 'file' });
+});
+
+it('reads the size of pictures that come without one', async () => {
+  const { services, database, folder } = openStore();
+  const localPath = join(folder, 'boat.png');
+  const picture = Buffer.alloc(64);
+  picture.writeUInt32BE(0x89504e47);
+  picture.writeUInt32BE(3_000, 16);
+  picture.writeUInt32BE(2_000, 20);
+  writeFileSync(localPath, picture);
+  const asset = { id: 'boat', name: 'boat.png', kind: 'image' as const, localPath, size: 64 };
+  const nodeId = services.vevaviNodeCreations.addImportedAssets({ sessionId, assets: [asset] })!;
+  const size = { width: 3_000, height: 2_000 };
+  expect(services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)!.data.items).toMatchObject([size]);
+  await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [{ ...asset, id: 'again' }]);
+  const versions = database.prepare('SELECT metadata_json FROM asset_fabric_versions').pluck().all();
+  expect(versions.map((metadata) => JSON.parse(String(metadata)))).toMatchObject([size, size]);
+});
+
+it('lets others work while hundreds of files are listed', async () => {
+  const { services, database, folder } = openStore();
+  const assets = Array.from({ length: 120 }, (_, index) => {
+    const localPath = join(folder, `${index}.txt`);
+    writeFileSync(localPath, `${index}`);
+    return { id: `${index}`, name: `${index}.txt`, kind: 'file' as const, localPath, size: `${index}`.length };
+  });
+  let isDone = false;
+  const importing = services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets).finally(() => {
+    isDone = true;
+  });
+  const seen = new Set<unknown>();
+  while (!isDone) {
+    await turn();
+    seen.add(database.prepare('SELECT count(*) FROM asset_fabric_versions').pluck().get());
+  }
+  expect(await importing).toHaveLength(120);
+  expect([...seen]).toEqual([0, 50, 100, 120]);
 });

@@ -25,6 +25,7 @@ import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-
 import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-read-repository.js';
 import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
 import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
+import { readPictureSize } from '../project-folder/read-picture-size.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -153,6 +154,8 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         persist: false,
       }),
 
+    withPictureSize: (asset) =>
+      asset.kind === 'image' && !asset.width ? { ...asset, ...readPictureSize(asset.localPath) } : asset,
     recordImportedArtifact: ({ sessionId, nodeId, asset, sourceNodeIds }) =>
       services.artifactVersionRecording.record({
         sessionId,

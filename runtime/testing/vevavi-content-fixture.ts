@@ -56,6 +56,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     bindImportedItemFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindMaterialFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
+    withPictureSize: (asset) => asset,
     recordImportedArtifact: ({ nodeId, asset }) => record(nodeId, asset),
     recordArtifactVersion: ({ vevaviNodeId, item }) => record(vevaviNodeId, item),
     createProjectFileArtifactCandidate: (_sessionId, { projectRelativePath, name = '', kind = 'file' }) => ({

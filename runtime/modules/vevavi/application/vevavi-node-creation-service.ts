@@ -1,9 +1,11 @@
+import { setImmediate as turnForOthers } from 'node:timers/promises';
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { importedAssetNodePositions, vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
@@ -40,6 +42,7 @@ export interface ImportedAssetsInput {
 export interface VevaviNodeCreationServiceDependencies {
   documents: VevaviDocumentRepository;
   mutateVevavi: MutateVevavi;
+  unitOfWork: UnitOfWork;
   createId: () => string;
   host: Pick<
     VevaviDocumentHost,
@@ -55,6 +58,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'bindImportedItemFile'
     | 'bindArtifactVersionFile'
     | 'bindMaterialFile'
+    | 'withPictureSize'
     | 'recordImportedArtifact'
     | 'markVersionUsed'
     | 'manageLibraryImport'
@@ -146,12 +150,13 @@ export class VevaviNodeCreationService {
 
   addImportedAssetsWithResult({
     sessionId,
-    assets,
+    assets: givenAssets,
     sourceNodeIds: givenSourceNodeIds = [],
     position,
   }: ImportedAssetsInput): { nodeIds: string[] } {
-    if (assets.length === 0) return { nodeIds: [] };
+    if (givenAssets.length === 0) return { nodeIds: [] };
     const { createId, host } = this.#deps;
+    const assets = givenAssets.map(host.withPictureSize);
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
@@ -185,11 +190,17 @@ export class VevaviNodeCreationService {
 
   /** Adds the assets for later use on any canvas. */
   async addImportedAssetsToLibrary(sessionId: string, assets: readonly ImportedAsset[]): Promise<AssetRef[]> {
-    const { host } = this.#deps;
+    const { host, unitOfWork } = this.#deps;
     // Every file is copied before the first is listed.
     const managed: ImportedAsset[] = [];
-    for (const asset of assets) managed.push(await host.manageLibraryImport(asset));
-    return managed.map((asset) => host.ingestImportedAsset(sessionId, asset));
+    for (const asset of assets) managed.push(host.withPictureSize(await host.manageLibraryImport(asset)));
+    const listed: AssetRef[] = [];
+    while (listed.length < managed.length) {
+      const next = managed.slice(listed.length, listed.length + listedAtOnce);
+      listed.push(...unitOfWork.run(() => next.map((asset) => host.ingestImportedAsset(sessionId, asset))));
+      await turnForOthers();
+    }
+    return listed;
   }
 
   /** A card of its own for an older version. */
@@ -300,6 +311,9 @@ export class VevaviNodeCreationService {
 }
 
 const idOf = ({ id }: VevaviDocumentNode) => id;
+
+/** Each such group is one write to the disk, and short enough that nobody notices it. */
+const listedAtOnce = 50;
 
 const firstPlace: Point = { x: 170, y: 140 };
 

@@ -39,6 +39,8 @@ export interface VevaviDocumentHost extends VevaviHost {
     fileJournal: VevaviFileJournalEntry[];
   }): void;
 
+  /** With the size of a picture that came without one, as large ones do. */
+  withPictureSize(asset: ImportedAsset): ImportedAsset;
   recordImportedArtifact(input: {
     sessionId: string;
     nodeId: string;
