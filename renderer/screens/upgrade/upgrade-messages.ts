@@ -11,14 +11,14 @@ export const upgradeMessages = {
   'upgrade.phase.failed': ['暂时无法完成升级', 'The upgrade cannot be finished right now'],
   'upgrade.phase.startFailed': ['Ambrel 暂时无法启动', 'Ambrel cannot start right now'],
   'upgrade.patience': [
-    '请保持 Ambrel 打开，你的 Project 和素材不会被删除。',
+    '请保持 Ambrel 打开，你的项目和素材不会被删除。',
     'Keep Ambrel open. Your Projects and assets will not be deleted.',
   ],
   'upgrade.retry': ['重新尝试', 'Try again'],
   'upgrade.restore': ['恢复升级前备份', 'Restore the backup'],
-  'upgrade.startAnew': ['从 Project 文件夹重新开始', 'Start anew'],
+  'upgrade.startAnew': ['从项目文件夹重新开始', 'Start anew'],
   'upgrade.startsAnew': [
-    '数据库已损坏，也没有备份。重新开始时，Ambrel 会保留损坏的数据库，并从各自的文件夹重新打开你的 Project，其中的画布、对话和素材都会回来。如果之后缺少某个 Project，请点击“新建 Project”并选择它的文件夹。只存于个人素材库的素材不会再列出，文件仍保留在数据文件夹中。',
+    '数据库已损坏，也没有备份。重新开始时，Ambrel 会保留损坏的数据库，并从各自的文件夹重新打开你的项目，其中的画布、对话和素材都会回来。如果之后缺少某个项目，请点击“新建项目”并选择它的文件夹。只存于个人素材库的素材不会再列出，文件仍保留在数据文件夹中。',
     'The database is damaged, and there is no backup. “Start anew” keeps the damaged one and opens your Projects again from their folders, with their canvases, conversations and materials. If one is missing afterwards, choose its folder under “New Project”. What is only in your personal library will not be listed any more; its files stay in the data folder.',
   ],
   'upgrade.backups': ['打开备份目录', 'Open backups'],
