@@ -1,3 +1,5 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { SQLiteMaterialLibraryRepository } from '../modules/assets/sqlite-material-library-repository.js';
 import { ActiveSessionQueryService } from '../modules/read-models/active-session-query-service.js';
 import { ActiveWorkspaceQueryService } from '../modules/read-models/active-workspace-query-service.js';
@@ -31,7 +33,7 @@ export interface ReadModelServices {
 
 /** Called after the migration, because the two catalogs are read when they are built. */
 export function wireReadModels(
-  { database, createId }: StoreContext,
+  { database, createId, options }: StoreContext,
   built: StoreFoundation &
     AssetFoundationServices &
     ConversationServices &
@@ -42,7 +44,7 @@ export function wireReadModels(
     AgentExecutionServices,
 ): ReadModelServices {
   const workspaceCatalog = new WorkspaceCatalogQueryService({
-    repository: new SQLiteWorkspaceCatalogProjectionRepository(database),
+    repository: new SQLiteWorkspaceCatalogProjectionRepository(database, isBelow(options.managedProjectsRoot)),
     streamId: createId(),
   });
   const conversationCatalog = new ConversationSessionQueryService({
@@ -83,4 +85,10 @@ export function wireReadModels(
       copy: built.workspaceCopy,
     }),
   };
+}
+
+/** Projects keep the real path of their folder, whatever links lead to it. */
+function isBelow(root: string | undefined): (path: string) => boolean {
+  const realRoot = root !== undefined && existsSync(root) ? realpathSync.native(root) : root;
+  return (path) => dirname(path) === realRoot;
 }

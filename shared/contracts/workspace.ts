@@ -77,6 +77,8 @@ export interface ProjectFolder {
   name: string;
   path: string;
   addedAt: string;
+  /** The application has made it among its own data, for a project without a chosen folder. */
+  isManaged?: true;
 }
 
 export type SessionStatus = 'ready' | 'running' | 'waiting_approval' | 'completed';

@@ -10,9 +10,9 @@ export function hasProjectFolder(project: ProjectSummary): boolean {
 
 const homeFolder = /^(?:\/(?:home|Users)\/[^/]+|\/root|[a-z]:\\Users\\[^\\]+)(?=[\\/]|$)/i;
 
-/** The path as people write it: from their own folder on. */
-export function shownFolder(path: string): string {
-  return path.replace(homeFolder, '~');
+/** The path as people write it: from their own folder on. Nothing for a folder that they have never chosen. */
+export function shownFolder({ folder }: ProjectSummary): string | undefined {
+  return folder?.isManaged ? undefined : folder?.path.replace(homeFolder, '~');
 }
 
 /** The projects whose name or folder holds the search text. Equal ones keep the order of the catalog. */
@@ -24,7 +24,10 @@ export function listedProjects(
   const holdsQuery = (text = '') => text.toLocaleLowerCase().includes(query);
   const { compare } = new Intl.Collator(view.locale);
   return projects
-    .filter(({ name, folder }) => holdsQuery(name) || holdsQuery(folder?.path))
+    .filter((project) => {
+      const folder = shownFolder(project);
+      return [project.name, ...(folder ? [folder, project.folder?.path] : [])].some(holdsQuery);
+    })
     .sort((left, right) =>
       view.order === 'name' ? compare(left.name, right.name) : Date.parse(right.updatedAt) - Date.parse(left.updatedAt),
     );

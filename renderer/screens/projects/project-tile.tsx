@@ -92,8 +92,9 @@ function ProjectFacts({ project, vevaviCount, waiting, sample }: ProjectTileProp
   const { t, locale } = useLocale();
   const name = shownProjectName(project.name, t);
   const path = project.folder?.path;
-  const place = sample ? t('projects.sampleHint') : path ? shownFolder(path) : t('projects.unboundFolder');
-  const count = t('projects.vevaviCount', { count: vevaviCount });
+  const place = sample ? t('projects.sampleHint') : path ? shownFolder(project) : t('projects.unboundFolder');
+  // The hint of the sample says how many there are.
+  const count = !sample && t('projects.vevaviCount', { count: vevaviCount });
   const time = t('projects.updatedAt', { time: formatRelativeTime(project.updatedAt, locale) });
   return (
     <>
@@ -103,12 +104,14 @@ function ProjectFacts({ project, vevaviCount, waiting, sample }: ProjectTileProp
           {name}
         </span>
       </strong>
-      <span className={`project__place ${sample ? '' : 'cut'}`} title={sample ? place : path}>
-        {place}
-      </span>
+      {place && (
+        <span className={`project__place ${sample ? '' : 'cut'}`} title={sample ? place : path}>
+          {place}
+        </span>
+      )}
       <span className="note">
         {waiting && <strong className="project__waiting">{t('node.status.waitingApproval')}</strong>}
-        {count} · {time}
+        {[count, time].filter(Boolean).join(' · ')}
       </span>
     </>
   );

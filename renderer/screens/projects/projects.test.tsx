@@ -42,7 +42,20 @@ test.each([
   ['C:\\Users\\Lin\\Work', '~\\Work'],
   ['/Volumes/home/lin', '/Volumes/home/lin'],
 ])('the folder %s is shown as %s', (path, shown) => {
-  expect(shownFolder(path)).toBe(shown);
+  const [found] = listedProjects([project('film', 'First', 1, path)], {
+    search: shown,
+    order: 'name',
+    locale: 'en-US',
+  });
+  expect(found && shownFolder(found)).toBe(shown);
+});
+
+test('a folder of the application is neither shown nor searched', () => {
+  const path = '/home/lin/.local/share/application/projects/First';
+  const managed = { ...project('film', 'Film', 1), folder: { id: '', name: '', path, addedAt: '', isManaged: true } };
+  const view = { search: 'share', order: 'name', locale: 'en-US' } as const;
+  expect(listedProjects([managed as ProjectSummary], view)).toEqual([]);
+  expect(shownFolder(managed as ProjectSummary)).toBeUndefined();
 });
 
 const actions = {

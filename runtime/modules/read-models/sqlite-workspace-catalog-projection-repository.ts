@@ -1,5 +1,5 @@
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
-import type { ProjectSummary, SessionStatus } from '../../../shared/contracts/workspace.js';
+import type { ProjectFolder, ProjectSummary, SessionStatus } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import { mapVevaviSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
@@ -10,10 +10,12 @@ import { countedNodes } from './sqlite-counted-nodes.js';
 /** Every order ends with something that no two rows share: a list in another order would count as a change. */
 export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCatalogProjectionRepository {
   readonly #database: SQLiteConnection;
+  readonly #isManagedFolder: (path: string) => boolean;
   readonly #catalog: LatestReading<WorkspaceCatalog>;
 
-  constructor(database: SQLiteConnection) {
+  constructor(database: SQLiteConnection, isManagedFolder: (path: string) => boolean = () => false) {
     this.#database = database;
+    this.#isManagedFolder = isManagedFolder;
     this.#catalog = new LatestReading(database, () => ({
       projects: this.#projects(),
       canvases: this.#activeVevavies(),
@@ -36,7 +38,12 @@ export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCata
            FROM project_folder_bindings WHERE project_id = projects.id) AS folder
         FROM projects ORDER BY updated_at DESC, rowid DESC`)
       .all()
-      .map(({ folder, ...project }) => ({ ...project, ...(folder !== null && { folder: JSON.parse(folder) }) }));
+      .map(({ folder, ...project }) => ({ ...project, ...(folder !== null && { folder: this.#folder(folder) }) }));
+  }
+
+  #folder(stored: string): ProjectFolder {
+    const folder: ProjectFolder = JSON.parse(stored);
+    return this.#isManagedFolder(folder.path) ? { ...folder, isManaged: true } : folder;
   }
 
   /** Each with the conversation to which its user returns: the one active there last, or else the one changed last. */
