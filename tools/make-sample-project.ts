@@ -1,9 +1,10 @@
 import crypto, { createHash } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { extname, join, relative, resolve } from 'node:path';
 import sharp from 'sharp';
+import { copyFolder } from '../platform/copy-folder.js';
 import { openSQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
 import { SAMPLE_PROJECT_FOLDER_NAME, sampleReleaseFile } from '../runtime/modules/sample-project/sample-project.js';
 import { boundsOf } from '../runtime/modules/vevavi/layout/rectangles.js';
@@ -109,7 +110,7 @@ async function makeSampleProject(workspace: string, locale: AppLocale): Promise<
   for (const name of ['revisions', 'trash']) rmSync(join(folder, '.ambrel', name), { recursive: true, force: true });
   for (const path of filesIn(folder)) utimesSync(path, madeAt / 1000, madeAt / 1000);
   const own = join(target, locale);
-  cpSync(folder, join(own, SAMPLE_PROJECT_FOLDER_NAME), { recursive: true, preserveTimestamps: true });
+  copyFolder(folder, join(own, SAMPLE_PROJECT_FOLDER_NAME), { preserveTimestamps: true });
   writeFileSync(join(own, sampleReleaseFile), `${digestOf(folder)}\n`);
 }
 

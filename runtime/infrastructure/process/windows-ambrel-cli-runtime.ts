@@ -1,5 +1,6 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { copyFolder } from '../../../platform/copy-folder.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
 
 export interface WindowsAmbrelCliRuntime {
@@ -36,7 +37,7 @@ export function materializeWindowsAmbrelCliRuntime({
     mkdirSync(copies, { recursive: true });
     const staging = join(copies, `.staging-${process.pid}-${Date.now()}`);
     try {
-      cpSync(source.root, staging, { recursive: true, verbatimSymlinks: true });
+      copyFolder(source.root, staging, { verbatimSymlinks: true });
       if (!isWhole(staging)) throw new Error('Windows Ambrel CLI Runtime copy validation failed');
       if (!existsSync(destination)) renameSync(staging, destination);
     } finally {

@@ -1,16 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import {
-  constants,
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-} from 'node:fs';
+import { constants, existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { copyFolder } from '../../../platform/copy-folder.js';
 import { numberedNames } from '../../../platform/file-names.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { SAMPLE_PROJECT_FOLDER_NAME, sampleReleaseFile } from './sample-project.js';
@@ -82,7 +73,7 @@ function copyWhole(source: string, target: string, root: string): void {
   const staging = join(root, `${passingPrefix}${randomUUID()}`);
   try {
     // The times tell the cards that their files are unchanged.
-    cpSync(source, staging, { recursive: true, preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });
+    copyFolder(source, staging, { preserveTimestamps: true, mode: constants.COPYFILE_FICLONE });
     renameSync(staging, target);
   } finally {
     rmSync(staging, { recursive: true, force: true });
