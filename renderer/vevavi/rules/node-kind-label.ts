@@ -37,6 +37,7 @@ const labelsByContent: Readonly<Record<string, MessageKey>> = {
 
 /** What a list calls a card: a picture, a video and so on, where the card holds one. */
 export function nodeListLabel(node: VevaviNode, locale: AppLocale): string {
-  const content = node.kind === 'artifact' ? labelsByContent[nodeContentKind(node) ?? ''] : undefined;
+  const [item, ...others] = node.data.items ?? [];
+  const content = item && !others.length ? labelsByContent[nodeContentKind(node) ?? item.kind] : undefined;
   return content ? translate(locale, content) : nodeKindLabel(node.kind, node.data.eyebrow, locale);
 }

@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { shownVevaviTitle } from '../../app/locale/sample-names.js';
+import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { ArtifactViewer } from '../artifact/artifact-viewer.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
@@ -43,12 +45,16 @@ export function WorkspaceView({
 
 /** Takes the focus when the canvas opens, and says where one is. */
 function VevaviHeading(): ReactNode {
+  const { t } = useLocale();
   const title = useActiveVevavi((vevavi) => vevavi.title);
+  const projectName = useWorkspace(
+    ({ snapshot }) => snapshot?.projects.find(({ id }) => id === snapshot.activeProjectId)?.name,
+  );
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => claimFocus(() => heading.current), []);
   return (
     <h1 ref={heading} className="unseen" tabIndex={-1}>
-      {title}
+      {shownVevaviTitle(title, projectName ?? '', t)}
     </h1>
   );
 }
