@@ -9,6 +9,7 @@ import {
 } from '../../shared/copy/persisted-conversation-copy.js';
 import { ProjectReadBoundary, projectReadRoots } from './project-read-boundary.js';
 import { glob, grep, type ProjectGrepInput, projectGrepParameters } from './project-search.js';
+import type { SeenFiles } from './seen-files.js';
 import { resolvePathAlias, skillPathAliases } from './skill-path-alias.js';
 import { toolForEachCall } from './tool-for-each-call.js';
 
@@ -28,6 +29,7 @@ export interface ProjectReadToolOptions {
   /** What a model that cannot see reads in place of an image. */
   nonVisionImageNote?: string;
   copy?: ConversationCopy;
+  seenFiles?: SeenFiles;
 }
 
 const ownPaths =
@@ -55,7 +57,11 @@ function readTool(boundary: ProjectReadBoundary, options: ProjectReadToolOptions
   const tool = createReadToolDefinition(boundary.projectRoot, {
     operations: {
       access: async (path) => boundary.access(path),
-      readFile: (path) => boundary.readBuffer(path),
+      async readFile(path) {
+        const bytes = await boundary.readBuffer(path);
+        options.seenFiles?.note(path, bytes);
+        return bytes;
+      },
       detectImageMimeType: async (path) => boundary.detectImageMimeType(path),
       decodeText: (bytes) => (holdsText(bytes) ? decodeText(bytes) : undefined),
     },

@@ -6,6 +6,7 @@ import { createWriteToolDefinition, type WriteOperations } from '../../packages/
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { PersistedProjectFileIdentity } from './project-file-identity.js';
 import { ProjectWriteBoundary } from './project-write-boundary.js';
+import type { SeenFiles } from './seen-files.js';
 import { resolvePathAlias, skillPathAliases } from './skill-path-alias.js';
 import { type ServedCall, toolForEachCall } from './tool-for-each-call.js';
 
@@ -25,6 +26,8 @@ export interface ProjectWriteToolOptions {
   pathAliases?: Readonly<Record<string, string>>;
   /** Only for a place that the user has allowed, given by its real path. */
   allowProtectedPaths?: boolean;
+  /** With them, `write` replaces only what the agent has seen. */
+  seenFiles?: SeenFiles;
 }
 
 /** A change that is worked out and still has to be put on disk. */
@@ -43,12 +46,12 @@ export type CommitProjectFile = (request: ProjectFileCommitRequest) => Promise<u
 
 /** `edit` and `write`, in this order. In the project folder, changes go through `commit` if there is one. */
 export function createProjectWriteToolDefinitions(
-  { projectRoot, managedRoots = [], pathAliases, allowProtectedPaths }: ProjectWriteToolOptions,
+  { projectRoot, managedRoots = [], pathAliases, allowProtectedPaths, seenFiles }: ProjectWriteToolOptions,
   commit?: CommitProjectFile,
 ): AgentTool[] {
   const toolsFor = (boundary: ProjectWriteBoundary, commitThere?: CommitProjectFile) => [
-    editTool(boundary, commitThere),
-    writeTool(boundary, commitThere),
+    editTool(boundary, { commit: commitThere, seenFiles }),
+    writeTool(boundary, { commit: commitThere, seenFiles }),
   ];
   const applicationFolder = (root: string) =>
     new ProjectWriteBoundary({ projectRoot: root, allowProtectedPaths, isApplicationFolder: true });
@@ -77,15 +80,25 @@ export function createProjectWriteToolDefinitions(
   }));
 }
 
-function editTool(boundary: ProjectWriteBoundary, commit?: CommitProjectFile): AgentTool {
+interface FileChanges {
+  commit?: CommitProjectFile;
+  seenFiles?: SeenFiles;
+}
+
+function editTool(boundary: ProjectWriteBoundary, changes: FileChanges): AgentTool {
   return toolForEachCall((call) =>
-    createEditToolDefinition(boundary.projectRoot, { operations: editOperations(boundary, call, commit) }),
+    createEditToolDefinition(boundary.projectRoot, { operations: editOperations(boundary, call, changes) }),
   );
 }
 
-function editOperations(boundary: ProjectWriteBoundary, call: ServedCall, commit?: CommitProjectFile): EditOperations {
+function editOperations(
+  boundary: ProjectWriteBoundary,
+  call: ServedCall,
+  { commit, seenFiles }: FileChanges,
+): EditOperations {
   const { toolCallId, signal } = call;
   let expectedIdentity: PersistedProjectFileIdentity | undefined;
+  let isSeen = false;
   return {
     async access(path) {
       signal?.throwIfAborted();
@@ -95,6 +108,8 @@ function editOperations(boundary: ProjectWriteBoundary, call: ServedCall, commit
       const { bytes, identity } = await boundary.readForEdit(path);
       signal?.throwIfAborted();
       expectedIdentity = identity;
+      // The agent has changed a place in it, and knows the rest only if it did before.
+      isSeen = seenFiles?.hasSeen(path, bytes) ?? false;
       return bytes;
     },
     async writeFile(path, content) {
@@ -102,20 +117,21 @@ function editOperations(boundary: ProjectWriteBoundary, call: ServedCall, commit
       const change = { expectedIdentity, signal };
       if (!commit) await boundary.writeAtomic(path, content, change);
       else await commit({ toolCallId, kind: 'edit', path: boundary.relativeTarget(path), content, ...change });
+      if (isSeen) seenFiles?.note(path, content);
     },
   };
 }
 
-function writeTool(boundary: ProjectWriteBoundary, commit?: CommitProjectFile): AgentTool {
+function writeTool(boundary: ProjectWriteBoundary, changes: FileChanges): AgentTool {
   return toolForEachCall((call) =>
-    createWriteToolDefinition(boundary.projectRoot, { operations: writeOperations(boundary, call, commit) }),
+    createWriteToolDefinition(boundary.projectRoot, { operations: writeOperations(boundary, call, changes) }),
   );
 }
 
 function writeOperations(
   boundary: ProjectWriteBoundary,
   call: ServedCall,
-  commit?: CommitProjectFile,
+  { commit, seenFiles }: FileChanges,
 ): WriteOperations {
   const { toolCallId, signal } = call;
   return {
@@ -124,8 +140,10 @@ function writeOperations(
       boundary.requireFolderPlace(folder);
     },
     async writeFile(path, content) {
+      seenFiles?.requireSeen(boundary.canonicalTarget(path));
       if (!commit) await boundary.writeAtomic(path, content, { signal });
       else await commit({ toolCallId, kind: 'write', path: boundary.relativeTarget(path), content, signal });
+      seenFiles?.note(path, content);
     },
   };
 }

@@ -51,7 +51,11 @@ export function approvedExternalWriteTools(
         ? externalWriteFile(resolve(options.projectRoot, path))
         : undefined,
     toolsFor: (path) =>
-      createProjectWriteToolDefinitions({ projectRoot: nearestWriteBoundaryRoot(path), allowProtectedPaths: true }),
+      createProjectWriteToolDefinitions({
+        projectRoot: nearestWriteBoundaryRoot(path),
+        allowProtectedPaths: true,
+        seenFiles: options.seenFiles,
+      }),
   });
 }
 

@@ -95,6 +95,28 @@ describe('files', () => {
     expect(question()).toBeUndefined();
   });
 
+  it('are replaced only as the agent has seen them', async () => {
+    const { tools, projectRoot } = open();
+    const ofRun = tools();
+    let calls = 0;
+    const execute = (name: string, args: object) =>
+      ofRun.find((tool) => tool.name === name)!.execute(`call-${++calls}`, args);
+    const path = 'script.md';
+    const file = join(projectRoot, path);
+    const write = (content: string) => execute('write', { path, content });
+    writeFileSync(file, 'Scene 1');
+    await expect(write('Scene A')).rejects.toThrow('"script.md" exists already, and you have not read it in this task');
+    await execute('read', { path });
+    await write('Scene A');
+    await write('Scene B');
+    writeFileSync(file, 'Scene B, and one of the user');
+    await expect(write('Scene C')).rejects.toThrow('"script.md" has changed since you read it. Nothing was written');
+    // An edit leaves the rest as it is, and tells the agent nothing about it.
+    await execute('edit', { path, edits: [{ oldText: 'Scene B', newText: 'Scene C' }] });
+    await expect(write('Scene D')).rejects.toThrow('has changed since you read it');
+    expect(readFileSync(file, 'utf8')).toBe('Scene C, and one of the user');
+  });
+
   it('in the folder of the canvas are cards as soon as they are written', async () => {
     const { execute, services, vevaviId } = open();
     const { directory } = services.vevaviWorkspacePersistence.get(vevaviId)!;

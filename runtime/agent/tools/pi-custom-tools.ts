@@ -4,6 +4,7 @@ import type { BrowserAutomationSession } from '../../browser/browser-automation.
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
 import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
+import { SeenFiles } from '../../project-tools/seen-files.js';
 import { skillIntakeDir } from '../../skills/custom-skill-intake.js';
 import { activePackageRootDir } from '../../skills/skill-package-manager.js';
 import { piSkillPathAliases } from '../../skills/skill-path-aliases.js';
@@ -54,7 +55,9 @@ export function createPiCustomTools({
   const customSkills = customSkillsDir(artifactRoot);
   const skillIntake = skillIntakeDir(artifactRoot);
   const pathAliases = piSkillPathAliases({ cwd, repoRoot, artifactRoot });
+  const seenFiles = new SeenFiles();
   const readOptions = {
+    seenFiles,
     projectRoot: cwd,
     managedRoots: [activePackageRootDir(artifactRoot), bundledAppAgentSkillsDir(repoRoot), customSkills, skillIntake],
     pathAliases,
@@ -65,7 +68,8 @@ export function createPiCustomTools({
   // An agent without a project works in a folder that the application keeps for the conversation.
   const definition = services.sessionSettings.getAgentDefinition(sessionId);
   const ownFolder = agentUsesProjectWorkspace(definition) ? [] : [cwd];
-  const writeOptions = { projectRoot: cwd, managedRoots: [customSkills, skillIntake, ...ownFolder], pathAliases };
+  const managedRoots = [customSkills, skillIntake, ...ownFolder];
+  const writeOptions = { projectRoot: cwd, managedRoots, pathAliases, seenFiles };
   const tools = [
     ...approvedExternalReadTools(context, readOptions),
     createProjectBashToolDefinition(cwd, runCommand(context)),
@@ -106,6 +110,7 @@ function runCommand(context: PiRunContext): ExecuteProjectBash {
 function commitProjectFile(context: PiRunContext): CommitProjectFile {
   const { capabilityRuntime, runId, sessionId } = context;
   return async ({ toolCallId, kind, path, content, expectedIdentity, signal }) => {
+    await keepCards(context);
     const result = await capabilityRuntime.executeModelTool({
       agentRunId: runId,
       sessionId,
@@ -117,6 +122,15 @@ function commitProjectFile(context: PiRunContext): CommitProjectFile {
     showFilesOnVevavi(context);
     return result;
   };
+}
+
+/** The file may be that of a card, whose text the user can then bring back. */
+async function keepCards({ services, vevaviId }: PiRunContext): Promise<void> {
+  try {
+    await services.vevaviFileScan.keepContents(vevaviId);
+  } catch (error) {
+    console.error(`[Agent Runtime] Files of Vevavi ${vevaviId} have no copies from before a change`, error);
+  }
 }
 
 /** What the agent has written into the folder of the canvas is there for the user when it says so. */
