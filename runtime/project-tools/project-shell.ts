@@ -306,9 +306,10 @@ function shellEnvironment({ home, temporary }: { home: string; temporary: string
 }
 
 function outcomeOf(result: SandboxCommandResult, timeoutMs: number): ProjectShellRunOutcome {
-  const { exitCode, output, isOutputShortened, exitSignal, terminationReason, spawnError } = result;
+  const { exitCode, output, isOutputShortened, movedResults = [], exitSignal, terminationReason, spawnError } = result;
   const status = statusOf(result);
   const notes = [
+    ...movedResults.map(({ wanted, path }) => `"${wanted}" has appeared meanwhile, so the result is in "${path}".`),
     isOutputShortened && 'Output exceeded 128 KiB; only its end was kept.',
     terminationReason === 'timed_out' && `Command exceeded ${timeoutMs}ms; command stopped.`,
     terminationReason === 'cancelled' && 'Command cancelled.',

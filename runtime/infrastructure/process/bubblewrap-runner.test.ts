@@ -186,6 +186,28 @@ it('does not wait in its sandbox for a runtime that is gone', async () => {
   expect(await once(opening, 'exit')).toEqual([1, null]);
 });
 
+itConfines('puts nothing that a command has made over what has appeared there meanwhile', async () => {
+  const { folder, project, run } = openSandbox();
+  const [film, list] = [join(folder, 'film'), join(folder, 'list.txt')];
+  const running = run(
+    `mkdir ${film}; echo cut > ${film}/a; echo made > ${list}; touch ready; while [ -e ready ]; do sleep 0.05; done`,
+    {
+      writeRoots: [project, film, list],
+    },
+  );
+  await vi.waitFor(() => expect(existsSync(join(project, 'ready'))).toBe(true), 15_000);
+  mkdirSync(film);
+  writeFileSync(join(film, 'b'), 'of the user');
+  writeFileSync(list, 'of the user');
+  rmSync(join(project, 'ready'));
+  const { exitCode, movedResults } = await running;
+  expect(exitCode).toBe(0);
+  expect(movedResults).toHaveLength(2);
+  expect(readdirSync(folder).sort()).toEqual(['film', 'film 2', 'home', 'list 2.txt', 'list.txt', 'project']);
+  expect(readFileSync(list, 'utf8')).toBe('of the user');
+  expect(readFileSync(join(folder, 'film 2', 'a'), 'utf8')).toBe('cut\n');
+});
+
 itConfines.each(['timed_out', 'cancelled', 'output_limit'] as const)(
   'leaves no process behind when it is stopped: %s',
   async (reason) => {

@@ -54,8 +54,9 @@ export class BubblewrapRunner implements SandboxRunner {
         ? [openPortFirst, 'sandbox', process.execPath, openProxyPortScript(networkProxyPort), ...command]
         : [startCommand, 'sandbox', ...command]),
     ];
+    let result: SandboxCommandResult;
     try {
-      return await captureSandboxProcess({
+      result = await captureSandboxProcess({
         ...request,
         start: () => {
           const child = spawn(this.#executable, sandbox, {
@@ -80,5 +81,7 @@ export class BubblewrapRunner implements SandboxRunner {
     } finally {
       view.close();
     }
+    const { movedResults } = view;
+    return movedResults.length > 0 ? { ...result, movedResults } : result;
   }
 }

@@ -1,11 +1,12 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, renameSync, rmSync } from 'node:fs';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, parse, relative, resolve } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
+import { numberedNames } from '../../../platform/file-names.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
 import type { HeldFolders } from './held-folders.js';
 import { installedPrograms } from './installed-programs.js';
-import type { SandboxRunnerRequest } from './sandbox-runner.js';
+import type { MovedResult, SandboxRunnerRequest } from './sandbox-runner.js';
 
 /** Shows a command something of this machine. */
 interface Mount {
@@ -31,6 +32,8 @@ const writable = (path: string): Mount => ({ kind: '--bind', source: path, targe
  */
 export class CommandView {
   readonly arguments: readonly string[];
+  /** Known after the end. */
+  readonly movedResults: MovedResult[] = [];
   /** What is left to do at the end, the last first. */
   readonly #endings: (() => void)[] = [];
   readonly #heldFolders: HeldFolders;
@@ -97,7 +100,12 @@ export class CommandView {
       this.#endings.push(() => rmSync(standIn, { recursive: true, force: true }));
       for (const name of missing.filter((path) => dirname(path) === folder).map((path) => basename(path))) {
         this.#endings.push(() => {
-          if (existsSync(join(standIn, name))) renameSync(join(standIn, name), join(folder, name));
+          const made = join(standIn, name);
+          if (!existsSync(made)) return;
+          // Somebody else may have made something there meanwhile.
+          const path = freePlace(folder, name);
+          renameSync(made, path);
+          if (basename(path) !== name) this.movedResults.push({ wanted: join(folder, name), path });
         });
       }
       const isSeen = readableRoots.some((root) => isNativePathInside(root, folder));
@@ -106,6 +114,15 @@ export class CommandView {
       return [{ kind: '--bind', source: standIn, target: folder }, ...visible.map(readable)];
     });
   }
+}
+
+function freePlace(folder: string, name: string): string {
+  const { name: stem, ext } = parse(name);
+  for (const candidate of numberedNames(stem, ext)) {
+    const path = join(folder, candidate);
+    if (!lstatSync(path, { throwIfNoEntry: false })) return path;
+  }
+  throw new Error(`No name is free for "${name}"`);
 }
 
 function viewArguments(mounts: readonly Mount[], links: readonly [string, string][]): string[] {

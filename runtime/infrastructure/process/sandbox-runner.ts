@@ -39,6 +39,12 @@ export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'netwo
   serveProxy?(socket: Server): Promise<void>;
 }
 
+/** A file or folder that a command has made where something else has appeared meanwhile. */
+export interface MovedResult {
+  wanted: string;
+  path: string;
+}
+
 export interface SandboxCommandResult {
   /** Nothing when a signal has ended the process, or when it has never started. */
   exitCode: number | null;
@@ -46,6 +52,7 @@ export interface SandboxCommandResult {
   output: string;
   /** There was more of it, before this. */
   isOutputShortened?: true;
+  movedResults?: readonly MovedResult[];
   exitSignal?: string;
   /** Why we have stopped it; absent when it ended by itself. */
   terminationReason?: 'timed_out' | 'output_limit' | 'cancelled';
