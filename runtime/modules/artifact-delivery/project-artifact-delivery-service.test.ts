@@ -187,7 +187,7 @@ describe('a result', () => {
     expect(readdirSync(join(root, 'outputs/images')).sort()).toEqual(['Cat 2.png', 'Cat.png']);
   });
 
-  it('comes back after its copy was deleted, and after a crash before the copy was made', async () => {
+  it('comes after a crash before the copy was made, and not again once the user has deleted it', async () => {
     const { services, deliveries, sessionId, root, makeVersion, statusOf, repair } = openProject();
     const [deleted, planned] = [makeVersion('Deleted.png', 'cat'), makeVersion('Planned.png', 'dog')];
     await deliveries.syncGeneratedArtifactsToProject(sessionId, [deleted]);
@@ -197,9 +197,8 @@ describe('a result', () => {
     // The process ended while it copied.
     writeFileSync(join(root, `outputs/images/.${planned.contentHash}.tmp`), 'd');
     await repair();
-    expect(readFileSync(join(root, 'outputs/images/Deleted.png'), 'utf8')).toBe('cat');
     expect(readFileSync(join(root, 'outputs/images/Planned.png'), 'utf8')).toBe('dog');
-    expect(readdirSync(join(root, 'outputs/images'))).toHaveLength(2);
+    expect(readdirSync(join(root, 'outputs/images'))).toEqual(['Planned.png']);
     expect(services.conversationTimeline.listText(sessionId)).toEqual([]);
   });
 
@@ -221,6 +220,16 @@ describe('a result', () => {
     renameSync(`${root} away`, root);
     await repair();
     expect(statusOf(item)).toEqual({ status: 'completed', path: 'outputs/images/Cat.png', error: null });
+  });
+
+  it('is there again when its file has been synchronised to its end', async () => {
+    const { deliveries, sessionId, makeVersion } = openProject();
+    const item = makeVersion('Cat.png', 'cat');
+    const deliver = () => deliveries.ensureProjectFileForVersion(sessionId, item.assetRef!.versionId);
+    writeFileSync(item.localPath!, 'ca');
+    await expect(deliver()).rejects.toThrow('currently unavailable');
+    writeFileSync(item.localPath!, 'cat');
+    expect(await deliver()).toMatchObject({ projectRelativePath: 'assets/images/Cat.png' });
   });
 
   it('is copied from a file that still holds it', async () => {

@@ -2,7 +2,7 @@ import { readFileIdentity } from '../../project-folder/identify-file.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
 import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
 
-type Replicas = Pick<AssetFabricGateway, 'listAvailableReplicas' | 'markReplicaOffline'>;
+type Replicas = Pick<AssetFabricGateway, 'listAvailableReplicas'>;
 
 export interface InspectedReplica {
   localPath: string;
@@ -10,20 +10,21 @@ export interface InspectedReplica {
   contentHash: string;
 }
 
-/** A file that holds the very content of the version. One that holds something else is not looked at again. */
+/**
+ * A file that holds the very content of the version. One that does not may next time, as when it was still being
+ * synchronised or its drive was away, so nothing is stored about it.
+ */
 export async function resolveInspectableReplica(
   replicas: Replicas,
   sessionId: string,
   { versionId, totalBytes, contentDigest }: AssetVersionDetail,
 ): Promise<InspectedReplica> {
-  for (const { replicaId, runtimeLocator: localPath } of replicas.listAvailableReplicas(sessionId, versionId)) {
-    // Missing files may come back, with their drive for instance.
+  for (const { runtimeLocator: localPath } of replicas.listAvailableReplicas(sessionId, versionId)) {
     const identity = await readFileIdentity(localPath, messages).catch(() => undefined);
     if (!identity) continue;
     const { byteSize: size, contentHash } = identity;
     const isSame = (!totalBytes || size === totalBytes) && (!contentDigest || contentHash === contentDigest);
     if (isSame) return { localPath, size, contentHash };
-    replicas.markReplicaOffline(sessionId, versionId, replicaId);
   }
   throw new ReplicaUnavailableError();
 }

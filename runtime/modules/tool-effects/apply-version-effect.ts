@@ -18,7 +18,7 @@ import type { NewAssetToolEffect, SQLiteAssetToolEffectRepository } from './sqli
 export interface VersionEffectParts extends AtomicEffectParts {
   effects: Pick<SQLiteAssetToolEffectRepository, 'find' | 'insert'>;
   atomicEffects: Pick<DurableTaskAtomicEffectService, 'assertTaskTopology' | 'updateRunAfterStep'>;
-  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'listAvailableReplicas' | 'markReplicaOffline'>;
+  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'listAvailableReplicas'>;
   unitOfWork: UnitOfWork;
 }
 
