@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { renameSync } from './rename.js';
 
 /** Replaces the file in one step: whoever reads it, after a crash too, finds the old content or the new one. */
 export function writeStateFile(path: string, content: string | Uint8Array, options: { mode?: number } = {}): void {

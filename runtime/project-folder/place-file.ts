@@ -1,5 +1,6 @@
-import { type BigIntStats, linkSync, lstatSync, renameSync, statSync } from 'node:fs';
+import { type BigIntStats, linkSync, lstatSync, statSync } from 'node:fs';
 import { knownSha256, passOnSha256 } from '../../platform/known-content.js';
+import { renameSync } from '../../platform/rename.js';
 import { noteName } from './flush-names.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
