@@ -1,5 +1,6 @@
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
-import { ProjectShellExecutionError, type ProjectShellOutcome } from '../project-tools/project-shell.js';
+import { DomainError } from '../kernel/domain-error.js';
+import type { ProjectShellOutcome } from '../project-tools/project-shell.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
@@ -68,11 +69,14 @@ export function createProjectShellEffectHandler(
 
 /** What the model reads of a command that failed is what the command has said. */
 export function outputOfSuccess(run: ProjectShellOutcome, label: string, copy: ConversationCopy) {
-  const { id: runId, status, exitCode, failure } = run;
+  const { id: runId, status, exitCode } = run;
   const output = boundedShellOutput(run.output, copy);
   if (status === 'completed' && exitCode === 0) return { runId, status, exitCode, output };
-  const message = output || `${label} ${status}`;
-  throw failure ? new ProjectShellExecutionError(failure, message) : new Error(message);
+  // The code keeps anybody from reading the words of a program as those of Ambrel.
+  throw new DomainError(
+    status === 'cancelled' ? 'operation_aborted' : 'command_failed',
+    output || `${label} ${status}`,
+  );
 }
 
 export const projectShellTool = durableTool({

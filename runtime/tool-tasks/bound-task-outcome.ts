@@ -3,7 +3,7 @@ import { reasonOf } from '../kernel/domain-error.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import { adviceInDoubt } from '../modules/agent-execution/domain/abandoned-outcome.js';
 import type { DurableTaskToolOutcome } from '../modules/agent-execution/domain/durable-agent-context.js';
-import { attemptLostCode, failureText } from '../modules/durable-task/durable-task-errors.js';
+import { attemptLostCode, failureText, toldFailure } from '../modules/durable-task/durable-task-errors.js';
 import { type DurableTaskStep, requireDurableTaskStep } from '../modules/durable-task/durable-task-record.js';
 import type { BoundTask } from './bound-task-identity.js';
 
@@ -23,12 +23,11 @@ export function requireOutput(task: BoundTask): ToolJson {
     case 'failed': {
       const { reason } = step;
       const text = terminalStepErrorText(step) + (isInDoubt(task) ? adviceInDoubt : '');
-      const named = reason && reason.code !== attemptLostCode ? ` (${reason.code})` : '';
-      throw tool.executionError('failed', `${subject} failed: ${text}${named}`, text, reason);
+      throw tool.executionError('failed', toldFailure({ error: text, ...(reason && { reason }) }), text, reason);
     }
     case 'cancelled': {
       const text = terminalStepErrorText(step);
-      throw tool.executionError('cancelled', `${subject} was cancelled: ${text}`, text);
+      throw tool.executionError('cancelled', text, text, { code: 'operation_aborted' });
     }
     default:
       throw tool.executionError('invalid', `${subject} did not reach a terminal state: ${step.status}`);
@@ -42,8 +41,9 @@ function isInDoubt(task: BoundTask): boolean {
 
 function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {
   if (status === 'failed') return error ?? detail ?? 'Unknown error';
-  const cancelled = 'Durable Task was cancelled';
-  return error === cancelled ? cancelled : (detail ?? error ?? 'Cancelled by user');
+  return error === 'Durable Task was cancelled'
+    ? 'This was cancelled before it ended'
+    : (detail ?? error ?? 'Cancelled by user');
 }
 
 /** The same for the context of the run. */

@@ -44,18 +44,18 @@ describe('a tool call', () => {
       },
     });
     const run = startRun();
-    const failed = { status: 'failed', message: 'test.command Durable Task failed: No such file' };
-    await expect(call(run, 'test.command')).rejects.toMatchObject({ ...failed, outcomeText: 'No such file' });
+    const failed = { status: 'failed', message: 'No such file' };
+    await expect(call(run, 'test.command')).rejects.toMatchObject(failed);
 
     const controller = new AbortController();
     const stopped = call(run, 'test.look', { toolCallId: 'look', signal: controller.signal });
     await begun;
     controller.abort(new Error('Enough'));
-    const outcomeText = 'Durable Task was cancelled';
-    await expect(stopped).rejects.toMatchObject({ status: 'cancelled', outcomeText });
+    const message = 'This was cancelled before it ended';
+    await expect(stopped).rejects.toMatchObject({ status: 'cancelled', message, code: 'operation_aborted' });
     expect(read(run.agentRunId)).toMatchObject({
       steps: ['failed', 'cancelled'],
-      outcomes: ['No such file', outcomeText].map((value) => ({ type: 'error-text', value })),
+      outcomes: ['No such file', expect.stringContaining(message)].map((value) => ({ type: 'error-text', value })),
     });
   });
 

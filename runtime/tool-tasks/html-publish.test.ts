@@ -158,16 +158,15 @@ describe('a page of the agent', () => {
     expect(pages().files).toHaveLength(1);
   });
 
-  it('is published by the next attempt when the first has lost its lease', async () => {
+  it('is published although the machine slept meanwhile', async () => {
     const { publish, pages, renderHtml, tools, services, agentRunId } = await openProject();
     renderHtml.mockImplementationOnce(async () => {
       tools.durableTaskPort.expireLeases();
       return shownPage;
     });
     expect(await publish()).toMatchObject({ status: 'published' });
-    expect(services.agentRunReads.get(agentRunId)?.steps).toMatchObject([{ attempt: 2 }]);
+    expect(services.agentRunReads.get(agentRunId)?.steps).toMatchObject([{ attempt: 1 }]);
     expect(pages()).toMatchObject({ listed: [{}], files: [expect.any(String)] });
-    // A page that was seen need not be shown again.
     expect(renderHtml).toHaveBeenCalledOnce();
   });
 

@@ -116,6 +116,7 @@ const detailCodes = {
     'agent_runtime_restart_paused',
     'agent_run_interrupted',
     'agent_answer_empty',
+    'command_failed',
     'storage_full',
   ],
 } as const satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;

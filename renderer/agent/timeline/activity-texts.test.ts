@@ -95,7 +95,12 @@ test('a failure is known from its record, or else from what the tool said', () =
   const error = { category: 'timeout', source: 'tool' } as const;
   expect(activityFailure(tool({ status: 'failed', error, output: 'ENOENT' }))).toBe(error);
   expect(activityFailure(tool({ status: 'failed', output: 'ENOENT: no such file' })).category).toBe('not_found');
-  expect(agentErrorAction({ category: 'quota_exhausted', source: 'tool' })).toBe('top_up');
+  // A program may say anything of its own accounts.
+  const printed = activityFailure(tool({ toolName: 'bash', status: 'failed', output: 'insufficient balance, 401' }));
+  expect(printed).toEqual({ category: 'unknown', source: 'tool', detail: { code: 'command_failed' } });
+  expect(agentErrorAction({ category: 'quota_exhausted', source: 'tool' })).toBeUndefined();
+  const balance = { code: 'ambrel_balance_insufficient' };
+  expect(agentErrorAction({ category: 'quota_exhausted', source: 'tool', detail: balance })).toBe('top_up');
   const expired = { category: 'permission_denied', source: 'tool', detail: { code: 'ambrel_plan_expired' } } as const;
   expect([agentErrorAction(expired), agentErrorAction(error)]).toEqual(['view_plans', undefined]);
   expect(powerDeltaText(1234.567, 'en-US')).toBe('-1,234.57 points');

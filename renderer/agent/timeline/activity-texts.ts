@@ -2,6 +2,7 @@ import type { AgentActivity, AgentFailureRef } from '../../../shared/contracts/a
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import { presentToolFailure } from '../../../shared/failures/present-tool-failure.js';
 import { isWaitingNotice } from '../../../shared/replica/agent-activity.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
@@ -10,8 +11,9 @@ import { timeOf } from './time-of.js';
 
 /** Why a failed activity failed; older records hold only what the tool or the model said. */
 export function activityFailure(activity: AgentActivity): AgentFailureRef {
-  const { error, kind, output, content } = activity;
-  return error ?? presentAgentError(kind === 'tool' ? output : content, kind);
+  const { error, kind, toolName, output, content } = activity;
+  if (error) return error;
+  return kind === 'tool' ? presentToolFailure({ toolName, text: output }) : presentAgentError(content, kind);
 }
 
 type Lifecycle = NonNullable<AgentActivity['lifecycle']>;

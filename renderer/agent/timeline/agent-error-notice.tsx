@@ -17,8 +17,9 @@ const planCodes: ReadonlySet<string> = new Set([
 ]);
 
 /** What the account needs for another try, when that is what was missing. */
-export function agentErrorAction({ category, detail }: AgentFailureRef): MembershipAction | undefined {
-  if (category === 'quota_exhausted') return 'top_up';
+export function agentErrorAction({ category, source, detail }: AgentFailureRef): MembershipAction | undefined {
+  // What a tool has said in words may be about somebody else's account.
+  if (category === 'quota_exhausted') return source !== 'tool' || detail ? 'top_up' : undefined;
   return detail && planCodes.has(detail.code) ? 'view_plans' : undefined;
 }
 

@@ -73,10 +73,10 @@ export function AgentToolActivityItem({
         <div className="step__detail">
           {input && <StepText label={t('agent.input')} text={input} />}
           {output && !failureCopy && !isDenied && <StepText label={t('agent.result')} text={output} />}
-          {output && failureCopy && (
+          {failureCopy && (
             <StepText
               label={t('agent.errorDetails')}
-              text={[failureCopy.message, failureCopy.guidance].filter(Boolean).join('\n')}
+              text={[failureCopy.message, failureCopy.guidance, output && `\n${output}`].filter(Boolean).join('\n')}
             />
           )}
         </div>

@@ -112,9 +112,9 @@ test('a tool tells how long it has been at work, then what came of it', () => {
   expect(state()).toBe('Running · 3s');
   page.rerender(tool({ status: 'denied' }));
   expect([state(), container.querySelector('.step__detail')?.textContent]).toEqual(['Not run', 'Inputin']);
-  const error = { category: 'quota_exhausted', source: 'tool' } as const;
-  page.rerender(tool({ status: 'failed', error }));
-  expect(container.querySelector('.step__detail')?.textContent).not.toContain('out');
+  const detail = { code: 'ambrel_balance_insufficient' };
+  page.rerender(tool({ status: 'failed', error: { category: 'quota_exhausted', source: 'tool', detail } }));
+  expect(container.querySelector('.step__detail')?.textContent).toMatch(/Error details.+out$/s);
   container.querySelector<HTMLElement>('button')?.click();
   expect(onOpenMembership).toHaveBeenCalledOnce();
   page.rerender(tool({ status: 'failed', error: { category: 'cancelled', source: 'tool' } }));

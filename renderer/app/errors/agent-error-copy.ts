@@ -17,6 +17,7 @@ const detailStems = {
   agent_runtime_restart_paused: 'agentRuntimeRestartPaused',
   agent_run_interrupted: 'agentRunInterrupted',
   agent_answer_empty: 'agentAnswerEmpty',
+  command_failed: 'commandFailed',
   agent_possible_loop: 'agentPossibleLoop',
   storage_full: 'storageFull',
   image_result_too_large: 'imageResultTooLarge',

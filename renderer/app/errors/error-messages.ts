@@ -135,6 +135,9 @@ export const errorMessages = {
     '继续、确认或停止当前的节点任务，然后重试。',
     'Continue, confirm, or stop the current Node task, then try again.',
   ],
+  'agentError.detail.commandFailed.title': ['命令失败', 'The command failed'],
+  'agentError.detail.commandFailed.message': ['程序报告了失败。', 'The program has reported a failure.'],
+  'agentError.detail.commandFailed.guidance': ['原因见下方输出', 'Its output says why'],
   'agentError.detail.agentRuntimeExited.title': ['后台进程意外停止', 'The background process stopped'],
   'agentError.detail.agentRuntimeExited.message': [
     '应用的后台进程意外停止，现在会自动重新启动。已完成的内容不会丢失。',

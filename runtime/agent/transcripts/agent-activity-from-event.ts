@@ -75,7 +75,7 @@ function toolActivity(event: ToolEvent, locale: AppLocale): Shown {
     const text = contentText(result.content, locale);
     return {
       ...named,
-      ...presentToolResult({ isError, text, error: result.details }),
+      ...presentToolResult({ toolName: event.toolName, isError, text, error: result.details }),
       ...(text && { output: clipText(text, locale) }),
     };
   }

@@ -5,6 +5,7 @@ import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { RecentEntries } from '../../modules/agent-execution/application/recent-entries.js';
 import { isActiveAgentStatus } from '../../modules/agent-execution/domain/agent-run.js';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import { readStoredFailure } from '../../modules/durable-task/durable-task-errors.js';
 import type { Services } from '../../store/store-services.js';
 import { toolActivityId } from './activity-identity.js';
 import { presentToolResult } from './tool-result-presentation.js';
@@ -56,7 +57,9 @@ function showEndOf(calls: readonly AgentToolCall[]) {
     const call = calls.find(({ toolCallId }) => toolActivityId(toolCallId) === activity.id);
     if (!call || isActiveAgentStatus(call.status)) return activity;
     const { status, error, detail = '', updatedAt } = call;
-    const end = presentToolResult({ isError: status !== 'completed', text: error ?? detail, error: undefined });
+    const { error: text, reason } = readStoredFailure(error ?? detail);
+    const { toolName } = activity;
+    const end = presentToolResult({ toolName, isError: status !== 'completed', text, error: reason });
     return { ...activity, ...end, updatedAt };
   };
 }

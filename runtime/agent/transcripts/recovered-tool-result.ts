@@ -1,5 +1,6 @@
 import type { AgentToolResult, TextContent, ToolResultMessage } from '../../../packages/agent-loop/index.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { readStoredFailure, toldFailure } from '../../modules/durable-task/durable-task-errors.js';
 import { equivalentLegacyNormalizedPiToolResult } from './legacy-asset-version-aliases.js';
 
 /** What came of a tool call whose result the transcript may lack. */
@@ -20,8 +21,14 @@ export interface InterruptedToolResult {
 
 /** The result as the loop would have written it. */
 export function toolResultOf({ toolCallId, toolName, result, isError }: InterruptedToolResult): ToolResultMessage {
-  const { content, details } = isToolAnswer(result) ? result : { content: [textPart(result)], details: result };
+  const { content, details } = isToolAnswer(result) ? result : answerOf(result, isError);
   return { role: 'toolResult', toolCallId, toolName, content, details, isError, timestamp: Date.now() };
+}
+
+function answerOf(result: unknown, isError: boolean): AgentToolResult {
+  if (!isError || typeof result !== 'string') return { content: [textPart(result)], details: result };
+  const failure = readStoredFailure(result);
+  return { content: [textPart(toldFailure(failure))], details: failure.reason ?? result };
 }
 
 /** Tools answer a text for the model and, in `details`, the value that it was made of. */

@@ -91,7 +91,7 @@ function toolResultActivity(
     id: toolActivityId(toolCallId),
     kind: 'tool',
     toolName,
-    ...presentToolResult({ isError, text, error: details }),
+    ...presentToolResult({ toolName, isError, text, error: details }),
     output: clipText(text, locale),
     createdAt: endedAt,
     updatedAt: endedAt,

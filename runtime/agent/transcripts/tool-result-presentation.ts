@@ -1,6 +1,6 @@
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import { userDeclined } from '../../../shared/failures/agent-error-category.js';
-import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
+import { presentToolFailure } from '../../../shared/failures/present-tool-failure.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { powerPoints } from './assistant-presentation.js';
 
@@ -11,11 +11,12 @@ const powerMember = /"power(?:Points)?Consumption"/;
 
 /** What a tool came to: `text` is its result as the model reads it, `error` whatever else is known of a failure. */
 export function presentToolResult(result: {
+  toolName: string | undefined;
   isError: boolean;
   text: string;
   error: unknown;
 }): Pick<AgentActivity, 'status' | 'powerConsumption' | 'error'> {
-  const { isError, text, error } = result;
+  const { toolName, isError, text, error } = result;
   const powerConsumption = powerMember.test(text) ? powerOf(text) : undefined;
   const power = powerConsumption !== undefined && { powerConsumption };
   if (!isError) return { status: 'completed', ...power };
@@ -24,7 +25,7 @@ export function presentToolResult(result: {
   return {
     status,
     ...power,
-    ...(status === 'failed' && { error: presentAgentError({ error, message: text }, 'tool') }),
+    ...(status === 'failed' && { error: presentToolFailure({ toolName, error, text }) }),
   };
 }
 

@@ -77,4 +77,14 @@ export function readStoredFailure(text: string): StepFailure {
   }
 }
 
+/** Their texts say everything already. */
+const untoldCodes: ReadonlySet<string> = new Set([attemptLostCode, 'command_failed', 'operation_aborted']);
+
+/** What the model reads of a failure: the words of the tool, and the code where the instructions of the model know some. */
+export function toldFailure({ error, reason }: StepFailure): string {
+  if (!reason || untoldCodes.has(reason.code)) return error;
+  const named = ` (${reason.code})`;
+  return error.endsWith(named) ? error : error + named;
+}
+
 export const durableTaskFailureMessage = (error: unknown): string => storedFailure(stepFailureOf(error));

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { cp, rename, rm } from 'node:fs/promises';
+import { cp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { toPortableRelativePath } from '../../../platform/native-path.js';
+import { rename } from '../../../platform/rename.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { ordinaryFolder } from './ordinary-path.js';

@@ -14,6 +14,7 @@ import type {
   SandboxedCommandExecutionService,
   SandboxedCommandOutcome,
 } from '../../infrastructure/process/sandboxed-command-execution-service.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import { ordinaryFolder } from './ordinary-path.js';
 import type { SkillLanguage } from './skill-script.js';
 
@@ -88,7 +89,10 @@ export class SkillSandbox {
       maxOutputBytes,
     });
     const failure = failureOf(outcome, label);
-    if (failure) throw new Error(failure, { cause: outcome.spawnError });
+    if (failure) {
+      const code = outcome.terminationReason === 'cancelled' ? 'operation_aborted' : 'command_failed';
+      throw new DomainError(code, failure, undefined, { cause: outcome.spawnError });
+    }
     return outcome.output;
   }
 
@@ -118,15 +122,13 @@ function failureOf(
   label: string,
 ): string | undefined {
   if (spawnError) return `${label} could not start`;
-  switch (terminationReason) {
-    case 'cancelled':
-      return `${label} was cancelled`;
-    case 'timed_out':
-      return `${label} timed out`;
-    case 'output_limit':
-      return `${label} output exceeds 256 KiB`;
-  }
-  if (exitCode === 0) return undefined;
+  if (exitCode === 0 && !terminationReason) return undefined;
+  const ends = {
+    cancelled: `${label} was cancelled`,
+    timed_out: `${label} timed out`,
+    output_limit: `${label} output exceeds 256 KiB`,
+  };
+  const end = terminationReason ? ends[terminationReason] : `${label} failed with exit code ${exitCode}`;
   const detail = output.trim().slice(-4_000);
-  return detail ? `${label} failed: ${detail}` : `${label} failed`;
+  return detail ? `${end}: ${detail}` : end;
 }

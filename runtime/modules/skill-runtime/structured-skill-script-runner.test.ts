@@ -101,7 +101,9 @@ describe('packages of JavaScript', () => {
     const { root, npm, runner, skill, prepare, installed } = openSkill();
     await prepare();
     Object.assign(npm, { version: '2', result: { exitCode: 1, output: 'No network' } });
-    await expect(prepare()).rejects.toThrow('JavaScript Skill dependency installation failed: No network');
+    await expect(prepare()).rejects.toThrow(
+      'JavaScript Skill dependency installation failed with exit code 1: No network',
+    );
     const earlier = {
       invocationId: 'c',
       skill,
