@@ -17,7 +17,6 @@ export interface ResourceFence {
   execution: ToolEffectExecution;
   /** In the order of the lease. */
   resourceKeys: readonly string[];
-  timestamp: number;
   message: string;
 }
 
@@ -59,13 +58,12 @@ export class ToolEffectGuardService {
     return receipt;
   }
 
-  assertItemLease({ execution, resourceKeys, timestamp, message }: ResourceFence): void {
+  assertItemLease({ execution, resourceKeys, message }: ResourceFence): void {
     const item = this.#fences.getItemLease(execution.durableTaskId, execution.itemId);
     const isHeld =
       item?.status === 'running' &&
       item.attempt === execution.attempt &&
       item.leaseToken === execution.leaseToken &&
-      (item.leaseExpiresAtMs ?? 0) > timestamp &&
       item.resourceKeysJson === JSON.stringify(resourceKeys);
     if (!isHeld) throw new Error(message);
   }
@@ -76,14 +74,13 @@ export class ToolEffectGuardService {
     if (!isActive) throw new Error(message);
   }
 
-  assertResourceLeases({ execution, resourceKeys, timestamp, message }: ResourceFence): void {
+  assertResourceLeases({ execution, resourceKeys, message }: ResourceFence): void {
     for (const resourceKey of resourceKeys) {
       const lease = this.#fences.getResourceLease(resourceKey);
       const isHeld =
         lease?.durableTaskId === execution.durableTaskId &&
         lease.itemId === execution.itemId &&
-        lease.leaseToken === execution.leaseToken &&
-        lease.leaseExpiresAtMs > timestamp;
+        lease.leaseToken === execution.leaseToken;
       if (!isHeld) throw new Error(message);
     }
   }

@@ -194,7 +194,7 @@ describe('an interrupted tool call', () => {
       },
     });
     await add('task', 'test.note', 'a text', twice);
-    expect(await run('task')).toMatchObject({ status: 'completed', attempt: 2, output: { noted: 'a text' } });
+    expect(await run('task')).toMatchObject({ status: 'completed', attempt: 1, output: { noted: 'a text' } });
     expect(notes()).toHaveLength(1);
   });
 

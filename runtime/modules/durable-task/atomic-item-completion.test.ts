@@ -71,15 +71,15 @@ it('lets an effect complete its item, to which the scheduler adds nothing', asyn
   expect(fences.countItems('task')).toBe(1);
 });
 
-it('refuses an effect whose lease has expired, or whose task was cancelled', async () => {
+it('refuses an effect whose lease somebody else holds, or whose task was cancelled', async () => {
   const answers: boolean[] = [];
-  const { port, fences, effects, scheduler, run } = await runTask(({ fence, lease, timestamp }) => {
+  const { port, fences, effects, scheduler, run } = await runTask(({ fence, timestamp }) => {
     const complete = (change: object) => fences.completeItem({ ...fence, ...output, timestamp, ...change });
-    answers.push(complete({ timestamp: lease.expiresAt }), complete({ leaseToken: 'other' }), complete({ attempt: 2 }));
+    answers.push(complete({ leaseToken: 'other' }), complete({ attempt: 2 }));
     void scheduler.cancelRun('task'); // done within the call
     answers.push(complete({}), effects.completeCanaryRun('task', timestamp));
   });
   expect((await run()).status).toBe('cancelled');
-  expect(answers).toEqual([false, false, false, false, false]);
+  expect(answers).toEqual([false, false, false, false]);
   expect((await port.read('task'))!.steps['item-0']).not.toHaveProperty('output');
 });

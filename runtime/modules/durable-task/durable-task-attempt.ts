@@ -11,7 +11,7 @@ import {
   type DurableTaskStep,
   endStep,
   followClock,
-  hasLiveLease,
+  holdsLease,
   markCancelled,
   requireDurableTaskStep,
   setFailure,
@@ -38,17 +38,25 @@ export class DurableTaskAttempt {
   readonly #executor: DurableTaskExecutor;
   readonly #parts: DurableTaskAttemptParts;
   readonly #controller = new AbortController();
+  #leaseEndsAt: number;
+  #isRenewing = false;
 
   constructor(claim: DurableTaskClaim, executor: DurableTaskExecutor, parts: DurableTaskAttemptParts) {
     this.claim = claim;
     this.#executor = executor;
     this.#parts = parts;
+    this.#leaseEndsAt = claim.lease.expiresAt;
     // Begins after the scheduler has noted it.
     this.ended = Promise.resolve().then(() => this.#run());
   }
 
   abort(reason: unknown): void {
     this.#controller.abort(reason);
+  }
+
+  /** After the machine has slept, before somebody else takes what the attempt still holds. */
+  async keepLease(): Promise<void> {
+    if (this.#leaseEndsAt <= this.#parts.now()) await this.#beat();
   }
 
   async #run(): Promise<void> {
@@ -119,25 +127,26 @@ export class DurableTaskAttempt {
   }
 
   #renew(step: DurableTaskStep, timestamp: number): void {
-    step.lease!.expiresAt = timestamp + this.#parts.leaseDurationMs;
+    this.#leaseEndsAt = timestamp + this.#parts.leaseDurationMs;
+    step.lease!.expiresAt = this.#leaseEndsAt;
   }
 
   #startHeartbeat(): () => void {
-    let isRenewing = false;
-    const beat = async () => {
-      if (isRenewing || this.#controller.signal.aborted) return;
-      isRenewing = true;
-      try {
-        const isLive = await this.#write((step, _record, timestamp) => this.#renew(step, timestamp));
-        if (!isLive) this.abort(leaseLost());
-      } catch (error) {
-        this.abort(error);
-      }
-      isRenewing = false;
-    };
-    const timer = setInterval(beat, this.#parts.heartbeatIntervalMs);
+    const timer = setInterval(() => void this.#beat(), this.#parts.heartbeatIntervalMs);
     timer.unref();
     return () => clearInterval(timer);
+  }
+
+  async #beat(): Promise<void> {
+    if (this.#isRenewing || this.#controller.signal.aborted) return;
+    this.#isRenewing = true;
+    try {
+      const isLive = await this.#write((step, _record, timestamp) => this.#renew(step, timestamp));
+      if (!isLive) this.abort(leaseLost());
+    } catch (error) {
+      this.abort(error);
+    }
+    this.#isRenewing = false;
   }
 
   /** Answers whether the attempt still held its lease. Without it nothing is changed. */
@@ -151,7 +160,7 @@ export class DurableTaskAttempt {
         runId,
         (record) => {
           const step = requireDurableTaskStep(record, item.id);
-          if (!hasLiveLease(step, lease.token, timestamp)) return false;
+          if (!holdsLease(step, lease.token)) return false;
           followClock(record, timestamp);
           change(step, record, timestamp);
           aggregateRun(record, timestamp);

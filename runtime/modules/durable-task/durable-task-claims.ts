@@ -75,6 +75,8 @@ function prepare(
 
 export interface DurableTaskClaimPass {
   prepared: ReadonlyMap<string, PreparedDurableTaskItem>;
+  /** Items whose attempt still runs in this process, whatever the clock says of its lease. */
+  isActive(itemId: string): boolean;
   /** How many steps of the task may run at once, whoever runs them. */
   concurrency: number;
   leaseDurationMs: number;
@@ -115,10 +117,10 @@ export function completeStep(step: DurableTaskStep, output: ToolJson | undefined
   setFailure(step);
 }
 
-function releaseExpired(record: DurableTaskRecord, { copy, timestamp }: DurableTaskClaimPass): void {
+function releaseExpired(record: DurableTaskRecord, { isActive, copy, timestamp }: DurableTaskClaimPass): void {
   for (const item of record.spec.items) {
     const step = requireDurableTaskStep(record, item.id);
-    if (step.status !== 'running' || isHeld(step, timestamp)) continue;
+    if (step.status !== 'running' || isHeld(step, timestamp) || isActive(item.id)) continue;
     if (step.attempt < step.maxAttempts) {
       delete step.lease;
       step.status = 'retry_wait';

@@ -35,7 +35,6 @@ export interface DurableTaskItemLease {
   status: DurableTaskStepStatus;
   attempt: number;
   leaseToken?: string;
-  leaseExpiresAtMs?: number;
   /** The stored text itself. */
   resourceKeysJson?: string;
 }
@@ -45,5 +44,4 @@ export interface DurableTaskResourceLease {
   durableTaskId: string;
   itemId: string;
   leaseToken: string;
-  leaseExpiresAtMs: number;
 }

@@ -93,8 +93,9 @@ export function requireDurableTaskStep(record: DurableTaskRecord, itemId: string
   return step;
 }
 
-export function hasLiveLease(step: DurableTaskStep, leaseToken: string, timestamp: number): boolean {
-  return step.status === 'running' && step.lease?.token === leaseToken && step.lease.expiresAt > timestamp;
+/** Also when its time is over: the machine may have slept. Whoever takes the step over gives it another token. */
+export function holdsLease(step: DurableTaskStep, leaseToken: string): boolean {
+  return step.status === 'running' && step.lease?.token === leaseToken;
 }
 
 /** May the item run? `skip` is final: what it depends on has ended otherwise than it needs. */

@@ -54,6 +54,14 @@ function untilAborted(log: unknown[] = []) {
     );
 }
 
+/** As a crash leaves it: the first attempt of the item holds a lease for a minute. */
+function holdByDead(port: DurableTaskSQLitePort, taskId = 'task'): Promise<void> {
+  return port.transact(taskId, ({ steps }) => {
+    const lease = { token: 'dead', owner: 'dead', expiresAt: start + minute, resourceKeys: [] };
+    Object.assign(steps['item-0']!, { status: 'running', attempt: 1, lease });
+  });
+}
+
 describe('a task', () => {
   it('gives each item the outputs that it refers to, and ends with the last', async () => {
     const { scheduler, add } = setUp(({ item, input }) => (item.id === 'item-0' ? { from: 'first' } : [input]));
@@ -183,73 +191,44 @@ describe('a lease', () => {
     expect((await run).steps['item-0']).toMatchObject({ status: 'completed', output: 'done' });
   });
 
-  it('is lost when the machine sleeps: the attempt is told to stop, its result is dropped and the next one begins', async () => {
-    const log: string[] = [];
-    const { scheduler, database, add } = setUp(async ({ attempt, signal }) => {
-      if (attempt === 2) return 'second';
-      await new Promise((resolve) => signal.addEventListener('abort', resolve));
-      log.push((signal.reason as Error).message);
-      return 'first';
-    });
-    await add('task', twice);
-    const run = scheduler.run('task');
-    await vi.advanceTimersByTimeAsync(1000);
-    vi.setSystemTime(Date.now() + minute);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect((await run).steps['item-0']).toMatchObject({ status: 'completed', attempt: 2, output: 'second' });
-    expect(log).toEqual(['Agent Tool Call lease is no longer valid']);
-    expect(
-      database.prepare('SELECT attempt, status, error FROM durable_task_attempts ORDER BY attempt').raw().all(),
-    ).toEqual([
-      [1, 'retry_wait', 'Execution lease expired; awaiting safe recovery'],
-      [2, 'completed', null],
-    ]);
-  });
-
-  it('that was lost does not come back when the clock does', async () => {
+  it('outlasts the sleep of the machine, also beside a task that waits for the same', async () => {
     const log: string[] = [];
     const { scheduler, add } = setUp(
-      (context) => (context.runId === 'first' ? untilAborted(log)(context) : new Promise(() => {})),
+      async ({ runId, attempt }) => {
+        log.push(`+${runId}/${attempt}`);
+        await new Promise((resolve) => setTimeout(resolve, 12_000));
+        log.push(`-${runId}/${attempt}`);
+        return 'done';
+      },
       { resourceKeys: () => ['canvas'] },
     );
     await add('first', {});
     await add('second', {});
-    const run = scheduler.run('first');
+    const first = scheduler.run('first');
     await vi.advanceTimersByTimeAsync(1000);
-    vi.setSystemTime(start + minute);
-    void scheduler.run('second');
-    await vi.advanceTimersByTimeAsync(100);
-    vi.setSystemTime(start + 2000);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect(log).toEqual(['1: Agent Tool Call lease is no longer valid']);
+    const second = scheduler.run('second');
+    vi.setSystemTime(Date.now() + 60 * minute);
     await vi.advanceTimersByTimeAsync(minute);
-    expect((await run).status).toBe('failed');
+    for (const run of [first, second]) expect((await run).steps['item-0']).toMatchObject({ output: 'done' });
+    expect(log).toEqual(['+first/1', '-first/1', '+second/1', '-second/1']);
   });
 
-  it('that was lost is not given anew while the old attempt still runs', async () => {
-    const log: string[] = [];
-    const { scheduler, add } = setUp(async ({ item, attempt }) => {
-      log.push(`+${item.id}/${attempt}`);
-      // Neither listens to its signal.
-      if (attempt === 1) await new Promise((resolve) => setTimeout(resolve, item.id === 'item-0' ? 9000 : 5000));
-      log.push(`-${item.id}/${attempt}`);
-    });
-    await add('task', twice, twice);
-    const run = scheduler.run('task');
-    await vi.advanceTimersByTimeAsync(1000);
-    vi.setSystemTime(start + minute);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect(await run).toMatchObject({ status: 'completed' });
-    expect(log.join(' ')).toBe('+item-0/1 +item-1/1 -item-1/1 +item-1/2 -item-1/2 -item-0/1 +item-0/2 -item-0/2');
-  });
-
-  it('says so when the last attempt is lost', async () => {
-    const { scheduler, add } = setUp(untilAborted());
+  it('keeps the end of a command that came while the machine slept', async () => {
+    const { scheduler, add } = setUp(() => new Promise((resolve) => setTimeout(resolve, 2000, 'written')));
     await add('task', {});
     const run = scheduler.run('task');
     await vi.advanceTimersByTimeAsync(1000);
-    vi.setSystemTime(Date.now() + minute);
-    await vi.advanceTimersByTimeAsync(10_000);
+    vi.setSystemTime(Date.now() + 60 * minute);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect((await run).steps['item-0']).toMatchObject({ status: 'completed', output: 'written' });
+  });
+
+  it('that a crash has left says so when it was the last attempt', async () => {
+    const { scheduler, port, add } = setUp(() => 'never');
+    await add('task', {});
+    await holdByDead(port);
+    const run = scheduler.run('task');
+    await vi.advanceTimersByTimeAsync(minute + 100);
     expect((await run).steps['item-0']).toMatchObject({
       status: 'failed',
       error: 'Execution lease expired after the maximum number of attempts',
@@ -272,20 +251,14 @@ describe('a lease', () => {
     });
   });
 
-  it('that another scheduler holds is waited for, and no longer', async () => {
-    const { createScheduler, port, add } = setUp(({ attempt }) =>
-      attempt === 1 ? new Promise(() => {}) : 'taken over',
-    );
+  it('that somebody else holds is waited for, and no longer', async () => {
+    const { scheduler, port, add } = setUp(() => 'taken over');
     await add('task', twice);
-    const stalled = createScheduler({ heartbeatIntervalMs: 15_000 });
-    void stalled.run('task');
-    await vi.advanceTimersByTimeAsync(0);
-    vi.setSystemTime(start + 1000); // its heartbeat comes late
-    const run = createScheduler().run('task');
-    await vi.advanceTimersByTimeAsync(10_000);
+    await holdByDead(port);
+    const run = scheduler.run('task');
+    await vi.advanceTimersByTimeAsync(minute - 1000);
     expect((await port.read('task'))!.steps['item-0']!.attempt).toBe(1);
-    vi.setSystemTime(start + 31_000);
-    await vi.advanceTimersByTimeAsync(30_000);
+    await vi.advanceTimersByTimeAsync(2000);
     expect((await run).steps['item-0']).toMatchObject({ attempt: 2, output: 'taken over' });
   });
 
@@ -319,12 +292,9 @@ describe('work that an earlier attempt has recorded', () => {
     await add('failed', {});
     expect((await scheduler.run('failed')).steps['item-0']).toMatchObject({ status: 'completed', output: 'recorded' });
 
-    // As a crash leaves it: the only attempt holds a lease, and its work is done.
+    // The only attempt has done its work.
     await add('crashed', {});
-    await port.transact('crashed', ({ steps }) => {
-      const lease = { token: 'dead', owner: 'dead', expiresAt: start + minute, resourceKeys: [] };
-      Object.assign(steps['item-0']!, { status: 'running', attempt: 1, lease });
-    });
+    await holdByDead(port, 'crashed');
     recorded.set('crashed', 'done before');
     port.expireLeases();
     expect((await scheduler.run('crashed')).steps['item-0']).toMatchObject({ status: 'completed', attempt: 1 });

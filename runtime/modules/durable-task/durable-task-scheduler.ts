@@ -180,14 +180,13 @@ export class DurableTaskScheduler {
   /** Gives nothing when another task holds a key that is needed; then nothing of the pass is stored. */
   async #claim(record: DurableTaskRecord): Promise<DurableTaskClaim[] | undefined> {
     const { copy, leaseDurationMs, now } = this.#attemptParts;
+    await Promise.all([...this.#attempts].map((attempt) => attempt.keepLease()));
     const active = new Set(this.#attemptsOf(record.id).map(({ claim }) => claim.item.id));
-    const prepared = prepareReadySteps(record, {
-      executors: this.#executors,
-      isActive: (itemId) => active.has(itemId),
-      copy,
-    });
+    const isActive = (itemId: string) => active.has(itemId);
+    const prepared = prepareReadySteps(record, { executors: this.#executors, isActive, copy });
     const pass = {
       prepared,
+      isActive,
       concurrency: this.#concurrency,
       leaseDurationMs,
       workerId: this.#workerId,

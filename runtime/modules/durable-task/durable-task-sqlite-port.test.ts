@@ -80,7 +80,7 @@ describe('a stored task', () => {
 });
 
 describe('a resource key', () => {
-  it('has one holder, until that lease has expired', async () => {
+  it('has one holder, until that lease has expired and another task takes it', async () => {
     const { port, database } = setUp();
     const [first, second] = [testTask('first', {}), testTask('second', {})];
     const start = Math.max(first.createdAt, second.createdAt);
@@ -95,6 +95,7 @@ describe('a resource key', () => {
     const holders = () =>
       database.prepare('SELECT resource_key, task_id FROM durable_resource_leases ORDER BY 1').raw().all();
     expect(holders()).toEqual([
+      ['a', 'first'],
       ['b', 'second'],
       ['canvas', 'second'],
     ]);

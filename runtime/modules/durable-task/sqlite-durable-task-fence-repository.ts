@@ -25,7 +25,6 @@ export class SQLiteDurableTaskFenceRepository implements DurableTaskFenceReposit
       status: row.status as DurableTaskStepStatus,
       attempt: row.attempt as number,
       ...(typeof row.lease_token === 'string' && { leaseToken: row.lease_token }),
-      ...(typeof row.lease_expires_at_ms === 'number' && { leaseExpiresAtMs: row.lease_expires_at_ms }),
       ...(typeof row.resource_keys_json === 'string' && { resourceKeysJson: row.resource_keys_json }),
     };
   }
@@ -64,14 +63,13 @@ export class SQLiteDurableTaskFenceRepository implements DurableTaskFenceReposit
 function prepareStatements(database: SQLiteConnection) {
   return {
     itemLease: database.prepare<[string, string], SQLiteRow>(`
-      SELECT status, attempt, lease_token, lease_expires_at_ms, resource_keys_json
+      SELECT status, attempt, lease_token, resource_keys_json
       FROM durable_task_items WHERE task_id = ? AND item_id = ?`),
     taskFence: database.prepare<[string], SQLiteRow>(
       'SELECT status, cancel_requested FROM durable_tasks WHERE task_id = ?',
     ),
     resourceLease: database.prepare<[string], DurableTaskResourceLease>(`
-      SELECT resource_key AS resourceKey, task_id AS durableTaskId, item_id AS itemId, lease_token AS leaseToken,
-        lease_expires_at_ms AS leaseExpiresAtMs
+      SELECT resource_key AS resourceKey, task_id AS durableTaskId, item_id AS itemId, lease_token AS leaseToken
       FROM durable_resource_leases WHERE resource_key = ?`),
     binding: database.prepare<[string, string], SQLiteRow>(`
       SELECT durable_task_bindings.*, agent_runs.status AS parent_status
@@ -83,7 +81,7 @@ function prepareStatements(database: SQLiteConnection) {
         detail = @detail, lease_token = NULL, lease_owner = NULL, lease_expires_at_ms = NULL,
         resource_keys_json = NULL, updated_at_ms = @timestamp
       WHERE task_id = @durableTaskId AND item_id = @itemId AND status = 'running' AND attempt = @attempt
-        AND lease_token = @leaseToken AND lease_expires_at_ms > @timestamp`),
+        AND lease_token = @leaseToken`),
     completeAttempt: database.prepare(`
       UPDATE durable_task_attempts SET status = 'completed', finished_at_ms = @timestamp, result_json = @outputJson,
         error = NULL

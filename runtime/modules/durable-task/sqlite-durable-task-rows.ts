@@ -83,9 +83,9 @@ export class DurableTaskRows {
     }
   }
 
-  /** Afterwards the rows are exactly the live leases of all tasks. */
+  /** A lease that has run out is still its holder's until somebody else takes the key: the machine may have slept. */
   #writeResourceLeases(record: DurableTaskRecord, timestamp: number): void {
-    this.#statements.deleteResourceLeases.run({ taskId: record.id, timestamp });
+    this.#statements.deleteResourceLeases.run(record.id);
     for (const { itemId, attempt, lease } of stepsInOrder(record)) {
       if (!lease || lease.expiresAt <= timestamp) continue;
       for (const resourceKey of lease.resourceKeys) {
@@ -94,6 +94,7 @@ export class DurableTaskRows {
           ...holder,
           resourceKey,
           expiresAt: lease.expiresAt,
+          timestamp,
         });
         if (changes !== 1) throw new DurableTaskResourceBusyError(resourceKey);
       }
@@ -181,14 +182,15 @@ function prepareStatements(database: SQLiteConnection) {
     closeLostAttempts: database.prepare(`
       UPDATE durable_task_attempts SET status = 'retry_wait', finished_at_ms = @updatedAt, error = @error
       WHERE task_id = @taskId AND item_id = @itemId AND attempt < @attempt AND status = 'running'`),
-    deleteResourceLeases: database.prepare(
-      'DELETE FROM durable_resource_leases WHERE task_id = @taskId OR lease_expires_at_ms <= @timestamp',
-    ),
+    deleteResourceLeases: database.prepare('DELETE FROM durable_resource_leases WHERE task_id = ?'),
     insertResourceLease: database.prepare(`
       INSERT INTO durable_resource_leases (resource_key, task_id, item_id, attempt, lease_token, lease_owner,
         lease_expires_at_ms)
       VALUES (@resourceKey, @taskId, @itemId, @attempt, @token, @owner, @expiresAt)
-      ON CONFLICT (resource_key) DO NOTHING`),
+      ON CONFLICT (resource_key) DO UPDATE SET task_id = excluded.task_id, item_id = excluded.item_id,
+        attempt = excluded.attempt, lease_token = excluded.lease_token, lease_owner = excluded.lease_owner,
+        lease_expires_at_ms = excluded.lease_expires_at_ms
+      WHERE lease_expires_at_ms <= @timestamp`),
     expireLeases: database.prepare("UPDATE durable_task_items SET lease_expires_at_ms = 0 WHERE status = 'running'"),
     dropResourceLeases: database.prepare('DELETE FROM durable_resource_leases'),
   };
