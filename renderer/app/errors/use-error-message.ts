@@ -19,13 +19,20 @@ export interface ErrorMessageOptions {
 /** One line for the user. The third argument is the log event, or more options. */
 export type ErrorMessage = (error: unknown, fallbackKey: MessageKey, options?: string | ErrorMessageOptions) => string;
 
-export function userErrorMessage(input: {
+export function userErrorMessage({ translate, ...failure }: Failure & { translate: Translate }): string {
+  return reportedFailure(failure)(translate);
+}
+
+interface Failure {
   error: unknown;
-  translate: Translate;
   fallbackKey: MessageKey;
   options?: string | ErrorMessageOptions;
-}): string {
-  const { error, translate, fallbackKey } = input;
+}
+
+/** Worded whenever it is drawn, because the user may change the language while it is in view. */
+export type FailureText = (translate: Translate) => string;
+
+export function reportedFailure({ error, fallbackKey, ...input }: Failure): FailureText {
   const options = typeof input.options === 'string' ? { logEvent: input.options } : (input.options ?? {});
   const failure = presentAgentError(error, 'system');
   const { category } = failure;
@@ -36,10 +43,10 @@ export function userErrorMessage(input: {
     });
   }
   const categoryMessage = options.categoryMessages?.[category];
-  if (categoryMessage) return translate(categoryMessage);
+  if (categoryMessage) return (translate) => translate(categoryMessage);
   // The fallback is only for what no rule recognises: "not enough balance" says more than "saving failed".
-  if (category === 'unknown' && !failure.detail) return translate(fallbackKey);
-  return agentErrorCopy(failure, translate).message;
+  if (category === 'unknown' && !failure.detail) return (translate) => translate(fallbackKey);
+  return (translate) => agentErrorCopy(failure, translate).message;
 }
 
 /** Changes only with the language. */
@@ -51,7 +58,7 @@ export function useErrorMessage(): ErrorMessage {
   );
 }
 
-const musicPackageFailure: ErrorMessageOptions = {
+const musicPackageOptions: ErrorMessageOptions = {
   logEvent: 'renderer.music-package.install-failed',
   categoryMessages: {
     timeout: 'musicPackage.error.timeout',
@@ -60,10 +67,11 @@ const musicPackageFailure: ErrorMessageOptions = {
   },
 };
 
+export function musicPackageFailure(error: unknown): FailureText {
+  return reportedFailure({ error, fallbackKey: 'musicPackage.error.download', options: musicPackageOptions });
+}
+
 export function useMusicPackageErrorMessage(): (error: unknown) => string {
-  const errorMessage = useErrorMessage();
-  return useCallback(
-    (error) => errorMessage(error, 'musicPackage.error.download', musicPackageFailure),
-    [errorMessage],
-  );
+  const { t } = useLocale();
+  return useCallback((error) => musicPackageFailure(error)(t), [t]);
 }

@@ -27,7 +27,7 @@ export function AppUpdateSetting(): ReactNode {
       await operation.run(desktop);
     } catch (error) {
       reportClientError(`renderer.app-update.${action}-failed`, error);
-      setFailure(t(operation.failure));
+      setFailure((translate) => translate(operation.failure));
     }
   };
   return (

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { ComponentUpdateSnapshot } from '../../../shared/contracts/skills.js';
-import { useErrorMessage } from '../../app/errors/use-error-message.js';
+import { reportedFailure } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
@@ -11,7 +11,6 @@ import { useSettings } from './use-settings-replica.js';
 /** The official skills and the program that makes media: looks for newer ones and installs them. */
 export function ComponentUpdatesSetting(): ReactNode {
   const { t } = useLocale();
-  const errorMessage = useErrorMessage();
   const { components, setFailure } = useSettings();
   const checking = components?.checking ?? false;
 
@@ -22,7 +21,7 @@ export function ComponentUpdatesSetting(): ReactNode {
         invokeRuntimeCommand({ type: 'component.updates.check' }),
       );
     } catch (error) {
-      setFailure(errorMessage(error, 'settings.error.componentUpdates'));
+      setFailure(reportedFailure({ error, fallbackKey: 'settings.error.componentUpdates' }));
     }
   };
   return (

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { ComponentUpdateSnapshot } from '../../../shared/contracts/skills.js';
-import { useMusicPackageErrorMessage } from '../../app/errors/use-error-message.js';
+import { type FailureText, musicPackageFailure } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
@@ -14,23 +14,23 @@ type MusicPackage = ComponentUpdateSnapshot['musicPackage'];
 
 export function MusicPackageSetting(): ReactNode {
   const { t } = useLocale();
-  const installationFailure = useMusicPackageErrorMessage();
   const musicPackage = useSettings().components?.musicPackage;
-  const [failure, setFailure] = useState<string>();
+  const [failure, setFailure] = useState<FailureText>();
 
   const install = async () => {
     setFailure(undefined);
     try {
       await trackedWithDuration('music.package.install', () => invokeRuntimeCommand({ type: 'music.package.install' }));
     } catch (error) {
-      setFailure(installationFailure(error));
+      const text = musicPackageFailure(error);
+      setFailure(() => text);
     }
   };
   const { installed, installing = false, progress } = musicPackage ?? {};
   const status = installing ? (
     <MusicPackageProgress progress={progress} />
   ) : failure ? (
-    <p role="alert">{failure}</p>
+    <p role="alert">{failure(t)}</p>
   ) : (
     musicPackage && stateText(musicPackage, t)
   );

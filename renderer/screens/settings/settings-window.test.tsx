@@ -84,6 +84,8 @@ test('tells what a check of the components has found, and what went wrong', asyn
   settings.bridge.answer('invoke', () => Promise.reject(new Error('?')));
   await settings.press('Check for updates');
   expect(settings.text()).toContain('The update check failed');
+  await settings.press('中文');
+  expect(settings.text()).not.toContain('The update check failed');
 });
 
 test('lists the skills and tools of the open project, and follows a running command', async () => {

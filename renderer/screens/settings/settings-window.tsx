@@ -45,7 +45,7 @@ export function SettingsWindow(): ReactNode {
       </SettingsReplicaContext>
       {replica.failure && (
         <p className="settings__failure" role="alert">
-          {replica.failure}
+          {replica.failure(t)}
         </p>
       )}
     </div>

@@ -1,8 +1,8 @@
-import { createContext, useContext, useEffect, useState } from 'react';
+import { createContext, useCallback, useContext, useEffect, useState } from 'react';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { ComponentUpdateSnapshot } from '../../../shared/contracts/skills.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { useWording } from '../../app/errors/use-wording.js';
+import { type FailureText, reportedFailure } from '../../app/errors/use-error-message.js';
 import { applyRuntimeEvent, SnapshotRefresh } from '../../app/replica/apply-runtime-event.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 
@@ -12,9 +12,9 @@ export interface SettingsReplica {
   components?: ComponentUpdateSnapshot;
   /** None as long as there is no project. */
   activeSessionId?: string;
-  /** What has gone wrong, in the user's language. */
-  failure?: string;
-  setFailure(failure?: string): void;
+  /** What has gone wrong. */
+  failure?: FailureText;
+  setFailure(failure?: FailureText): void;
 }
 
 export const SettingsReplicaContext = createContext<SettingsReplica>({ setFailure() {} });
@@ -25,10 +25,11 @@ export function useSettings(): SettingsReplica {
 
 /** Called once, in the settings window, which is drawn again only when something changes that it shows. */
 export function useSettingsReplica(): SettingsReplica {
-  const { errorMessage } = useWording();
   const [components, setComponents] = useState<ComponentUpdateSnapshot>();
   const [activeSessionId, setActiveSessionId] = useState<string>();
-  const [failure, setFailure] = useState<string>();
+  const [failure, setFailureText] = useState<FailureText>();
+  // React would call a function that it is given.
+  const setFailure = useCallback((text?: FailureText) => setFailureText(() => text), []);
   useEffect(() => {
     let isOpen = true;
     let replica: AppSnapshot | undefined;
@@ -40,7 +41,7 @@ export function useSettingsReplica(): SettingsReplica {
     };
     const refresh = new SnapshotRefresh({
       onSnapshot: take,
-      onFailure: (error, fallbackKey) => setFailure(errorMessage(error, fallbackKey)),
+      onFailure: (error, fallbackKey) => setFailure(reportedFailure({ error, fallbackKey })),
     });
     const unsubscribe = ambrelDesktop()?.subscribe((event) => {
       if (event.type === 'agent.activity') return;
@@ -49,12 +50,12 @@ export function useSettingsReplica(): SettingsReplica {
       if (snapshot) take(snapshot);
     });
     invokeRuntimeCommand({ type: 'bootstrap' }).then(take, (error) =>
-      setFailure(errorMessage(error, 'settings.error.bootstrap')),
+      setFailure(reportedFailure({ error, fallbackKey: 'settings.error.bootstrap' })),
     );
     return () => {
       isOpen = false;
       unsubscribe?.();
     };
-  }, [errorMessage]);
+  }, [setFailure]);
   return { components, activeSessionId, failure, setFailure };
 }
