@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { typesetting } from '../../testing/conversation-states.js';
-import { growingMarkdown, markdownBlocks } from './markdown-blocks.js';
+import { growingMarkdown, isTooMuchToDraw, markdownBlocks, withoutHeapsOfAccents } from './markdown-blocks.js';
 import { nextRevealedLength } from './use-revealed-text.js';
 
 test.each([
@@ -33,6 +33,26 @@ test.each([
   ['```js\nconst a = `**', '```js\nconst a = `**'],
 ])('while it grows, %j is shown as %j', (text, shown) => {
   expect(growingMarkdown(text)).toBe(shown);
+});
+
+const row = `${'| a '.repeat(10)}|\n`;
+test.each([
+  ['lists in lists', Array.from({ length: 700 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n'), true],
+  ['lists in one line', `${'- '.repeat(700)}a`, true],
+  ['quotes', `${'>'.repeat(700)}a`, true],
+  ['a huge table', row.repeat(6_000), true],
+  ['a large table', row.repeat(200), false],
+  ['a line across', '-'.repeat(200), false],
+  ['code', `See:\n\`\`\`\n${' '.repeat(100)}${row.repeat(6_000)}\`\`\``, false],
+])('%s: too much to draw is %3$s', (_name, block, expected) => {
+  expect(isTooMuchToDraw(block)).toBe(expected);
+});
+
+test('a letter keeps the accents that a language gives it', () => {
+  const vietnamese = 'e\u0302\u0301';
+  expect(withoutHeapsOfAccents(`${vietnamese} e${'\u0301'.repeat(50_000)}!`)).toBe(
+    `${vietnamese} e${'\u0301'.repeat(20)}!`,
+  );
 });
 
 test('an answer grows by whole words and characters, and quicker the more there is', () => {

@@ -30,6 +30,39 @@ export function markdownBlocks(text: string): string[] {
   return blocks.map((lines) => lines.join('\n')).filter((block) => block.trim());
 }
 
+/** Sixty steps of indentation, lists or quotes. */
+const deepLine = /^(?:[ \t>]|[-*+] |\d{1,9}[.)] ){60}/;
+const mostCells = 6_000;
+const longestBlock = 50_000;
+
+/**
+ * Nobody writes such a block to be read, and drawing it would hold up the window for seconds: a web page can talk the
+ * agent into repeating one. Code may be as long and deep as it likes.
+ */
+export function isTooMuchToDraw(block: string): boolean {
+  let openFence = '';
+  let length = 0;
+  let cells = 0;
+  for (const line of block.split('\n')) {
+    const mark = fence.exec(line)?.[1];
+    if (openFence) {
+      if (mark?.startsWith(openFence)) openFence = '';
+    } else if (mark) {
+      openFence = mark;
+    } else {
+      if (deepLine.test(line)) return true;
+      length += line.length;
+      cells += line.split('|').length - 1;
+    }
+  }
+  return length > longestBlock || cells > mostCells;
+}
+
+/** The browser needs seconds for a letter with thousands of accents. No language has more than a few. */
+export function withoutHeapsOfAccents(text: string): string {
+  return text.replace(/(\p{M}{20})\p{M}+/gu, '$1');
+}
+
 /** How a block looks while it is being written: as it will look, as far as that is known. */
 export function growingMarkdown(block: string): string {
   const lines = block.split('\n');

@@ -6,7 +6,7 @@ import remarkGfm from 'remark-gfm';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { textLanguage } from '../../app/locale/text-language.js';
-import { growingMarkdown, markdownBlocks } from './markdown-blocks.js';
+import { growingMarkdown, isTooMuchToDraw, markdownBlocks, withoutHeapsOfAccents } from './markdown-blocks.js';
 import { useRevealedText } from './use-revealed-text.js';
 
 const musicPackageAnchor = '#ambrel-settings-music-package';
@@ -53,7 +53,9 @@ const markdownOptions: Options = {
 };
 
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }): ReactNode {
-  return <Markdown {...markdownOptions}>{text}</Markdown>;
+  const readable = withoutHeapsOfAccents(text);
+  if (isTooMuchToDraw(readable)) return <pre>{readable}</pre>;
+  return <Markdown {...markdownOptions}>{readable}</Markdown>;
 });
 
 /**
