@@ -3,6 +3,9 @@ import { changeJsonStateFile, readJsonStateFile } from '../../platform/state-fil
 import type { ProjectCover } from '../../shared/contracts/desktop.js';
 import { isRecord } from '../../shared/values/is-record.js';
 
+/** All covers are read at once for the home, and the picker makes small ones. */
+const longestCover = 2 * 1024 ** 2;
+
 type ProjectCovers = Record<string, ProjectCover>;
 
 export function validProjectCover(value: unknown): value is ProjectCover {
@@ -13,6 +16,7 @@ export function validProjectCover(value: unknown): value is ProjectCover {
     isText(versionId) &&
     typeof updatedAt === 'string' &&
     typeof dataUrl === 'string' &&
+    dataUrl.length <= longestCover &&
     /^data:image\/(?:webp|png|jpeg);base64,/.test(dataUrl)
   );
 }

@@ -24,9 +24,11 @@ test('keeps one cover for each project, also when several are saved at once', as
   const file = join(root, 'state', 'project-covers.v1.json');
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readFileSync(file, 'utf8')).not.toContain('\n');
-  await expect(saveProjectCover(root, { ...cover('one'), dataUrl: 'data:image/gif;base64,AAAA' })).rejects.toThrow(
-    'Project cover record is invalid',
-  );
+  for (const dataUrl of ['data:image/gif;base64,AAAA', `data:image/png;base64,${'A'.repeat(2 * 1024 ** 2)}`]) {
+    await expect(saveProjectCover(root, { ...cover('one'), dataUrl })).rejects.toThrow(
+      'Project cover record is invalid',
+    );
+  }
   await expect(removeProjectCover(root, '')).rejects.toThrow('Project is invalid');
 });
 
