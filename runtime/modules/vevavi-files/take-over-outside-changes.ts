@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { parse } from 'node:path';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
@@ -19,10 +20,11 @@ export interface TakeOverDeps {
     | 'updateNodeFileMtime'
     | 'updateNodeFromExternalFile'
     | 'updateNodeFileBinding'
+    | 'updateNodeFileBindingAndData'
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
-  keeper: Pick<VevaviContentKeeper, 'keepWorkspaceRevision'>;
+  keeper: Pick<VevaviContentKeeper, 'keepWorkspaceRevision' | 'followFile'>;
   mutateVevavi: MutateVevavi;
   host: VevaviFileScanHost;
 }
@@ -31,7 +33,11 @@ export type ExaminedFile = UnknownFile & FoundFile;
 
 export type EditedFile = ExaminedFile & { card: VevaviCardFile };
 
+export type RenamedFile = ExaminedFile & { card: VevaviCardFile };
+
 export interface ExaminedChanges {
+  /** Files of cards under new names. */
+  renamed: readonly RenamedFile[];
   missing: readonly VevaviCardFile[];
   edited: readonly EditedFile[];
   added: readonly ExaminedFile[];
@@ -47,7 +53,7 @@ export function takeOverOutsideChanges(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
-  { missing, edited, added, arrival }: ExaminedChanges,
+  { renamed, missing, edited, added, arrival }: ExaminedChanges,
 ): string[] {
   const { documents, nodeRevisions, mutateVevavi } = deps;
   let addedNodeIds: string[] = [];
@@ -56,6 +62,7 @@ export function takeOverOutsideChanges(
     read: () => ({ nodes: [] }),
     plan: (document) => document.revise(),
     write: () => {
+      for (const file of renamed) followFile(deps, vevaviId, file);
       for (const { nodeId, revisionId } of missing) {
         documents.updateNodeFileMtime(vevaviId, nodeId, null);
         if (revisionId) nodeRevisions.markWorkspaceRevisionMetadataOnly(revisionId);
@@ -66,11 +73,29 @@ export function takeOverOutsideChanges(
         ...edited.map((file) => ({ ...file, nodeId: file.card.nodeId })),
         ...added.map((file, index) => ({ ...file, nodeId: addedNodeIds[index]! })),
       ]);
-      const changedNodeIds = [...missing, ...edited.map(({ card }) => card)].map(({ nodeId }) => nodeId);
+      const changedNodeIds = [...missing, ...[...renamed, ...edited].map(({ card }) => card)].map(
+        ({ nodeId }) => nodeId,
+      );
       return changedVevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
     },
   });
   return addedNodeIds;
+}
+
+/** The card keeps its place, group and connections. Its title follows where it was the name of the file. */
+function followFile({ documents, keeper, host }: TakeOverDeps, vevaviId: string, file: RenamedFile): void {
+  const { card, filePath, mtimeMs } = file;
+  const node = documents.findDocumentNode(vevaviId, card.nodeId)!;
+  const [before, after] = [parse(card.filePath), parse(filePath)];
+  const titles = new Map([
+    [before.base, after.base],
+    [before.name, after.name],
+  ]);
+  const title = titles.get(node.data.title ?? '') ?? node.data.title;
+  const data = { ...node.data, title };
+  documents.updateNodeFileBindingAndData({ vevaviId, nodeId: node.id, filePath, fileMtimeMs: mtimeMs, data });
+  const workspace = host.vevaviWorkspace(vevaviId);
+  if (workspace) keeper.followFile(workspace, node, file);
 }
 
 /** The next program that writes such a file tells nobody before. */

@@ -21,7 +21,11 @@ import { foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js'
 export interface VevaviContentKeeperDependencies {
   nodeRevisions: Pick<
     NodeRevisionRepository,
-    'find' | 'record' | 'markWorkspaceRevisionMetadataOnly' | 'preserveWorkspaceRevisionAsManaged'
+    | 'find'
+    | 'record'
+    | 'markWorkspaceRevisionMetadataOnly'
+    | 'preserveWorkspaceRevisionAsManaged'
+    | 'restoreWorkspaceLocator'
   >;
   versionReads: Pick<ArtifactVersionReadRepository, 'get'>;
   versionWrites: Pick<ArtifactVersionWriteRepository, 'updateItemSnapshot'>;
@@ -87,6 +91,20 @@ export class VevaviContentKeeper {
       return;
     }
     this.#preserve(revision, content, copy);
+  }
+
+  /** Somebody has given the file of the card another name. */
+  followFile(
+    workspace: VevaviWorkspace,
+    node: VevaviDocumentNode,
+    { path, filePath }: { path: string; filePath: string },
+  ) {
+    const { nodeRevisions, versionReads } = this.#deps;
+    const revision = node.currentRevisionId ? nodeRevisions.find(node.id, node.currentRevisionId) : undefined;
+    if (revision?.availability !== 'workspace') return;
+    nodeRevisions.restoreWorkspaceLocator(revision.id, filePath);
+    const version = revision.artifactItemId ? versionReads.get(revision.artifactItemId) : undefined;
+    if (version?.item) this.readVersionFrom(path, workspace, version.sessionId, version.item);
   }
 
   /** Makes the version that the item stands for be read from this copy, whatever happens to its card. */

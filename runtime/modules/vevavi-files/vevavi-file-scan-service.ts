@@ -11,8 +11,14 @@ import { resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './outside-changes.js';
-import { type EditedFile, type TakeOverDeps, takeOverOutsideChanges } from './take-over-outside-changes.js';
-import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
+import {
+  type EditedFile,
+  type ExaminedFile,
+  type RenamedFile,
+  type TakeOverDeps,
+  takeOverOutsideChanges,
+} from './take-over-outside-changes.js';
+import type { VevaviCardFile, VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { FoundFile, FoundFileOwner } from './vevavi-found-files.js';
 
 export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
@@ -23,6 +29,8 @@ export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
 
 /** New files of one change. More would hold up everybody else. */
 const mostAtOnce = 128;
+/** Copies of a folder full of footage would fill the disk, and nobody would wait for them. */
+const largestKeptBytes = 256 * 1024 * 1024;
 
 /** Takes over what users and other programs did in the folder of a canvas. */
 export class VevaviFileScanService {
@@ -51,11 +59,21 @@ export class VevaviFileScanService {
       reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
     });
     if (respelled.length > 0) this.#followNames(vevaviId, respelled);
+    const newFiles = this.#examine(
+      workspace,
+      owner,
+      this.#withPortableNames(workspace, this.#nextPart(vevaviId, added)),
+    );
+    const renamed = renamedFiles(missing, newFiles);
+    const isFound = new Set<VevaviCardFile | string>(renamed.flatMap(({ card, path }) => [card, path]));
     const changes = {
+      renamed,
       // A card that has lost its file for good must not change the canvas at every read.
-      missing: missing.filter((card) => card.fileMtimeMs !== null || card.availability === 'workspace'),
+      missing: missing.filter(
+        (card) => !isFound.has(card) && (card.fileMtimeMs !== null || card.availability === 'workspace'),
+      ),
       edited: this.#withNewContent(vevaviId, this.#examine(workspace, owner, touched)),
-      added: this.#examine(workspace, owner, this.#withPortableNames(workspace, this.#nextPart(vevaviId, added))),
+      added: newFiles.filter(({ path }) => !isFound.has(path)),
     };
     const arrival = this.#arrivals.get(vevaviId);
     const hasChanged = Object.values(changes).some((files) => files.length > 0);
@@ -91,8 +109,9 @@ export class VevaviFileScanService {
     this.scan(vevaviId);
     const workspace = this.#openFolder(vevaviId);
     if (!workspace) return;
-    const cards = folders.listFileScanNodes(vevaviId).flatMap(({ nodeId, filePath, fileMtimeMs, availability }) => {
-      if (fileMtimeMs === null || availability !== 'workspace') return [];
+    const cards = folders.listFileScanNodes(vevaviId).flatMap((card) => {
+      const { nodeId, filePath, fileMtimeMs, availability, byteSize } = card;
+      if (fileMtimeMs === null || availability !== 'workspace' || (byteSize ?? 0) > largestKeptBytes) return [];
       const path = resolveVevaviPath(workspace.vevaviRoot, filePath);
       return existsSync(path) ? { nodeId, path } : [];
     });
@@ -239,4 +258,17 @@ function freePortableName(folder: string, fileName: string): string {
   const { name: stem, ext } = parse(replaceForbiddenCharacters(fileName));
   for (const name of numberedNames(stem, ext)) if (!existsSync(join(folder, name))) return name;
   throw new Error(`There is no free name for ${fileName}`);
+}
+
+/** A new file with what one card alone misses, and no other new file has, is the card's own under another name. */
+function renamedFiles(missing: readonly VevaviCardFile[], added: readonly ExaminedFile[]): RenamedFile[] {
+  if (missing.length === 0) return [];
+  const filesOf = new Map<string, ExaminedFile[]>();
+  for (const file of added) filesOf.set(file.contentHash, [...(filesOf.get(file.contentHash) ?? []), file]);
+  return missing.flatMap((card) => {
+    const [file, another] = filesOf.get(card.contentHash ?? '') ?? [];
+    if (!file || another || file.byteSize === 0) return [];
+    const isWantedTwice = missing.some((other) => other !== card && other.contentHash === card.contentHash);
+    return isWantedTwice ? [] : [{ ...file, card }];
+  });
 }

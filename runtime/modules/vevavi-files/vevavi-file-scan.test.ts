@@ -79,6 +79,27 @@ describe('a card whose file was changed outside', () => {
     expect(database.prepare('SELECT file_mtime_ms FROM vevavi_nodes').pluck().all()).toEqual([1000]);
   });
 
+  it('follows its file when that gets another name', () => {
+    const { addText, importFile, read, pathOf, files, describe, setCurrent } = openCanvasFolder();
+    const ids = [addText('Plan', 'One'), importFile('sky.png', 'blue')];
+    writeFileSync(pathOf('song.mp3'), 'la');
+    const before = read().nodes;
+    const names = { 'Plan.md': 'Idea.md', 'sky.png': 'sea.png', 'song.mp3': 'tune.mp3' };
+    for (const [name, next] of Object.entries(names)) renameSync(pathOf(name), pathOf(next));
+    const { nodes } = read();
+    expect(nodes.map(({ id, position }) => [id, position])).toEqual(before.map(({ id, position }) => [id, position]));
+    expect(nodes.map(({ data, file }) => [data.title, file!.vevaviRelativePath])).toEqual([
+      ['Idea', 'Idea.md'],
+      [expect.stringMatching(/^sea/), 'sea.png'],
+      ['tune.mp3', 'tune.mp3'],
+    ]);
+    describe(ids[0]!, 'Two');
+    writeFileSync(pathOf('tune.mp3'), 'lala');
+    read();
+    expect(Object.keys(files()).sort()).toEqual(['Idea.md', 'sea.png', 'tune.mp3']);
+    setCurrent(ids[1]!, 1);
+  });
+
   it('is marked once as having lost its file, and takes it back', () => {
     const { addText, read, pathOf, folder, undoReasons, services, vevaviId, fillText } = openCanvasFolder();
     const id = addText('Plan', 'One');
