@@ -32,6 +32,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
     rollbackVevaviFileJournal: (journal) => services.vevaviFileJournal.rollback(journal),
 
     findNodeText: (id, nodeId, revisionId) => services.vevaviNodeCurrentRevisions.findText(id, nodeId, revisionId),
+    rebuildNodeText: (...text) => services.vevaviNodeCurrentRevisions.rebuildText(...text),
     showNodeRevision: (sessionId, nodeId, revisionId) =>
       void services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId }),
     keepNodeContent: (id, nodeId, file) => services.vevaviNodeCurrentRevisions.keepContent(id, nodeId, file),

@@ -84,6 +84,7 @@ export function openVevavi({ hasFolder = true } = {}) {
       const copy = workspace && textCopy(workspace, revisionId);
       return copy && existsSync(copy) ? copy : undefined;
     },
+    rebuildNodeText: () => {},
     showNodeRevision() {
       throw new Error('There is no earlier content');
     },

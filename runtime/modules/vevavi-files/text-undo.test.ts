@@ -99,11 +99,22 @@ it('takes back what was written over the text of another program, in its own fil
   expect(hashes()).toContain(sha256Hex('# By hand'));
 });
 
-it('keeps the present text when the earlier one is lost', () => {
+it('takes back the text also when somebody has deleted the copies', () => {
   const { projectRoot, undo, look } = openEditedText();
   rmSync(join(projectRoot, '.ambrel/revisions'), { recursive: true });
   undo();
-  expect(look()).toEqual(['Plan', 'Two', '# Plan\n\nTwo\n']);
+  expect(look()).toEqual(['Plan', 'One', '# Plan\n\nOne\n']);
+});
+
+it('keeps the present text when the earlier one is lost', () => {
+  const { projectRoot, undo, look, pathOf, read, describe, nodeId } = openEditedText();
+  // The card does not say how its file was encoded.
+  writeFileSync(pathOf('Plan.md'), '\uFEFFBy hand');
+  read();
+  describe(nodeId, 'Two');
+  rmSync(join(projectRoot, '.ambrel/revisions'), { recursive: true });
+  undo();
+  expect(look()).toEqual(['Plan', 'Two', 'Two\n']);
 });
 
 it('goes back to a text from before the project had a folder', () => {

@@ -1,12 +1,17 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { parse } from 'node:path';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
+import { replaceFile } from '../../project-folder/atomic-files.js';
+import { writeFlushedText } from '../../project-folder/copy-content.js';
+import { resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import { readTextFile } from '../../project-folder/read-text-file.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
+import { textFileContent } from '../vevavi/application/created-node-data.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
-import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { VevaviDocumentNode, VevaviMutationPlan } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
@@ -61,10 +66,13 @@ export class VevaviNodeCurrentRevisionService {
     if (!node?.filePath || node.trashedAt) throw new Error('Node has no file content that can switch revisions');
     const revision = nodeRevisions.find(nodeId, revisionId);
     if (!revision) throw new Error('Revision does not exist');
-    mutateVevavi({
+    // Whoever chooses what the card has already wants its deleted file back.
+    const isLost =
+      node.currentRevisionId === revisionId && !existsSync(resolveVevaviPath(workspace.vevaviRoot, node.filePath));
+    mutateVevavi<VevaviMutationPlan>({
       vevaviId,
       read: () => ({ nodes: [node] }),
-      plan: (document) => document.selectNodeRevision(nodeId, revisionId),
+      plan: (document) => (isLost ? document.revise() : document.selectNodeRevision(nodeId, revisionId)),
       write: (_plan, { fileJournal: journal }) => {
         const item = materialization.vevaviItem(sessionId, revision);
         if (!item && revision.contentKind && revision.contentKind !== 'text') {
@@ -84,6 +92,20 @@ export class VevaviNodeCurrentRevisionService {
     const workspace = host.vevaviWorkspace(vevaviId);
     const revision = nodeRevisions.find(nodeId, revisionId);
     return workspace && revision && materialization.findText(workspace, revision);
+  }
+
+  /** Makes such a copy anew that was deleted. `data` is the card as it was then. */
+  rebuildText(vevaviId: string, nodeId: string, revisionId: string, data: VevaviNodeData): void {
+    const { nodeRevisions, host } = this.#deps;
+    const workspace = host.vevaviWorkspace(vevaviId);
+    const { availability, locator, contentHash } = nodeRevisions.find(nodeId, revisionId) ?? {};
+    if (!workspace || availability !== 'managed' || !locator) return;
+    const { description } = data;
+    if (typeof description !== 'string') return;
+    const texts = [textFileContent(data), textFileContent({ ...data, contentKind: 'text' }), description];
+    const text = texts.find((candidate) => sha256Hex(candidate) === contentHash);
+    if (text === undefined) return;
+    replaceFile(resolveProjectPath(workspace.projectRoot, locator), (path) => writeFlushedText(path, text));
   }
 
   /** Keeps the content of a card's file before that goes. `file` is where it lies now. */

@@ -46,6 +46,34 @@ it('gives a picture back in every conversation of the canvas', () => {
   expect(files()).toEqual({ 'sky.png': 'black' });
 });
 
+it('puts the present content back when its file was deleted', () => {
+  const { addText, importFile, setCurrent, read, files, pathOf } = openCanvasFolder();
+  const [text, picture] = [addText('Plan', 'One'), importFile('sky.png', 'blue')];
+  for (const name of ['Plan.md', 'sky.png']) rmSync(pathOf(name));
+  read();
+  for (const nodeId of [text, picture]) setCurrent(nodeId, 1);
+  expect(files()).toEqual({ 'Plan.md': '# Plan\n\nOne\n', 'sky.png': 'blue' });
+  expect(read().nodes.map(({ file }) => file!.revisions.length)).toEqual([1, 1]);
+});
+
+it('takes whichever copy still holds what was recorded', () => {
+  const { importFile, bind, setCurrent, node, files, projectRoot, folder, services, sessionId } = openCanvasFolder();
+  const nodeId = importFile('sky.png', 'blue');
+  bind(nodeId, 'sky.png', 'black');
+  const copies = join(projectRoot, '.ambrel/revisions', nodeId, node(nodeId).file!.revisions[1]!.id);
+  writeFileSync(join(copies, '.DS_Store'), 'of the Finder');
+  setCurrent(nodeId, 1);
+  expect(files()).toEqual({ 'sky.png': 'blue' });
+  const { versionId } = node(nodeId).data.items![0]!.assetRef!;
+  const runtimeLocator = join(folder, 'in the library');
+  writeFileSync(runtimeLocator, 'blue');
+  services.assetFabric.recordAvailableFileReplica(sessionId, versionId, { connectorId: 'test', runtimeLocator });
+  setCurrent(nodeId, 2);
+  writeFileSync(join(copies, 'sky.png'), 'damaged');
+  setCurrent(nodeId, 1);
+  expect(files()).toEqual({ 'sky.png': 'blue' });
+});
+
 it('gives a text back, also one from outside', () => {
   const { addText, fillText, setCurrent, read, files, pathOf } = openCanvasFolder();
   const nodeId = addText('Plan', 'One');

@@ -12,7 +12,7 @@ import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
 export interface VevaviNodeRevisionMaterializationDependencies {
   versionReads: Pick<ArtifactVersionReadRepository, 'get'>;
-  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'resolveReplicaForRuntime'>;
+  assetFabric: Pick<AssetFabricGateway, 'getVersion' | 'listAvailableReplicas'>;
 }
 
 /** Finds again what a card once held. */
@@ -23,19 +23,27 @@ export class VevaviNodeRevisionMaterializationService {
     this.#deps = deps;
   }
 
-  /** A file with the content of the revision, and its hash. Fails when the content is lost or no longer the same. */
+  /**
+   * A file with the content of the revision, and its hash: whichever copy still holds that. Fails when the content is lost
+   * or no longer the same.
+   */
   contentOf(
     sessionId: string,
     workspace: VevaviWorkspace,
     revision: NodeRevision,
   ): { source: string; contentHash: string } {
-    const source = this.#locate(sessionId, workspace, revision);
-    if (!existsSync(source)) throw new Error('Revision content file is unavailable');
-    const { contentHash } = fileContentIdentity(source);
-    if (revision.contentHash && revision.contentHash !== contentHash) {
-      throw new Error('Revision content integrity validation failed');
+    let failure: unknown;
+    for (const source of this.#places(sessionId, workspace, revision)) {
+      try {
+        if (!existsSync(source)) throw new Error('Revision content file is unavailable');
+        const { contentHash } = fileContentIdentity(source);
+        if (!revision.contentHash || revision.contentHash === contentHash) return { source, contentHash };
+        throw new Error('Revision content integrity validation failed');
+      } catch (error) {
+        failure ??= error;
+      }
     }
-    return { source, contentHash };
+    throw failure ?? new Error('The immutable Asset for this Revision is unavailable');
   }
 
   /** The card's own copy of a text. Nothing when it is lost or no longer the same. */
@@ -57,20 +65,24 @@ export class VevaviNodeRevisionMaterializationService {
     return version?.shape === 'file' ? itemOf(version, artifactItemId) : undefined;
   }
 
-  #locate(sessionId: string, { projectRoot, vevaviRoot }: VevaviWorkspace, revision: NodeRevision): string {
-    const { availability, locator } = revision;
+  /** The best one first. Whoever finds what they look for does not ask the library. */
+  *#places(
+    sessionId: string,
+    { projectRoot, vevaviRoot }: VevaviWorkspace,
+    revision: NodeRevision,
+  ): Generator<string, void> {
+    const { availability, locator, artifactItemId } = revision;
     if (availability === 'metadata_only' || !locator) {
       throw new Error('This Revision retains metadata only and cannot restore content');
     }
-    if (availability === 'managed') return resolveProjectPath(projectRoot, locator);
-    if (availability === 'workspace') return resolveVevaviPath(vevaviRoot, locator);
-    return findCopy(projectRoot, revision) ?? this.#locateAsset(sessionId, locator);
-  }
-
-  #locateAsset(sessionId: string, versionId: string): string {
-    const { state, runtimeLocator } = this.#deps.assetFabric.resolveReplicaForRuntime(sessionId, versionId);
-    if (state !== 'available') throw new Error('The immutable Asset for this Revision is unavailable');
-    return runtimeLocator;
+    if (availability === 'managed') yield resolveProjectPath(projectRoot, locator);
+    if (availability === 'workspace') yield resolveVevaviPath(vevaviRoot, locator);
+    yield* findCopies(projectRoot, revision);
+    const { assetFabric, versionReads } = this.#deps;
+    const ofItem = artifactItemId ? versionReads.get(artifactItemId)?.item?.assetRef?.versionId : undefined;
+    const versionId = availability === 'asset' ? locator : ofItem;
+    if (!versionId || !this.#findVersion(sessionId, versionId)) return;
+    for (const { runtimeLocator } of assetFabric.listAvailableReplicas(sessionId, versionId)) yield runtimeLocator;
   }
 
   #findVersion(sessionId: string, versionId: string): AssetVersionDetail | undefined {
@@ -83,11 +95,10 @@ export class VevaviNodeRevisionMaterializationService {
   }
 }
 
-/** The card's own copy, which is there whatever has become of the library. */
-function findCopy(projectRoot: string, { id: revisionId, nodeId }: NodeRevision): string | undefined {
+/** The card's own copies, which are there whatever has become of the library, and what others have left beside them. */
+function findCopies(projectRoot: string, { id: revisionId, nodeId }: NodeRevision): string[] {
   const folder = dirname(managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: '' }));
-  const [name] = existsSync(folder) ? readdirSync(folder) : [];
-  return name && join(folder, name);
+  return existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : [];
 }
 
 function itemOf(version: AssetVersionDetail, artifactItemId: string | undefined): ArtifactItem {

@@ -1,5 +1,7 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../../shared/values/is-record.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
+import { parseJson } from '../../../project-folder/parse-json.js';
 import { addsOnly, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
@@ -18,7 +20,7 @@ export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
   mutateVevavi: MutateVevavi;
   historyReads: VevaviHistoryReadRepository;
   now: () => string;
-  host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId' | 'showNodeRevision'>;
+  host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId' | 'showNodeRevision' | 'rebuildNodeText'>;
 }
 
 /** The changes that undo or redo goes over at once. */
@@ -57,6 +59,7 @@ export class VevaviRevisionService {
       const target = history.findLatest(vevaviId, direction);
       if (!target) break;
       reason = target.reason;
+      this.#rebuildTexts(vevaviId, [target]);
       const steps: HistorySteps = {
         entries: [target],
         takeFromStack: () => history.deleteById(target.id),
@@ -82,6 +85,7 @@ export class VevaviRevisionService {
     if (!target) throw new Error('Vevavi History checkpoint does not exist');
     const made = history.listFromRow(vevaviId, direction, target.rowNumber);
     const entries = direction === 'undo' ? made.toReversed() : made;
+    this.#rebuildTexts(vevaviId, entries);
     this.#restore(vevaviId, direction, {
       entries,
       takeFromStack: () => history.deleteFromRow(vevaviId, direction, target.rowNumber) === entries.length,
@@ -111,6 +115,16 @@ export class VevaviRevisionService {
 
   listHistory(sessionOrVevaviId: string): VevaviHistoryEntry[] {
     return this.#deps.historyReads.list(this.#deps.host.getVevaviId(sessionOrVevaviId));
+  }
+
+  /** The steps know what cards have said, also when the versions of their files were deleted. */
+  #rebuildTexts(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): void {
+    const { host } = this.#deps;
+    for (const { id, currentRevisionId, dataJson } of entries.flatMap(({ step }) => step.nodes)) {
+      if (!currentRevisionId || host.findNodeText(vevaviId, id, currentRevisionId)) continue;
+      const data = parseJson(dataJson);
+      if (isRecord(data)) host.rebuildNodeText(vevaviId, id, currentRevisionId, { title: '', ...data });
+    }
   }
 
   /** One revision of the canvas, whatever the number of steps. False when all of them were gone over. */

@@ -57,6 +57,8 @@ export interface VevaviHost {
 
   /** A copy of the text that the card's file had at the revision. Nobody changes it; nothing when it is lost. */
   findNodeText(vevaviId: string, nodeId: string, revisionId: string): string | undefined;
+  /** Makes such a copy anew that was deleted, if the card as it was at the revision still says all that it held. */
+  rebuildNodeText(vevaviId: string, nodeId: string, revisionId: string, data: VevaviNodeData): void;
   /**
    * Call it before a file gives way to another content: whatever it holds stays available as a revision of the card.
    */
