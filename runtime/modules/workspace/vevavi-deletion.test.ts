@@ -132,6 +132,10 @@ describe('a canvas that is deleted', () => {
     expect(readdirSync(join(projectRoot, 'Vevavies/Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
 
     vevavies.delete(creation.createVevavi('Another', projectId).vevaviId);
+    // The first start finds the drive away.
+    renameSync(projectRoot, `${projectRoot} away`);
+    vevavies.finishInterrupted();
+    renameSync(`${projectRoot} away`, projectRoot);
     vevavies.finishInterrupted();
     expect(readdirSync(join(trash, 'Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
     expect(creation.recoverMissingVevavies()).toBe(0);

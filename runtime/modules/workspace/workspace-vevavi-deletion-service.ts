@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
-import { requireProjectFolder } from '../../project-folder/require-project-folder.js';
+import { isClosedFolder, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/workspace-session-retention-coordinator.js';
 import type { MaintenanceOptions, VevaviWorkspace } from './project-workspace.js';
@@ -9,7 +10,10 @@ import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } f
 import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
 
 export interface WorkspaceVevaviDeletionDependencies {
-  catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata' | 'listProjectDirectories'>;
+  catalog: Pick<
+    WorkspaceCatalogRepository,
+    'getMetadata' | 'setMetadata' | 'listProjectDirectories' | 'listProjectFolders'
+  >;
   repository: WorkspaceDeletionRepository;
   unitOfWork: UnitOfWork;
   sessionRetention: WorkspaceSessionRetentionCoordinator;
@@ -70,8 +74,11 @@ export class WorkspaceVevaviDeletionService {
    * that got lost. It goes to the trash in any case.
    */
   finishInterrupted({ onFailure }: MaintenanceOptions = {}): void {
+    const projectIds = new Set(this.#deps.catalog.listProjectFolders().map((project) => project.projectId));
     for (const workspace of this.#notedFolders()) {
-      const { projectId, directory } = workspace;
+      const { projectId, projectRoot, directory } = workspace;
+      // With a drive that is away the canvas would return if nobody knew any more that it was deleted.
+      if (projectIds.has(projectId) && (!existsSync(projectRoot) || isClosedFolder(workspace))) continue;
       try {
         // By now another canvas may have the name.
         if (!this.#deps.catalog.listProjectDirectories(projectId).includes(directory)) this.#putAway(workspace);

@@ -1,13 +1,8 @@
-import { existsSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { cutToBytes, numberedNames } from '../../../../platform/file-names.js';
 import { nodeTrashTargetPath } from '../../../project-folder/node-file-places.js';
-import {
-  projectRelativePath,
-  resolveProjectPath,
-  resolveVevaviPath,
-  withForwardSlashes,
-} from '../../../project-folder/project-paths.js';
+import { projectRelativePath, resolveProjectEntry, withForwardSlashes } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviHistoryNode } from '../domain/vevavi-history-difference.js';
 import type { VevaviFileMove } from './vevavi-file-moves.js';
@@ -51,8 +46,8 @@ export function planRestoredFiles(
       taken.add(pathOf(filePath));
       continue;
     }
-    const source = resolveVevaviPath(vevaviRoot, filePath);
-    if (existsSync(source) && !freed.has(source)) {
+    const source = resolveProjectEntry(vevaviRoot, filePath);
+    if (isThere(source) && !freed.has(source)) {
       const target = nodeTrashTargetPath(projectRoot, id, source);
       moves.push({ source, target });
       trashPaths.set(id, projectRelativePath(projectRoot, target));
@@ -63,17 +58,20 @@ export function planRestoredFiles(
   const earlierPaths = new Map(earlier.map(({ id, filePath }) => [id, filePath]));
   for (const { id, filePath = earlierPaths.get(id), trashedAt, trashPath } of current) {
     if (!trashedAt || !staying.has(id) || !filePath) continue;
-    const source = trashPath ? resolveProjectPath(projectRoot, trashPath) : undefined;
-    const hasFile = source !== undefined && existsSync(source);
-    const isTaken = (path: string) => taken.has(path) || (hasFile && existsSync(path) && !freed.has(path));
-    const name = freeName(filePath, (candidate) => !isTaken(resolveVevaviPath(vevaviRoot, candidate)));
-    const target = resolveVevaviPath(vevaviRoot, name);
+    const source = trashPath ? resolveProjectEntry(projectRoot, trashPath) : undefined;
+    const hasFile = source !== undefined && isThere(source);
+    const isTaken = (path: string) => taken.has(path) || (hasFile && isThere(path) && !freed.has(path));
+    const name = freeName(filePath, (candidate) => !isTaken(resolveProjectEntry(vevaviRoot, candidate)));
+    const target = resolveProjectEntry(vevaviRoot, name);
     taken.add(target);
     if (name !== filePath) newNames.set(id, name);
     if (hasFile) moves.push({ source, target });
   }
   return { moves, trashPaths, newNames };
 }
+
+/** Somebody may have put a link in the place of a card's file. It moves itself, wherever it leads. */
+const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 function freeName(filePath: string, isFree: (candidate: string) => boolean): string {
   if (isFree(filePath)) return filePath;

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { writeJsonAtomic } from '../../../project-folder/atomic-files.js';
 import { makeFolder, noteName } from '../../../project-folder/flush-names.js';
 import { isText } from '../../../project-folder/outside-values.js';
-import { projectRelativePath, resolveProjectPath } from '../../../project-folder/project-paths.js';
+import { resolveProjectEntry, resolveProjectPath, withForwardSlashes } from '../../../project-folder/project-paths.js';
 
 /** Absolute paths. */
 export interface VevaviFileMove {
@@ -119,9 +119,12 @@ function exchangeFolder(journalPath: string): string {
   return journalPath.replace(/\.json$/, '');
 }
 
+/** Also a link that leads nowhere. */
+const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
 function moveFile({ source, target }: VevaviFileMove): void {
   // A rename would replace the file without a word.
-  if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
+  if (isThere(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
   makeFolder(dirname(target));
   renameSync(source, target);
   noteName(source);
@@ -148,8 +151,8 @@ function rollbackFileMoves(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
   // The newest first, since a file may have taken the place of another.
   for (const move of moves.toReversed()) {
     const { source, target } = move;
-    if (!existsSync(target)) continue;
-    if (existsSync(source)) {
+    if (!isThere(target)) continue;
+    if (isThere(source)) {
       // Another file is there. It may be one that should have gone back before; otherwise this one never moved.
       if (displaced.some((other) => other.target === source)) displaced.unshift(move);
       continue;
@@ -184,8 +187,8 @@ function readJournal(projectRoot: string, path: string): FileMoveJournal | undef
     if (!isRecord(journal) || !isText(journal.vevaviId) || !Array.isArray(journal.moves)) return undefined;
     const { vevaviId, toRevision } = journal;
     const moves = journal.moves.map(({ source, target }) => ({
-      source: resolveProjectPath(projectRoot, String(source)),
-      target: resolveProjectPath(projectRoot, String(target)),
+      source: resolveProjectEntry(projectRoot, String(source)),
+      target: resolveProjectEntry(projectRoot, String(target)),
     }));
     return { vevaviId, ...(typeof toRevision === 'number' && { toRevision }), moves };
   } catch {
@@ -195,10 +198,13 @@ function readJournal(projectRoot: string, path: string): FileMoveJournal | undef
 
 /** Relative, because the project folder may have moved; and what it holds may come from somebody else. */
 function relativeMoves(projectRoot: string, moves: readonly VevaviFileMove[]): VevaviFileMove[] {
-  return moves.map(({ source, target }) => ({
-    source: projectRelativePath(projectRoot, source),
-    target: projectRelativePath(projectRoot, target),
-  }));
+  const relativeEntry = (path: string) => {
+    const entry = withForwardSlashes(relative(resolve(projectRoot), resolve(path)));
+    // Fails when it lies elsewhere. What moves may itself be a link.
+    resolveProjectEntry(projectRoot, entry);
+    return entry;
+  };
+  return moves.map(({ source, target }) => ({ source: relativeEntry(source), target: relativeEntry(target) }));
 }
 
 function finish(journalPath: string): void {

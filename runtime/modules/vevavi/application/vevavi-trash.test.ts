@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
@@ -31,6 +40,19 @@ describe('the trash', () => {
     expect(node('a')).toEqual(before);
     expect(shown()).toEqual(stored());
     expect(undoReasons()).toEqual(['Restored 1 Node from the trash', 'Moved 1 Node to the trash']);
+  });
+
+  it('takes a link that somebody has put in the place of a file, and leaves alone what it leads to', () => {
+    const { addNodes, remove, restore, files, workspace } = open();
+    addNodes({ id: 'a', text: 'One' }, { id: 'b', text: 'Two', x: 500 });
+    const { projectRoot, vevaviRoot } = workspace!;
+    const [file, elsewhere] = [join(vevaviRoot, 'a.md'), join(projectRoot, 'elsewhere.md')];
+    renameSync(file, elsewhere);
+    symlinkSync(elsewhere, file);
+    expect(remove('a', 'b')).toEqual(['a', 'b']);
+    expect([files(), readFileSync(elsewhere, 'utf8')]).toEqual([{}, 'One']);
+    restore('a', 'b');
+    expect(readlinkSync(file)).toBe(elsewhere);
   });
 
   it('takes a group with its members, and fits those that only lost one', () => {
