@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { VevaviFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
 import { createDatabase } from '../testing/workspace-database.js';
@@ -58,6 +59,45 @@ it('stores texts in the language of the moment, and in Chinese while none is set
   expect(services.safeAssetLabel('  ')).toBe('Verified asset');
   services.setAppLocale('fr-FR');
   expect(services.getAppLocale()).toBe('zh-CN');
+});
+
+it.each(['noted', 'not noted'])('finds all files again after the folder with all data has moved (%s)', (place) => {
+  const { folder } = workspaceFolder();
+  const open = (user: string) => {
+    const root = join(folder, user);
+    const store = createWorkspaceStore(join(root, 'workspace.sqlite'), {
+      agentDataRoot: join(root, 'agent'),
+      managedProjectsRoot: join(root, 'projects'),
+      managedImportsRoot: join(root, 'artifacts', 'imports'),
+    });
+    onTestFinished(() => store.close());
+    return { ...store, root };
+  };
+  mkdirSync(join(folder, 'anna', 'artifacts'), { recursive: true });
+  const first = open('anna');
+  const { vevaviId, sessionId, projectId } = first.services.workspaceCreation.createManagedProject('Film');
+  const localPath = join(first.root, 'artifacts', 'lake.txt');
+  writeFileSync(localPath, 'A lake');
+  const asset = {
+    id: 'lake',
+    name: 'lake.txt',
+    kind: 'file' as const,
+    localPath,
+    size: 6,
+    contentHash: sha256Hex('A lake'),
+  };
+  first.services.vevaviNodeCreations.addImportedAssets({ sessionId, assets: [asset] });
+  if (place === 'not noted') first.services.workspaceCatalog.setMetadata('data_root', '');
+  first.close();
+  renameSync(first.root, join(folder, 'anna-maria'));
+
+  const { services, root } = open('anna-maria');
+  expect(services.workspaceCatalog.getProjectRoot(projectId)).toBe(join(root, 'projects', 'Film'));
+  const [card] = services.vevaviStateReads.getVevavi(vevaviId).nodes;
+  const [item] = card!.data.items!;
+  const { runtimeLocator } = services.runtimeAssetAccess.resolveArtifactAccess(sessionId, item!.id, item!.assetRef!);
+  expect(runtimeLocator.startsWith(join(root, '/'))).toBe(true);
+  expect(readFileSync(runtimeLocator, 'utf8')).toBe('A lake');
 });
 
 it('starts although the folders of some projects are away or damaged, and shows them as they were', () => {

@@ -12,6 +12,7 @@ import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.j
 import { systemClock } from '../kernel/clock.js';
 import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
 import { recoverInterruptedFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
+import { followMovedData } from '../modules/workspace/follow-moved-data.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { safeAssetVevaviLabel } from '../project-folder/asset-file-guards.js';
 import { flushNames } from '../project-folder/flush-names.js';
@@ -94,6 +95,10 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
     options: { ...options, ...absoluteFolders(options) },
   };
   wireServices(context, foundation);
+  const { managedProjectsRoot } = context.options;
+  if (managedProjectsRoot) {
+    followMovedData({ database, catalog: foundation.workspaceCatalog, managedProjectsRoot, now });
+  }
   returnMovedFiles(services);
   const stopListening = watchDamagedValues((value) => services.workspaceNotices.tellOfDamage(value));
 
