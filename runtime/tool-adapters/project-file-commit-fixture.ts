@@ -64,6 +64,7 @@ export function openProjectFileCommits(
     receipts,
     policy: registry.createPolicy(),
     effectBroker: registry.createEffectBroker(),
+    requireApproval() {},
   });
   const port = new DurableTaskSQLitePort(database);
   const scheduler = new DurableTaskScheduler({

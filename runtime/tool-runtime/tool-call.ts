@@ -8,13 +8,14 @@ import { toolAnswer } from './persistable-tool-json.js';
 import type { ToolReceiptSQLite, ToolReceiptTransition } from './receipt-sqlite.js';
 import type { ToolAdapter, ToolAdapterContext, ToolInvocation, ToolInvocationControl } from './tool-adapter.js';
 import { failureOfReceipt, ToolInterruptedError, toolFailureNote } from './tool-call-failure.js';
-import type { ToolOutcome } from './tool-effects.js';
+import type { ToolEffectExecution, ToolOutcome } from './tool-effects.js';
 import { isTerminalToolReceiptPhase, type ToolReceipt, type ToolReceiptPhase } from './tool-receipt.js';
 
 export interface ToolCallParts {
   catalog: ToolCatalog;
   receipts: ToolReceiptSQLite;
   effectBroker: ToolEffectBroker;
+  requireApproval(effect: Omit<ToolEffectExecution, 'effectId'>): void;
   adapter: ToolAdapter;
   context: ToolAdapterContext;
   /** The attempt of the durable task. */
@@ -76,13 +77,12 @@ export class ToolCall {
   }
 
   async #executeEffect(ordinal: number, request: ToolJson): Promise<ToolOutcome> {
-    const { effectBroker, execution } = this.#parts;
+    const { effectBroker, requireApproval, execution } = this.#parts;
     const { input: _, ...context } = this.#parts.context;
     const receipt = this.#receipt();
-    const effect = receipt.manifest.effects.find((planned) => planned.ordinal === ordinal);
+    const effect = receipt.manifest.effects.find((candidate) => candidate.ordinal === ordinal);
     if (!effect) throw new Error(`Tool ${context.capability} has not planned an effect ${ordinal}`);
-    this.#hasBegunEffect = true;
-    return effectBroker.execute({
+    const planned: Omit<ToolEffectExecution, 'effectId'> = {
       ...context,
       ...this.#fence(),
       adapterDigest: receipt.adapterDigest,
@@ -94,7 +94,10 @@ export class ToolCall {
       receiptId: receipt.id,
       receiptRevision: receipt.revision,
       signal: execution.signal,
-    });
+    };
+    if (receipt.manifest.requiredGates.includes('user.approval')) requireApproval(planned);
+    this.#hasBegunEffect = true;
+    return effectBroker.execute(planned);
   }
 
   #complete(outcome: ToolOutcome): ToolJson {

@@ -159,6 +159,7 @@ export function openToolRuntime(database: SQLiteConnection, options: ToolRuntime
     receipts,
     policy: registry.createPolicy(),
     effectBroker: registry.createEffectBroker(),
+    requireApproval() {},
   });
   const isRetryable = (error: unknown) => String(error).includes('database is locked');
   const executors = new Map<TestCapability, DurableTaskExecutor>(

@@ -10,7 +10,7 @@ import { routeKey, type ToolCatalog } from './catalog.js';
 import type { ToolEffectBroker } from './effect-broker.js';
 import type { ToolReceiptSQLite } from './receipt-sqlite.js';
 import type { ToolAdapter, ToolAdapterContext } from './tool-adapter.js';
-import { recordedOutput, ToolCall } from './tool-call.js';
+import { recordedOutput, ToolCall, type ToolCallParts } from './tool-call.js';
 import { failureToGoOn } from './tool-call-failure.js';
 import type { ToolManifest } from './tool-effects.js';
 import { type ToolReceipt, toolReceiptId } from './tool-receipt.js';
@@ -20,6 +20,8 @@ export interface ToolRuntimeParts {
   receipts: ToolReceiptSQLite;
   policy: ToolPolicy;
   effectBroker: ToolEffectBroker;
+  /** Asked before each effect of a call whose plan names `user.approval`. Throws unless the user has allowed this input. */
+  requireApproval: ToolCallParts['requireApproval'];
 }
 
 /** Carries out items of durable tasks as tool calls: planned, judged, journalled, and then done. */
@@ -93,7 +95,7 @@ export class ToolRuntime {
     execution: DurableTaskExecutionContext,
     isRetryable: (error: unknown) => boolean,
   ) {
-    const { catalog, receipts, policy, effectBroker } = this.#parts;
+    const { catalog, receipts, policy, effectBroker, requireApproval } = this.#parts;
     const { capability, specVersion, sessionId, input } = context;
     const { id, version, digest } = adapter;
     const { spec } = catalog.getDefinition(capability, specVersion);
@@ -116,7 +118,17 @@ export class ToolRuntime {
       policyVersion: decision.policyVersion,
       effectKey: stableToolId('ambrel.tool-effect-key.v1', Object.values(identity)),
     });
-    return new ToolCall({ catalog, receipts, effectBroker, adapter, context, execution, receiptId, isRetryable }).run();
+    return new ToolCall({
+      catalog,
+      receipts,
+      effectBroker,
+      requireApproval,
+      adapter,
+      context,
+      execution,
+      receiptId,
+      isRetryable,
+    }).run();
   }
 }
 

@@ -174,7 +174,11 @@ it.each([
     "UPDATE asset_fabric_versions SET integrity_status = 'unverified'",
     'has not passed deterministic integrity verification',
   ],
-  ['asset_catalog_collect', 'DELETE FROM agent_runs WHERE false', 'missing matching durable user approval'],
+  [
+    'asset_catalog_collect',
+    'DELETE FROM agent_runs WHERE false',
+    'is missing user approval bound to the current input',
+  ],
 ])('%s changes nothing after "%s", and says why', async (tool, sabotage, message) => {
   const { call, database, versionId, state, deltas } = await open();
   // The last moment before the tool begins.

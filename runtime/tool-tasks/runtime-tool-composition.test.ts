@@ -49,6 +49,12 @@ it('lets the agent see a canvas whose cards look like places of this machine', a
   });
 });
 
+it('does nothing on a web page that the user has not allowed, whoever calls the tool', async () => {
+  const { call } = setUp();
+  const click = { origin: 'https://example.org', action: 'click', target: { by: 'css', value: '#buy' } };
+  await expect(call('browser', click)).rejects.toThrow('missing user approval bound to the current input');
+});
+
 it('lets the agent write into its project', async () => {
   const { services, sessionId, call } = setUp();
   expect(await call('write', { path: 'notes.md', content: 'hello' })).toMatchObject({ path: 'notes.md', byteSize: 5 });

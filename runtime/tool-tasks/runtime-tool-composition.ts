@@ -3,6 +3,7 @@ import type { TaskScope } from '../kernel/task-scope.js';
 import { DurableTaskSQLitePort } from '../modules/durable-task/durable-task-sqlite-port.js';
 import type { StructuredSkillScriptService } from '../modules/skill-runtime/structured-skill-script-service.js';
 import type { Services } from '../store/store-services.js';
+import { AMBREL_CLI_EXECUTE_CAPABILITY } from '../tool-adapters/ambrel-cli-execute-contract.js';
 import {
   BrowserInteractionPolicy,
   browserInteractionTool,
@@ -12,6 +13,7 @@ import {
 import {
   createElevatedProjectShellAdapter,
   createElevatedProjectShellEffectHandler,
+  ELEVATED_PROJECT_SHELL_CAPABILITY,
   elevatedProjectShellTool,
 } from '../tool-adapters/elevated-project-shell-adapter.js';
 import { createHtmlPublishAdapter, htmlPublishTool } from '../tool-adapters/html-publish-adapter.js';
@@ -57,6 +59,12 @@ import {
 } from './paid-generation-package.js';
 import { createSkillScriptPackage } from './skill-script-package.js';
 import { createVevaviToolsPackage, type VevaviToolServices } from './vevavi-tools-package.js';
+
+/** Their handlers ask for more than the general gate: where data may go, and which access was allowed. */
+const capabilitiesWithOwnGate: ReadonlySet<string> = new Set([
+  AMBREL_CLI_EXECUTE_CAPABILITY,
+  ELEVATED_PROJECT_SHELL_CAPABILITY,
+]);
 
 export interface RuntimeToolCompositionOptions {
   /** Stays open. */
@@ -190,6 +198,10 @@ export function createRuntimeToolComposition({
     receipts: toolReceipts,
     policy: registry.createPolicy(),
     effectBroker: registry.createEffectBroker(),
+    requireApproval(effect) {
+      if (!capabilitiesWithOwnGate.has(effect.capability))
+        services.agentApprovalGates.requireDurableToolApproval(effect);
+    },
   });
   const durableTaskCoordinator = new DurableTaskRuntimeCoordinator({
     services,

@@ -127,7 +127,7 @@ export class AgentApprovalGates {
 
   /** Serves every other tool whose plan names the gate `user.approval`. */
   requireDurableToolApproval(
-    execution: ToolEffectExecution,
+    execution: Omit<ToolEffectExecution, 'effectId'>,
     missing = `Tool ${execution.capability} is missing user approval bound to the current input`,
   ): { approvalId: string } {
     const { durableTaskId, itemId, sessionId, capability, inputHash } = execution;
