@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
-import { type FileHandle, lstat, open, readdir, rename, rm } from 'node:fs/promises';
+import { type FileHandle, lstat, open, readdir, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
+import { rename } from './rename.js';
 import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
 
 export interface AssetExportResult {

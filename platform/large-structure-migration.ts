@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { renameSync } from './rename.js';
 import { writeJsonStateFile } from './state-file.js';
 
 export { copyVerifiedDirectory, copyVerifiedFile, mergeVerifiedDirectory } from './verified-copy.js';

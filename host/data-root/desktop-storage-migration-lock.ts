@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { type LockOwner, ownerProcessStillActive, processMark } from '../../platform/lock-owner.js';
 import { nativeProcessStartedAt } from '../../platform/native-process-started-at.js';
+import { renameSync } from '../../platform/rename.js';
 import type { DesktopStorageLayout } from './desktop-storage-layout.js';
 
 /** Keeps a second process away from the folders while the operation changes them. Nobody waits: the second one fails. */

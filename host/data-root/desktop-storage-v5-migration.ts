@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { verifiedDirectoryDigest } from '../../platform/large-structure-migration.js';
+import { renameSync } from '../../platform/rename.js';
 import { type DesktopStorageLayout, verifyDesktopStorageLayout } from './desktop-storage-layout.js';
 import { hasStorageV5Marker } from './desktop-storage-markers.js';
 import { storageV5MigrationPaths } from './storage-v5-migration-state.js';

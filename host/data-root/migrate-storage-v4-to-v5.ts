@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import {
   copyVerifiedDirectory,
   LargeStructureMigrationPromotion,
   verifiedDirectoryDigest,
 } from '../../platform/large-structure-migration.js';
+import { renameSync } from '../../platform/rename.js';
 import { walkTree } from '../../platform/verified-tree.js';
 import {
   activateDesktopStorageV5,

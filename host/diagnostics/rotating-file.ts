@@ -1,4 +1,5 @@
-import { appendFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, rmSync, statSync } from 'node:fs';
+import { renameSync } from '../../platform/rename.js';
 
 export interface RotatingFileLimits {
   maxFileBytes: number;

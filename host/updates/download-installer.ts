@@ -1,5 +1,6 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { rename } from '../../platform/rename.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { WindowsUpdateMetadata } from './windows-update-metadata.js';
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameSync } from '../../platform/rename.js';
 import { hasWorkspaceData } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { filesystemFreeBytes, workspaceDatabaseBytes } from './upgrade-disk-space.js';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { renameSync } from '../../platform/rename.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { DesktopUpgradeError } from './desktop-upgrade-error.js';
 import { type DesktopUpgradeState, writeState } from './desktop-upgrade-state.js';

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { renameSync } from '../../platform/rename.js';
 import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
 import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';

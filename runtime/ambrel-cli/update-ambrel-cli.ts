@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { rename } from '../../platform/rename.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { askRegistry, npmRegistry } from '../infrastructure/network/package-registry.js';
 import type { BundledNodeComponentRunner } from '../infrastructure/process/bundled-node-component-runner.js';

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import {
@@ -12,6 +12,7 @@ import {
   musicPackageVersionForm,
   trackPath,
 } from '../../platform/installed-music-package.js';
+import { rename } from '../../platform/rename.js';
 import { writeStateFile } from '../../platform/state-file.js';
 import type { ComponentUpdateSnapshot } from '../../shared/contracts/skills.js';
 import { isRecord } from '../../shared/values/is-record.js';

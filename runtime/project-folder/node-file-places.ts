@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { dirname, extname } from 'node:path';
 import {
   cutText,
@@ -10,6 +10,7 @@ import {
   safePathComponent,
   withoutTrailingDots,
 } from '../../platform/file-names.js';
+import { renameSync } from '../../platform/rename.js';
 import { withoutFileEnding } from '../../shared/files/without-file-ending.js';
 import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from './project-paths.js';
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { type BigIntStats, existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
+import { type BigIntStats, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { knownSha256, rememberOwnSha256 } from '../../platform/known-content.js';
+import { renameSync } from '../../platform/rename.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { noteName } from './flush-names.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { constants, copyFileSync, renameSync } from 'node:fs';
+import { constants, copyFileSync } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
+import { renameSync } from '../../platform/rename.js';
 import { flushFile } from './flush-file.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 

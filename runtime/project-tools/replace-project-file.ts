@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { fstatSync, lstatSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { fstatSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { cutToBytes } from '../../platform/file-names.js';
+import { renameSync } from '../../platform/rename.js';
 import { withOpenFile } from '../project-folder/identify-file.js';
 import { removeTemporaryFile } from '../project-folder/remove-temporary-file.js';
 import { openWithoutLink } from './open-in-place.js';

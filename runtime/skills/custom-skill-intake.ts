@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
-import { cp, lstat, mkdir, rename, rm } from 'node:fs/promises';
+import { cp, lstat, mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
+import { rename } from '../../platform/rename.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { BundledNodeComponentRunner } from '../infrastructure/process/bundled-node-component-runner.js';

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameSync } from '../../platform/rename.js';
 import type { SkillPackageStatus } from '../../shared/contracts/skills.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { askRegistry, npmRegistry } from '../infrastructure/network/package-registry.js';

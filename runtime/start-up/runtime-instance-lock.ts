@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type LockOwner, ownerProcessStillActive, type ProcessProbes, processMark } from '../../platform/lock-owner.js';
+import { renameSync } from '../../platform/rename.js';
 
 export interface RuntimeInstanceLock {
   readonly lockPath: string;

@@ -1,8 +1,9 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs';
 import { basename, dirname, join, parse, relative, resolve } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { numberedNames } from '../../../platform/file-names.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
+import { renameSync } from '../../../platform/rename.js';
 import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
 import type { HeldFolders } from './held-folders.js';
 import { installedPrograms } from './installed-programs.js';

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { copyFolder } from '../../../platform/copy-folder.js';
+import { renameSync } from '../../../platform/rename.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
 
 export interface WindowsAmbrelCliRuntime {

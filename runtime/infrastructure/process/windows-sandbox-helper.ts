@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameSync } from '../../../platform/rename.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 
 export const windowsSandboxHelperExecutable = 'ambrel-windows-sandbox-helper.exe';

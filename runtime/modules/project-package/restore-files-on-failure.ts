@@ -1,4 +1,5 @@
-import { close, constants, copyFileSync, existsSync, linkSync, lstatSync, openSync, renameSync, rmSync } from 'node:fs';
+import { close, constants, copyFileSync, existsSync, linkSync, lstatSync, openSync, rmSync } from 'node:fs';
+import { renameSync } from '../../../platform/rename.js';
 
 interface KeptFile {
   path: string;

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { constants, existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { constants, existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { copyFolder } from '../../../platform/copy-folder.js';
 import { numberedNames } from '../../../platform/file-names.js';
+import { renameSync } from '../../../platform/rename.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { SAMPLE_PROJECT_FOLDER_NAME, sampleReleaseFile } from './sample-project.js';
 

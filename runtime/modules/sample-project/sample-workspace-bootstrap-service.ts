@@ -1,7 +1,8 @@
-import { existsSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemLanguages } from '../../../packages/desktop-shell/system/user-environment.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
+import { renameSync } from '../../../platform/rename.js';
 import { type AppLocale, resolveLocale } from '../../../shared/copy/locale.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { renameSync } from '../../../platform/rename.js';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath, nodeTrashTargetPath } from '../../project-folder/node-file-places.js';
 import { resolveVevaviPath } from '../../project-folder/project-paths.js';

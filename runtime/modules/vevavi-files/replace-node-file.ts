@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, renameSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { cutToBytes } from '../../../platform/file-names.js';
+import { renameSync } from '../../../platform/rename.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { copyContent, placeReadyCopy } from '../../project-folder/copy-content.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { renameSync } from '../../../platform/rename.js';
 import { PostponedWork } from '../../kernel/postponed-work.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import {

@@ -1,6 +1,7 @@
-import { lstatSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { lstatSync, readdirSync, rmSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { numberedNames, safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
+import { renameSync } from '../../../platform/rename.js';
 import { makeFolder, noteName } from '../../project-folder/flush-names.js';
 import {
   type PortableVevaviManifest,

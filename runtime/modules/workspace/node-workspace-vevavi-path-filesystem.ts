@@ -1,7 +1,8 @@
-import { lstatSync, readdirSync, realpathSync, renameSync, rmSync, type Stats } from 'node:fs';
+import { lstatSync, readdirSync, realpathSync, rmSync, type Stats } from 'node:fs';
 import { posix } from 'node:path';
 import { safePathComponent, safeVevaviDirectoryLeaf } from '../../../platform/file-names.js';
 import { sameNativePath } from '../../../platform/native-path.js';
+import { renameSync } from '../../../platform/rename.js';
 import { noteName } from '../../project-folder/flush-names.js';
 import { readPortableVevaviManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import {

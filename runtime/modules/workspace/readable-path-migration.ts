@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { renameSync } from '../../../platform/rename.js';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
