@@ -14,6 +14,7 @@ import type { ShellWindows } from './shell-window.js';
 import { DesktopSystem, HeadlessSystem } from './system/desktop-system.js';
 import { HostApplication } from './system/host-application.js';
 import { QueuedDialogs } from './system/queued-dialogs.js';
+import { ScriptDialogs } from './system/script-dialogs.js';
 import { ZenityDialogs } from './system/zenity-dialogs.js';
 import type { UpdateMechanism } from './update-mechanism.js';
 import { ApplicationBrowser } from './windows/application-browser.js';
@@ -87,7 +88,11 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
     channels,
     schemes,
     offscreen,
-    dialogs: headless ? new QueuedDialogs(dialogAnswersFile) : new ZenityDialogs(() => application.name),
+    dialogs: headless
+      ? new QueuedDialogs(dialogAnswersFile)
+      : process.platform === 'linux'
+        ? new ZenityDialogs(() => application.name)
+        : new ScriptDialogs(),
     system: headless ? new HeadlessSystem() : new DesktopSystem(browserExecutable),
     clipboard: new PageClipboard(() => windows.focused),
     secrets: new LibsecretStore(() => application.name),

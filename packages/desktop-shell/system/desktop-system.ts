@@ -7,6 +7,7 @@ import { pathToFileURL } from 'node:url';
 import { browserSwitchesForRoot } from '../browser/browser-switches.js';
 import type { ShellSystem } from '../shell-system.js';
 import { isInstalled, runProgram } from './run-program.js';
+import { askSystem } from './system-scripts.js';
 
 /**
  * On desktops that start no programs themselves, `xdg-open` becomes the program that it opens. One that still runs after this time
@@ -14,7 +15,7 @@ import { isInstalled, runProgram } from './run-program.js';
  */
 const SHOWING_MS = 5_000;
 
-/** What the shell asks of the desktop around it, by the programs that every Linux desktop has. */
+/** What the shell asks of the desktop around it, by the programs that come with it. */
 export class DesktopSystem implements ShellSystem {
   readonly #installedBrowser: () => string;
   readonly #showingMs: number;
@@ -37,6 +38,8 @@ export class DesktopSystem implements ShellSystem {
 
   async revealPath(path: string): Promise<void> {
     await access(path);
+    const selecting = selector(path);
+    if (selecting) return void (await once(selecting, 'spawn'));
     const call = [
       '--session',
       '--dest',
@@ -59,8 +62,9 @@ export class DesktopSystem implements ShellSystem {
 
   /** Whether the user's program for it has taken it. */
   async #open(target: string): Promise<boolean> {
-    requireProgram('xdg-open', 'xdg-utils');
-    const opening = startDetached('xdg-open', [target]);
+    const [program, ...args] = opener(target);
+    if (process.platform === 'linux') requireProgram('xdg-open', 'xdg-utils');
+    const opening = startDetached(program, args);
     const limit = new AbortController();
     try {
       return await Promise.race([
@@ -99,22 +103,37 @@ export class HeadlessSystem implements ShellSystem {
   }
 }
 
+/** The program of the system that opens what it is given with the program of the user's choice. */
+function opener(target: string): [program: string, ...args: string[]] {
+  if (process.platform === 'darwin') return ['open', target];
+  if (process.platform === 'win32') return ['rundll32.exe', 'url.dll,FileProtocolHandler', target];
+  return ['xdg-open', target];
+}
+
+/** Shows the folder of a file, with the file selected. Linux has no program for it. */
+function selector(path: string): ChildProcess | undefined {
+  if (process.platform === 'darwin') return startDetached('open', ['-R', path]);
+  // It takes the path in quotes of its own only, and ends with 1 also when all is well.
+  if (process.platform === 'win32') return startDetached('explorer.exe', [`/select,"${path}"`], { verbatim: true });
+  return undefined;
+}
+
 /** A program of the user's: it stays when this one ends, and does not hear of Ctrl+C in our terminal. */
-function startDetached(command: string, args: readonly string[]): ChildProcess {
-  const child = spawn(command, args, { detached: true, stdio: 'ignore' });
+function startDetached(command: string, args: readonly string[], { verbatim = false } = {}): ChildProcess {
+  const child = spawn(command, args, { detached: true, stdio: 'ignore', windowsVerbatimArguments: verbatim });
   child.unref();
   return child;
 }
 
 async function moveToTrash(path: string): Promise<void> {
   await access(path);
+  if (process.platform !== 'linux') return void (await askSystem('trash', { path }));
   requireProgram('gio', 'libglib2.0-bin');
   const { code, errorText } = await runProgram('gio', ['trash', '--', path]);
   if (code !== 0) throw new Error(`${path} could not be moved to the trash: ${errorText || `exit code ${code}`}`);
 }
 
 function requireProgram(program: string, debianPackage: string): void {
-  if (process.platform !== 'linux') throw new Error(`The shell cannot do this on ${process.platform} yet`);
   if (isInstalled(program)) return;
   throw new Error(`The program ${program} is missing. On Debian: apt install ${debianPackage}`);
 }
