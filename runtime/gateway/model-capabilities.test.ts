@@ -55,14 +55,15 @@ describe('the catalog of the gateway', () => {
     expect(read({ thinking })?.[1].thinking).toEqual({ defaultLevel: 'off', supportedLevels: ['off'], budgets: {} });
   });
 
+  it('lacks only the model whose protocol nobody here speaks', () => {
+    const answer = { vision_model: 'v', models: [{ id: 'hy3' }, { id: 'b', protocol: 'responses' }] };
+    expect([...readModelCatalog(answer).capabilities.keys()]).toEqual(['hy3']);
+  });
+
   it.each([
     [{ data: [{ id: 'a' }] }, 'Tovin model catalog is missing a vision model'],
     [null, 'Tovin model catalog is missing a vision model'],
     [{ vision_model: 'v', data: [{ id: ' ' }, null] }, 'Tovin model catalog has no available models'],
-    [
-      { vision_model: 'v', models: [{ id: 'a' }, { id: 'b', protocol: 'responses' }] },
-      'Tovin model catalog returned unsupported protocol responses',
-    ],
   ])('is refused as %j', (answer, message) => {
     expect(() => readModelCatalog(answer)).toThrow(message);
   });

@@ -25,7 +25,7 @@ type JsonRecord = Record<string, unknown>;
 
 const mostModalities = 8;
 
-/** Reads the gateway's answer. What a record lacks or has wrong gets a default; a protocol that we cannot speak fails. */
+/** Reads the gateway's answer. What a record lacks or has wrong gets a default; a model whose protocol we cannot speak is left out. */
 export function readModelCatalog(answer: unknown): ModelCatalog {
   const { data, models, vision_model } = recordOf(answer);
   const visionModel = textOf(vision_model);
@@ -34,14 +34,17 @@ export function readModelCatalog(answer: unknown): ModelCatalog {
   const capabilities = new Map<string, CatalogCapability>();
   for (const record of records.map(recordOf)) {
     const id = textOf(record.id);
-    if (id) capabilities.set(id, readCapability(id, record));
+    const protocol = id && readProtocol(id, record.protocol);
+    if (protocol) capabilities.set(id, readCapability(id, { record, protocol }));
   }
   if (capabilities.size === 0) throw new Error('Tovin model catalog has no available models');
   return { visionModel, capabilities };
 }
 
-function readCapability(id: string, record: JsonRecord): CatalogCapability {
-  const protocol = readProtocol(id, record.protocol);
+function readCapability(
+  id: string,
+  { record, protocol }: { record: JsonRecord; protocol: WireProtocol },
+): CatalogCapability {
   const contextWindow = readCount(record.context_window);
   const maxOutputTokens = readCount(record.max_output_tokens);
   const thinking = readThinking(recordOf(record.thinking));
@@ -59,10 +62,9 @@ function readCapability(id: string, record: JsonRecord): CatalogCapability {
   };
 }
 
-function readProtocol(id: string, protocol: unknown): WireProtocol {
+function readProtocol(id: string, protocol: unknown): WireProtocol | undefined {
   if (protocol === undefined || protocol === null || protocol === '') return tovinModelFallbackProtocol(id);
-  if (protocol === 'openai-completions' || protocol === 'anthropic-messages') return protocol;
-  throw new Error(`Tovin model catalog returned unsupported protocol ${protocol}`);
+  return protocol === 'openai-completions' || protocol === 'anthropic-messages' ? protocol : undefined;
 }
 
 /** Half of the data would let a run ask for a level without a budget, so it is all or nothing. */

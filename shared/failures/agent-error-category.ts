@@ -143,13 +143,14 @@ const failureCodes = {
     ...['40002', '40003', '40004', '40018', '40027', '40029'],
     ...['ACCESS_DENIED', 'API_KEY_BANNED', 'PLAN_EXPIRED', 'REQUEST_RESTRICTED', 'SUBSCRIPTION_REQUIRED'],
     ...['TRIAL_CARD_UNAVAILABLE', 'TRIAL_CARD_NOT_APPLICABLE'],
+    ...['EACCES', 'EPERM', 'EROFS'],
   ],
   rate_limited: ['40005', 'RATE_LIMITED'],
   quota_exhausted: ['40006', '40010', '40011', '40021', 'INSUFFICIENT_QUOTA'],
   not_found: ['40007', 'RESOURCE_NOT_FOUND', 'ENOENT'],
   runtime_conflict: [
     ...['40020', '40022', '40023', '40024', '40026'],
-    ...['OPERATION_CONFLICT', 'SUBSCRIPTION_CHANGE_PENDING'],
+    ...['OPERATION_CONFLICT', 'SUBSCRIPTION_CHANGE_PENDING', 'EBUSY'],
   ],
   provider_unavailable: [
     ...['INVALID_RESPONSE', 'INTERNAL_ERROR'],
@@ -162,6 +163,7 @@ const failureCodes = {
   ],
   timeout: ['ETIMEDOUT'],
   cancelled: ['ABORT_ERR', userDeclined],
+  unknown: ['EIO'],
 } satisfies Partial<Record<AgentErrorCategory, readonly string[]>>;
 
 /** Turns "category: codes", which reads well, into "code: category", which answers. */

@@ -18,6 +18,8 @@ describe('the category of a failure', () => {
     [{ category: 'Quota_Exhausted' }, 'unknown'],
     [Object.assign(new Error('No'), { code: 'ENOENT' }), 'not_found'],
     [{ code: 40011 }, 'quota_exhausted'],
+    [Object.assign(new Error("EPERM, open 'Timeout'"), { code: 'EPERM' }), 'permission_denied'],
+    [new DOMException('Enough', 'AbortError'), 'cancelled'],
     [{ status: ' 503 ' }, 'provider_unavailable'],
     [{ status: 'failed', statusCode: 429 }, 'rate_limited'],
     [{ status: 404, statusCode: 408 }, 'unknown'],
@@ -41,7 +43,8 @@ describe('the category of a failure', () => {
   it.each([
     ['504 Gateway Timeout', 'timeout'],
     ['单次执行超过 30000ms', 'timeout'],
-    ['Aborted with 401', 'cancelled'],
+    ['The request was cancelled', 'cancelled'],
+    ['Aborted with 401', 'auth_required'],
     ['任务已停止', 'cancelled'],
     ['http401: token is expired', 'auth_required'],
     ['登录状态已失效', 'auth_required'],
@@ -66,6 +69,8 @@ describe('the category of a failure', () => {
     ['403: invalid request', 'permission_denied'],
     ['当前操作受限', 'permission_denied'],
     ["EROFS: read-only file system, open 'a.md'", 'permission_denied'],
+    ["EACCES: permission denied, open '/home/a/Cancelled shoot/Room 401.md'", 'permission_denied'],
+    ['Permission denied: /home/a/timeout/401.md', 'permission_denied'],
     ['x is not an input of the target', 'invalid_input'],
     ['缺少必要参数', 'invalid_input'],
   ])('is what the words of %j say', (text, category) => {

@@ -34,6 +34,7 @@ function categoryOfFields(value: unknown, depth = 0): AgentErrorCategory | undef
   const category = memberOf(value, 'category');
   if (isAgentErrorCategory(category)) return category;
   const code = memberOf(value, 'code');
+  if (memberOf(value, 'name') === 'AbortError') return 'cancelled';
   return (
     (typeof code === 'string' || typeof code === 'number' ? categoryForFailureCode(code) : undefined) ??
     categoryForHttpStatus(readStatus(memberOf(value, 'status')) ?? readStatus(memberOf(value, 'statusCode'))) ??

@@ -12,9 +12,10 @@ const embeddedCode = /code["']?\s*[:=]\s*["']?([a-z0-9_]+)/g;
 const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   ['timeout', /timeout|timed out|etimedout|deadline exceeded/, /超时|时间过长|单次执行超过\s*\d+ms/],
   [
+    // Nobody is told of what was wanted, so this takes a text that says nothing else. Failures of today have codes for it.
     'cancelled',
-    /\b(?:aborted|aborterror|cancelled|canceled)\b|user declined the operation/,
-    /(?:操作|请求|任务|执行)已?(?:取消|停止)/,
+    /^(?:error: )?(?:the |this )?(?:operation|request|task|run|execution) (?:was |has been )?(?:aborted|cancell?ed)\.?$/,
+    /^the user declined the operation\.?$|^(?:操作|请求|任务|执行)已?(?:取消|停止)。?$/,
   ],
   [
     'auth_required',
@@ -78,14 +79,26 @@ const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   ],
 ];
 
+/**
+ * Names of files and folders, which may say anything: "Room 401", "Cancelled shoot". Texts within JSON stay, because they are
+ * the message itself.
+ */
+const namedThings = [
+  /(?<![\p{L}\p{N}])'[^'\n]*'(?![\p{L}\p{N}])/gu,
+  /(?<![\p{L}\p{N}\\:{,[]\s?)"[^"\n]*"(?!\s*:)/gu,
+  /“[^“”\n]*”|「[^「」\n]*」|《[^《》\n]*》/g,
+  /(?<![\p{L}\p{N}])(?:[a-z]:)?[\\/][^\s"'<>]+/gu,
+];
+
 /** What a failure's text says, in lower case: first by a code that it quotes, then by its wording. */
 export function categoryOfText(text: string): AgentErrorCategory | undefined {
   for (const [, code] of text.matchAll(embeddedCode)) {
     const category = categoryForFailureCode(code);
     if (category) return category;
   }
+  const words = namedThings.reduce((rest, name) => rest.replace(name, ' '), text).trim();
   for (const [category, ...patterns] of wordings) {
-    if (patterns.some((pattern) => pattern.test(text))) return category;
+    if (patterns.some((pattern) => pattern.test(words))) return category;
   }
   return undefined;
 }
