@@ -25,6 +25,7 @@ function openQueuedRun() {
     publishState: () => {},
     approvals: { cancelRun: () => {} },
     cancelProviderRecovery: () => undefined,
+    takeUnheardTexts: () => [],
     settlementTimeoutMs: 50,
   });
   const send = (type: 'agent.resume' | 'agent.cancel') => handle({ type, sessionId, runId });

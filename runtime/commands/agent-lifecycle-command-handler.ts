@@ -23,6 +23,8 @@ export interface AgentLifecycleCommandDependencies {
   publishState(sessionId: string): void;
   /** Tells the agent what has come of its tool calls. No tool runs. */
   reconcileInterrupted(sessionId: string, runId: string): void;
+  /** What the user had added to a run that they have stopped, and the agent has not heard. */
+  takeUnheardTexts(sessionId: string, runId: string): string[];
   resumeQueued: ResumePiRun;
   settlementTimeoutMs?: number;
 }
@@ -49,8 +51,10 @@ export function createAgentLifecycleCommandHandler(dependencies: AgentLifecycleC
     },
     'agent.cancel': async (command) => {
       requireAgentRun(command, 'Agent Runs can only be stopped from the Agent panel');
-      await cancel(dependencies, command);
+      const isStopped = await cancel(dependencies, command);
       publishState(command.sessionId);
+      const unheardTexts = isStopped ? dependencies.takeUnheardTexts(command.sessionId, command.runId) : [];
+      return unheardTexts.length > 0 ? { unheardTexts } : {};
     },
   });
 }
@@ -95,19 +99,24 @@ function noteFailure(
   throw error instanceof PiSessionCleanupError ? error : new Error(text, { cause: error });
 }
 
-/** The record first, so that whatever still works on the run can change nothing. The wait for it is short. */
+/**
+ * The record first, so that whatever still works on the run can change nothing. The wait for it is short. False when the run
+ * had ended already.
+ */
 async function cancel(
   dependencies: AgentLifecycleCommandDependencies,
   { sessionId, runId }: RunIdentity,
-): Promise<void> {
+): Promise<boolean> {
   const { services, runs, approvals, tasks, cancelProviderRecovery, publishState } = dependencies;
   const { settlementTimeoutMs = 2_500 } = dependencies;
   approvals.cancelRun(runId);
-  if (services.agentRunCancellationService.cancelAgentRun(runId)) publishState(sessionId);
+  const isStopped = services.agentRunCancellationService.cancelAgentRun(runId);
+  if (isStopped) publishState(sessionId);
   const endings = [
     runs.cancelAndJoin(runId),
     tasks.cancelAgentRunTasks(runId, services.conversationCopy('durable.agentStopped')),
     cancelProviderRecovery(runId),
   ];
   await settlesWithin(Promise.allSettled(endings), settlementTimeoutMs);
+  return isStopped;
 }

@@ -9,6 +9,7 @@ import { noteHeardTexts } from '../agent/engine/note-heard-texts.js';
 import type { PiRunEngine } from '../agent/engine/pi-run-engine.js';
 import { createResumePiRun } from '../agent/engine/resume-pi-run.js';
 import { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
+import { takeUnheardTexts } from '../agent/engine/take-unheard-texts.js';
 import { executeApprovedRuntimeTool } from '../agent/tools/execute-approved-runtime-tool.js';
 import { checkpointInterruptedPiToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
 import { reconcileInterruptedApprovedPiToolCalls } from '../agent/transcripts/reconcile-interrupted-approved-pi-tool-calls.js';
@@ -159,6 +160,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
           // Pages still show the tools at work that the stop has cut off, or that the user has only now allowed.
           publisher.notifySnapshot();
         },
+        takeUnheardTexts: (sessionId, runId) => takeUnheardTexts({ sessionId, runId }, transcripts),
         resumeQueued: createResumePiRun(engine, ensureSessionModel),
       }),
     },

@@ -28,4 +28,6 @@ export interface RuntimeCommandCompleted {
   vevaviId?: string;
   nodeIds?: string[];
   groupIds?: string[];
+  /** What the user had written to an agent that they have stopped, and it has not heard. */
+  unheardTexts?: string[];
 }

@@ -74,7 +74,13 @@ function agentCommands(window: MainWindow): AgentCommands {
       const session = openSession();
       if (session) await whileBusy(replica, session.id, () => resume(replica, session.id, runId));
     },
-    cancelRun: (runId) => inTranscript((sessionId) => ({ type: 'agent.cancel', sessionId, runId })),
+    async cancelRun(runId) {
+      const session = openSession();
+      if (!session) return [];
+      const command = { type: 'agent.cancel', sessionId: session.id, runId } as const;
+      const answer = await invoke(command, { failureTarget: { kind: 'agent-transcript', sessionId: session.id } });
+      return answer?.unheardTexts ?? [];
+    },
     respondApproval: (answer) => inTranscript((sessionId) => ({ type: 'approval.respond', sessionId, ...answer })),
     setSessionApprovalMode: (mode) => inSession((sessionId) => ({ type: 'session.approvalMode.set', sessionId, mode })),
     setSessionModel: (model, thinkingLevel) =>

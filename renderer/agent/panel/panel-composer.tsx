@@ -7,6 +7,7 @@ import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '.
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useVevaviView } from '../../vevavi/context/window-parts.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
+import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { ComposerForm } from '../composer/composer-form.js';
 import { useComposer } from '../composer/use-composer.js';
@@ -62,6 +63,13 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const hasSkills = skills.length > 0;
   const [skillsOpen, setSkillsOpen] = useState(false);
   const send = useSend(props, runs, composer);
+  /** What the agent has not heard would otherwise be lost, or come up with the next task. */
+  const stopAndTakeBack = async (runId: string) => {
+    const unheardTexts = await props.onCancel(runId);
+    const text = unheardTexts.join('\n\n');
+    if (text) composerDrafts.putBack(sessionId, { text, caret: text.length, attachments: [] });
+    return unheardTexts;
+  };
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
 
   const placeholders = {
@@ -87,7 +95,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
         notices={
           <>
             {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
-            {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} />}
+            {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
           </>
         }
         footer={

@@ -41,7 +41,7 @@ function openPanel(
   const calls = {
     onSend: vi.fn(async (_message: PanelMessage) => true),
     onResume: vi.fn(async () => {}),
-    onCancel: vi.fn(async () => {}),
+    onCancel: vi.fn(async () => ['And a film']),
     onApprovalRespond: vi.fn(async () => {}),
     onApprovalModeChange: vi.fn(),
     onModelChange: vi.fn(),
@@ -109,6 +109,13 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   await panel.write('Again');
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
+});
+
+test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
+  const panel = openPanel({ runs: [run('running', 9)] });
+  await panel.write('In blue');
+  await panel.user.press('Stop');
+  expect(panel.written()).toBe('And a film\n\nIn blue');
 });
 
 test('Enter completes a command, and sends one that is complete, which leaves the selection for a message', async () => {

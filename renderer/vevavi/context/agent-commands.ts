@@ -37,7 +37,8 @@ export interface AgentCommands {
   sendPrompt(prompt: AgentPrompt): Promise<boolean>;
   runReferenceGeneration(request: ReferenceGenerationRequest): Promise<boolean>;
   resumeRun(runId: string): Promise<void>;
-  cancelRun(runId: string): Promise<void>;
+  /** Answers what the user had written to the agent, and it has not heard. */
+  cancelRun(runId: string): Promise<readonly string[]>;
   respondApproval(answer: ApprovalAnswer): Promise<void>;
   setSessionApprovalMode(mode: ApprovalMode): Promise<void>;
   setSessionModel(model: string, thinkingLevel?: ThinkingLevel): Promise<void>;

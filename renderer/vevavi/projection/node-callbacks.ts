@@ -121,7 +121,7 @@ function directGenerationCallbacks(context: VevaviContext, nodeId: string): Node
     onOpenMembership: () => context.openMembership(),
     onFetchPaid: () => fetchPaidResult(context, nodeId),
     onApprovalRespond: (answer) => context.respondApproval(answer),
-    onStop: (runId) => context.agent.cancelRun(runId),
+    onStop: async (runId) => void (await context.agent.cancelRun(runId)),
   };
 }
 

@@ -82,10 +82,11 @@ it('stops at any moment, and then listens again', async () => {
     if (moment === 'the model speaks') await shown;
     if (moment === 'the user is asked') await agent.tell((await agent.once(asked)) || run, 'And a film');
     const startedAt = performance.now();
-    await agent.stop(run);
+    const { unheardTexts } = await agent.stop(run);
     // The command itself would give up then.
     expect(performance.now() - startedAt).toBeLessThan(2_500);
     await done;
+    expect(unheardTexts).toEqual(moment === 'the user is asked' ? ['And a film'] : undefined);
     expect(status(await agent.snapshot())).toBe('cancelled');
     agent.letSignIn();
     await agent.say('Thank you');
