@@ -67,6 +67,7 @@ export function wireVevaviFiles(
     host,
     unitOfWork,
     mutateVevavi,
+    now: context.now,
     keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },

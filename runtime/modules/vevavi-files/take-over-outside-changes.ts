@@ -18,6 +18,8 @@ export interface TakeOverDeps {
     | 'findDocumentNode'
     | 'findNodeRecords'
     | 'updateNodeFileMtime'
+    | 'markNodesTrashed'
+    | 'listNodeRelations'
     | 'updateNodeFromExternalFile'
     | 'updateNodeFileBinding'
     | 'updateNodeFileBindingAndData'
@@ -26,6 +28,7 @@ export interface TakeOverDeps {
   foundFiles: VevaviFoundFiles;
   keeper: Pick<VevaviContentKeeper, 'keepWorkspaceRevision' | 'followFile'>;
   mutateVevavi: MutateVevavi;
+  now: () => string;
   host: VevaviFileScanHost;
 }
 
@@ -39,6 +42,8 @@ export interface ExaminedChanges {
   /** Files of cards under new names. */
   renamed: readonly RenamedFile[];
   missing: readonly VevaviCardFile[];
+  /** Cards that were made for files which have gone again. */
+  passed: readonly VevaviCardFile[];
   edited: readonly EditedFile[];
   added: readonly ExaminedFile[];
   /** Where `added` are a part of all that has come. */
@@ -53,9 +58,9 @@ export function takeOverOutsideChanges(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
-  { renamed, missing, edited, added, arrival }: ExaminedChanges,
+  { renamed, missing, passed, edited, added, arrival }: ExaminedChanges,
 ): string[] {
-  const { documents, nodeRevisions, mutateVevavi } = deps;
+  const { documents, nodeRevisions, mutateVevavi, now } = deps;
   let addedNodeIds: string[] = [];
   mutateVevavi({
     vevaviId,
@@ -76,7 +81,16 @@ export function takeOverOutsideChanges(
       const changedNodeIds = [...missing, ...[...renamed, ...edited].map(({ card }) => card)].map(
         ({ nodeId }) => nodeId,
       );
-      return changedVevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
+      const changes = changedVevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
+      if (passed.length === 0) return changes;
+      const nodeIds = passed.map(({ nodeId }) => nodeId);
+      const trashedAt = now();
+      documents.markNodesTrashed(
+        vevaviId,
+        nodeIds.map((id) => ({ id })),
+        trashedAt,
+      );
+      return [...changes, { type: 'nodes.trashed', nodeIds, trashedAt }];
     },
   });
   return addedNodeIds;

@@ -1,6 +1,7 @@
 import { existsSync, renameSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { numberedNames, replaceForbiddenCharacters } from '../../../platform/file-names.js';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import { arrivalRowLength } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
@@ -42,6 +43,8 @@ export class VevaviFileScanService {
   /** How far the canvases are that got more files than one change takes. */
   readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
   readonly #goingOn = new Set<string>();
+  /** What the cards looked like that this process has made for files, by their ids. */
+  readonly #asMade = new Map<string, string>();
 
   constructor(deps: VevaviFileScanServiceDependencies) {
     this.#deps = deps;
@@ -66,8 +69,11 @@ export class VevaviFileScanService {
     );
     const renamed = renamedFiles(missing, newFiles);
     const isFound = new Set<VevaviCardFile | string>(renamed.flatMap(({ card, path }) => [card, path]));
+    const passed = missing.filter((card) => !isFound.has(card) && this.#isAsMade(vevaviId, card));
+    for (const card of passed) isFound.add(card);
     const changes = {
       renamed,
+      passed,
       // A card that has lost its file for good must not change the canvas at every read.
       missing: missing.filter(
         (card) => !isFound.has(card) && (card.fileMtimeMs !== null || card.availability === 'workspace'),
@@ -78,9 +84,26 @@ export class VevaviFileScanService {
     const arrival = this.#arrivals.get(vevaviId);
     const hasChanged = Object.values(changes).some((files) => files.length > 0);
     const addedNodeIds = hasChanged ? takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival }) : [];
+    for (const nodeId of addedNodeIds) this.#asMade.set(nodeId, this.#looksOf(vevaviId, nodeId));
     if (arrival)
       this.#goOnLater(vevaviId, addedNodeIds.length > 0 ? { ...arrival, earlierNodeIds: addedNodeIds } : arrival);
     return hasChanged;
+  }
+
+  /**
+   * Programs put files there for a moment, such as the frames of a film. A card that nobody has touched goes with its file;
+   * any other keeps its place.
+   */
+  #isAsMade(vevaviId: string, { nodeId }: VevaviCardFile): boolean {
+    const looks = this.#asMade.get(nodeId);
+    return looks !== undefined && looks === this.#looksOf(vevaviId, nodeId);
+  }
+
+  #looksOf(vevaviId: string, nodeId: string): string {
+    const { documents } = this.#deps;
+    const { x, y, groupId, currentRevisionId, data } = documents.findDocumentNode(vevaviId, nodeId)!;
+    const relations = documents.listNodeRelations(vevaviId, nodeId);
+    return sha256Hex(JSON.stringify([x, y, groupId, currentRevisionId, data.title, data.description, relations]));
   }
 
   /** Whoever writes the file by the name that the card has must not make a second one. */

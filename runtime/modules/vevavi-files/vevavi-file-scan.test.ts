@@ -177,6 +177,24 @@ describe('a file that is new in the folder', () => {
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 
+  it('takes its card along when it goes again, unless somebody has touched that', () => {
+    const { read, pathOf, services, vevaviId, describe, undoReasons } = openCanvasFolder();
+    const names = ['frame-1.md', 'frame-2.md', 'moved.md', 'written.md'];
+    for (const name of names) writeFileSync(pathOf(name), name);
+    const idOf = (name: string) => read().nodes.find(({ file }) => file!.vevaviRelativePath === name)!.id;
+    const [moved, written] = [idOf('moved.md'), idOf('written.md')];
+    services.vevaviNodeGeometryMutations.move({
+      sessionOrVevaviId: vevaviId,
+      positions: [{ nodeId: moved, x: 2_000, y: 0 }],
+    });
+    describe(written, 'Mine');
+    const reasons = undoReasons();
+    for (const name of names) rmSync(pathOf(name));
+    expect(read().nodes.map(({ id }) => id)).toEqual([moved, written]);
+    expect(undoReasons()).toEqual(reasons);
+    expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
+  });
+
   it('joins the canvas in parts when there are very many, which stand in rows all the same', async () => {
     const { read, pathOf } = openCanvasFolder();
     for (let number = 0; number < 300; number += 1) writeFileSync(pathOf(`${number}.md`), 'Text');
