@@ -113,6 +113,7 @@ test.each([
     'Soup for "60"',
   ],
   [{ toolName: 'read', input: '{"path":"/home/a/notes/Tea.md"}' }, 'Read', 'Tea.md'],
+  [{ toolName: 'bash', input: '{"command":"grep nothing /dev/null"}' }, 'Run a command', 'grep nothing /dev/null'],
   [{ toolName: 'of_tomorrow', input: '{"nodeIds":["a"]}' }, 'of_tomorrow', undefined],
 ])('names the step %o in the words of the user', (activity, name, subject) => {
   const t: Translate = (key, values) => translate('en-US', key, values);

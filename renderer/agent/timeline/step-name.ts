@@ -9,13 +9,14 @@ export function stepName({ toolName }: Pick<AgentActivity, 'toolName'>, t: Trans
 }
 
 /** The first of these in what went in. It is JSON, but may have been cut. */
-const subjectMember = /"(?:title|path|url|pattern|command|query)":\s*"((?:[^"\\]|\\.)*)"/;
+const subjectMember = /"(title|path|url|pattern|command|query)":\s*"((?:[^"\\]|\\.)*)"/;
 
 /** What it was done to: the title of a card, a file, a command. */
 export function stepSubject({ input = '' }: Pick<AgentActivity, 'input'>): string | undefined {
-  const [, written] = subjectMember.exec(input) ?? [];
+  const [, member, written] = subjectMember.exec(input) ?? [];
   if (!written) return undefined;
   const subject: string = JSON.parse(`"${written}"`);
   const [line = ''] = subject.trim().split('\n');
-  return line.replace(/^.*[\\/](?=[^\\/]+$)/, '') || undefined;
+  // Of a command, what follows its last slash says nothing.
+  return (member === 'path' ? line.replace(/^.*[\\/](?=[^\\/]+$)/, '') : line) || undefined;
 }
