@@ -2,6 +2,7 @@ import type { Services } from '../../store/store-services.js';
 import {
   type GenerationExecutionPolicy,
   inferLatestGenerationExecutionMode,
+  takesBackGenerationMode,
 } from '../tools/generation-execution-policy.js';
 import { ownWords } from './run-instructions.js';
 import { findFirstWords, findUnheardTask } from './unheard-task.js';
@@ -19,6 +20,10 @@ export function statedGenerationPolicy(
       const firstWords = findUnheardTask(runId, services)?.userText ?? findFirstWords(runId, services);
       const addedWords = services.agentInputs.listAll(runId).map(({ content }) => ownWords(content));
       return inferLatestGenerationExecutionMode(firstWords, addedWords);
+    },
+    get withdrawnAt() {
+      const inputs = services.agentInputs.listAll(runId);
+      return inputs.findLast(({ content }) => takesBackGenerationMode(ownWords(content)))?.createdAt;
     },
   };
 }

@@ -83,9 +83,12 @@ export function inferLatestGenerationExecutionMode(
 ): GenerationExecutionMode | undefined {
   return addedWords.reduce((known, words) => {
     const mode = inferExplicitGenerationExecutionMode(words);
-    return mode || sentencesOf(normalized(words)).some(holdsBack) ? mode : known;
+    return mode || takesBackGenerationMode(words) ? mode : known;
   }, inferExplicitGenerationExecutionMode(firstWords));
 }
+
+/** Whether the words may mean that the user wants to be asked again, however they had chosen before. */
+export const takesBackGenerationMode = (words: string): boolean => sentencesOf(normalized(words)).some(holdsBack);
 
 /** How the user wants paid generation to run, when the message says so plainly. "Generate three images" does not. */
 export function inferExplicitGenerationExecutionMode(userPrompt: string): GenerationExecutionMode | undefined {

@@ -9,6 +9,7 @@ export { type ConfirmedGenerationSettings, confirmedGenerationSettings } from '.
 export {
   inferExplicitGenerationExecutionMode,
   inferLatestGenerationExecutionMode,
+  takesBackGenerationMode,
 } from './explicit-generation-mode.js';
 export type {
   GenerationChoiceContext,
@@ -21,9 +22,10 @@ export function currentRunGenerationExecutionMode(
   context: GenerationChoiceContext,
 ): GenerationExecutionMode | undefined {
   if (!context.generationExecutionPolicy) return undefined;
-  const { explicitMode } = context.generationExecutionPolicy;
+  const { explicitMode, withdrawnAt = '' } = context.generationExecutionPolicy;
   if (explicitMode) return explicitMode;
-  for (const { request, executionMode } of completedInteractions(context)) {
+  for (const { request, executionMode, answeredAt } of completedInteractions(context)) {
+    if (answeredAt < withdrawnAt) break;
     // Whoever has answered a question about something else has not agreed to generate.
     if (executionMode && (!request || isGenerationPlan(request))) return executionMode;
   }

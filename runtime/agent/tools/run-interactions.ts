@@ -8,6 +8,8 @@ export type GenerationExecutionMode = NonNullable<InteractionResponse['execution
 export interface GenerationExecutionPolicy {
   /** What the user's message says about it. */
   explicitMode?: GenerationExecutionMode;
+  /** When the user has last written something that takes back what they had chosen before. */
+  withdrawnAt?: string;
 }
 
 export interface GenerationChoiceContext {
@@ -21,6 +23,7 @@ export interface CompletedInteraction {
   request?: InteractionRequest;
   values: InteractionResponse['values'];
   executionMode?: GenerationExecutionMode;
+  answeredAt: string;
 }
 
 /** A call is stored under its capability while the user is asked. */
@@ -31,7 +34,7 @@ export function* completedInteractions({ runId, services }: GenerationChoiceCont
   const calls = toolNames
     .flatMap((name) => services.agentToolCallReads.listByToolName(runId, name))
     .sort((left, right) => (left.createdAt < right.createdAt ? 1 : left.createdAt > right.createdAt ? -1 : 0));
-  for (const { status, input, output } of calls) {
+  for (const { status, input, output, updatedAt: answeredAt } of calls) {
     if (status !== 'completed') continue;
     const stored = isRecord(output) ? output : {};
     // As the tool gave it, or as it was written down after a restart.
@@ -41,6 +44,7 @@ export function* completedInteractions({ runId, services }: GenerationChoiceCont
       ...(isRecord(input) && { request: input as unknown as InteractionRequest }),
       values: isRecord(result.values) ? (result.values as InteractionResponse['values']) : {},
       ...(executionMode && { executionMode }),
+      answeredAt,
     };
   }
 }

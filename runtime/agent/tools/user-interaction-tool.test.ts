@@ -134,6 +134,8 @@ describe('paid generation', () => {
       },
     });
     expect(() => assertCurrentRunAutomaticGeneration(context)).toThrow('selected manual generation');
+    const doubting = { ...context, generationExecutionPolicy: { withdrawnAt: '2999' } };
+    expect(() => assertCurrentRunAutomaticGeneration(doubting)).toThrow('no generation execution-mode choice');
     const willing = { ...context, generationExecutionPolicy: { explicitMode: 'automatic' as const } };
     expect(assertCurrentRunGenerationChoice(willing)).toBe('automatic');
     assertCurrentRunAutomaticGeneration(willing);
