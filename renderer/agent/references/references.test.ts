@@ -6,7 +6,7 @@ import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 import { activeSkillToken, chipLabel, composerReference, mentionToken, textWithTokens } from './composer-reference.js';
-import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from './node-work.js';
+import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext, withoutGenerationSettings } from './node-work.js';
 import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
 import { vevaviNodeReferences, vevaviSelectionReferences } from './vevavi-references.js';
 
@@ -79,6 +79,7 @@ test('work at one card says what to do with it and from what', () => {
   expect(agentNodeTarget({ ...filled, contentKind: 'file' })).not.toHaveProperty('requestedKind');
   expect(nodeWorkContext({ nodes, edges }, ['g'], t)).toBeUndefined();
   expect(nodeWorkContext({ nodes, edges }, ['a', 'b'], t)).toBeUndefined();
+  expect(withoutGenerationSettings(generationSettingsPrompt('Tea\n\nGreen', { kind: 'text' }))).toBe('Tea\n\nGreen');
   expect(generationSettingsPrompt(' Tea ', { kind: 'video', model: ' ', durationSeconds: 0 })).toBe(
     'Tea\n\nUse these generation settings:\n- Content type: Video\n- Model: Auto select\n- Duration: 0 seconds',
   );
