@@ -12,6 +12,7 @@ import {
 import { join, relative, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { sniffImageType } from '../../packages/agent-loop/file-tools/image-type.js';
+import { holdsText } from '../../platform/decode-text.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { withOpenFile } from '../project-folder/identify-file.js';
 import { inFolder, openInPlace } from './open-in-place.js';
@@ -110,6 +111,17 @@ export class ProjectReadBoundary {
   /** For threads that have nothing else to do: many small files are read several times faster this way. */
   readBufferSync(path: string, maxBytes = maxReadBytes): Buffer {
     return withOpenFile(this.#openFile(path, maxBytes), (descriptor) => readFileSync(descriptor));
+  }
+
+  /** Nothing for pictures and the like, of which only the beginning is read; `null` for a text above the limit. */
+  readTextSync(path: string, maxBytes: number): Buffer | null | undefined {
+    return withOpenFile(this.#openFile(path, Number.POSITIVE_INFINITY), (descriptor) => {
+      const head = Buffer.alloc(8_192);
+      if (!holdsText(head.subarray(0, readSync(descriptor, head, 0, head.length, 0)))) return undefined;
+      if (fstatSync(descriptor).size > maxBytes) return null;
+      const bytes = readFileSync(descriptor);
+      return holdsText(bytes) ? bytes : undefined;
+    });
   }
 
   detectImageMimeType(path: string): string | undefined {

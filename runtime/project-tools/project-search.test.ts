@@ -46,11 +46,19 @@ describe('grep', () => {
     const { search } = open({
       'dots.txt': 'a.b\na+b\n',
       'binary.bin': 'needle\0',
-      'large.txt': `needle${' '.repeat(4 * 1024 * 1024)}`,
       'node_modules/package.txt': 'needle',
       '.git/config': 'needle',
     });
     expect((await search(input)).text).toBe(expected);
+  });
+
+  it('says which texts are too large to be searched with others, and searches them by name', async () => {
+    const large = `${'a line of it\n'.repeat(400_000)}the needle`;
+    const { search } = open({ 'large.txt': large, 'film.mp4': new Uint8Array(5 * 1024 * 1024), 'note.md': 'needle' });
+    const { text, details } = await search({ pattern: 'needle' });
+    expect(text).toMatch(/^note\.md:1: needle\n\n\[Not searched, .+: large\.txt\. /);
+    expect(details).toEqual({ notSearched: 1 });
+    expect((await search({ pattern: 'needle', path: 'large.txt' })).text).toBe('large.txt:400001: the needle');
   });
 
   it("finds no old texts and conversations of the application's own, unless it begins among them", async () => {

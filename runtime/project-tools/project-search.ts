@@ -57,7 +57,7 @@ export async function grep(
   const target = boundary.requireExistingPath(path || boundary.projectRoot);
   const search = { expression, target, glob: glob || '**/*', context, limit };
   const outcome = await runProjectSearch(boundary, search, limits);
-  return outcome.matchCount > 0 ? resultOf(outcome, limit, copy) : textResult(copy('tool.grep.noMatches'));
+  return resultOf(outcome, limit, copy);
 }
 
 function requireBounds({ pattern, glob = '', context = 0, limit = 100 }: ProjectGrepInput): void {
@@ -79,20 +79,30 @@ function expressionOf({ pattern, literal, ignoreCase }: ProjectGrepInput): RegEx
 }
 
 function resultOf(outcome: TextSearchOutcome, limit: number, copy: ConversationCopy): AgentToolResult {
-  const { text, matchCount, truncation, hasCutLines } = outcome;
+  const { matchCount, truncation, hasCutLines, notSearched } = outcome;
+  const text = matchCount > 0 ? outcome.text : copy('tool.grep.noMatches');
   const isLimitReached = matchCount >= limit;
   const notices = [
     ...(isLimitReached ? [copy('tool.grep.matchLimit', { limit })] : []),
     ...(truncation ? [copy('tool.grep.outputLimit')] : []),
     ...(hasCutLines ? [copy('tool.grep.linesTruncated', { limit: maxLineLength })] : []),
+    ...(notSearched.length > 0 ? [copy('tool.grep.notSearched', { files: firstOf(notSearched) })] : []),
   ];
   if (notices.length === 0) return textResult(text);
   const details = {
     ...(isLimitReached && { matchLimitReached: limit }),
     ...(truncation && { truncation }),
     ...(hasCutLines && { linesTruncated: true }),
+    ...(notSearched.length > 0 && { notSearched: notSearched.length }),
   };
   return { ...textResult(`${text}\n\n[${notices.join('. ')}]`), details };
+}
+
+const mostNamedFiles = 10;
+
+function firstOf(files: readonly string[]): string {
+  const others = files.length - mostNamedFiles;
+  return [...files.slice(0, mostNamedFiles), ...(others > 0 ? [`+${others}`] : [])].join(', ');
 }
 
 function isIntegerWithin(value: number, minimum: number, maximum: number): boolean {

@@ -1,12 +1,14 @@
 import { lstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { type TruncationRecord, truncateHead } from '../../packages/agent-loop/file-tools/truncate-head.js';
-import { decodeText, holdsText } from '../../platform/decode-text.js';
+import { decodeText } from '../../platform/decode-text.js';
 import { listProjectFiles, maxListedFiles } from './list-project-files.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
 import { searchText } from './search-text.js';
 
 const maxFileBytes = 4 * 1024 * 1024;
+/** Of a file that is searched by itself. */
+const maxNamedFileBytes = 32 * 1024 * 1024;
 const maxTotalBytes = 64 * 1024 * 1024;
 
 export type TextSearchRequest = {
@@ -23,9 +25,11 @@ export interface TextSearchOutcome {
   text: string;
   truncation?: TruncationRecord;
   hasCutLines: boolean;
+  /** Texts that were passed over for their size. */
+  notSearched: string[];
 }
 
-/** Looks for an expression in every text file of a folder, or in one file. What cannot be read is passed over. */
+/** Looks for an expression in every text file of a folder, or in one file. What is no text or closed to us is passed over. */
 export function searchProjectFiles(boundary: ProjectReadBoundary, request: TextSearchRequest): TextSearchOutcome {
   const { expression, target, glob: pattern, context, limit } = request;
   const isFolder = lstatSync(target).isDirectory();
@@ -36,14 +40,18 @@ export function searchProjectFiles(boundary: ProjectReadBoundary, request: TextS
   const lines: string[] = [];
   let matchCount = 0;
   let hasCutLines = false;
-  let totalBytes = 0;
+  let bytesLeft = maxTotalBytes;
+  const notSearched: string[] = [];
   for (const file of files) {
-    const bytes = file.endsWith(sep) ? undefined : contentOf(boundary, file);
-    if (!bytes) continue;
-    totalBytes += bytes.length;
-    if (totalBytes > maxTotalBytes) break;
-    if (!holdsText(bytes)) continue;
+    const most = Math.min(bytesLeft, isFolder ? maxFileBytes : maxNamedFileBytes);
+    const bytes = file.endsWith(sep) ? undefined : textOf(boundary, file, most);
+    if (bytes === undefined) continue;
     const label = isFolder ? relative(target, file).replaceAll(sep, '/') : basename(file);
+    if (bytes === null) {
+      notSearched.push(label);
+      continue;
+    }
+    bytesLeft -= bytes.length;
     const found = searchText(decodeText(bytes), {
       expression,
       label,
@@ -55,14 +63,14 @@ export function searchProjectFiles(boundary: ProjectReadBoundary, request: TextS
     for (const line of found.lines) lines.push(line);
     if (matchCount >= limit) break;
   }
-  return { matchCount, hasCutLines, ...truncateHead(lines.join('\n')) };
+  return { matchCount, hasCutLines, notSearched, ...truncateHead(lines.join('\n')) };
 }
 
-function contentOf(boundary: ProjectReadBoundary, file: string): Buffer | undefined {
+function textOf(boundary: ProjectReadBoundary, file: string, maxBytes: number): Buffer | null | undefined {
   try {
-    return boundary.readBufferSync(file, maxFileBytes);
+    return boundary.readTextSync(file, maxBytes);
   } catch {
-    // Too large, replaced by a link, gone, or closed to us.
+    // Replaced by a link, gone, or closed to us.
     return undefined;
   }
 }

@@ -95,6 +95,8 @@ export const conversationCopyEnUs = Object.freeze({
   'tool.grep.matchLimit': '{{limit}} matches limit reached',
   'tool.grep.outputLimit': 'Output byte limit reached',
   'tool.grep.linesTruncated': 'Some lines were truncated to {{limit}} characters',
+  'tool.grep.notSearched':
+    'Not searched, because there is too much text: {{files}}. Search these files with bash, or choose a smaller folder',
   'tool.memory.noMatches': 'No durable memories matched this query.',
 
   'approval.waiting': 'Waiting for user confirmation',

@@ -88,6 +88,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'tool.grep.matchLimit': '已达到 {{limit}} 条匹配结果上限',
   'tool.grep.outputLimit': '已达到输出字节上限',
   'tool.grep.linesTruncated': '部分行已截断为 {{limit}} 个字符',
+  'tool.grep.notSearched': '文字太多，以下文件没有搜索：{{files}}。请用 bash 搜索这些文件，或选择更小的文件夹',
   'tool.memory.noMatches': '没有匹配的持久记忆。',
 
   'approval.waiting': '等待用户确认',
