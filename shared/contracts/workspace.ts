@@ -69,6 +69,8 @@ export interface ProjectSummary {
   updatedAt: string;
   vevaviCount: number;
   sessionCount: number;
+  /** The canvas that was open there last. It may be archived or deleted. */
+  openVevaviId?: string;
   folder?: ProjectFolder;
 }
 

@@ -255,6 +255,19 @@ test('a painted mask becomes a card beside its picture, and the next dialog uses
   expect(replica.getState().error).toBeNull();
 });
 
+test('opening a project returns to the canvas that was open last', async () => {
+  const sample = sampleSnapshot();
+  const [project, vevavi] = [sample.projects[0]!, sample.canvases[0]!];
+  const canvases = [
+    { ...vevavi, id: 'looked-at', projectId: project.id },
+    { ...vevavi, id: 'pinned', projectId: project.id, pinned: true },
+  ];
+  const snapshot = { ...sample, canvases, projects: [{ ...project, openVevaviId: 'looked-at' }] };
+  const { navigation, sent } = startWindow({ snapshot });
+  await navigation.openProject(project.id);
+  expect(sent).toEqual([{ type: 'vevavi.setActive', vevaviId: 'looked-at' }]);
+});
+
 test('opening a project opens its pinned or latest canvas once, or creates the first', async () => {
   const sample = sampleSnapshot();
   const vevavi = (id: string, change: object) => ({ ...sample.canvases[0]!, id, ...change });

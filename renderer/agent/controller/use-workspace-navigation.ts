@@ -101,7 +101,7 @@ function workspaceNavigation({
       if (openingProjectIds.has(projectId)) return;
       openingProjectIds.add(projectId);
       try {
-        const vevavi = latestVevavi(replica.getState().snapshot?.canvases ?? [], projectId);
+        const vevavi = vevaviToReturnTo(replica.getState().snapshot, projectId);
         if (vevavi) await navigation.selectVevavi(vevavi.id);
         else await navigation.createVevavi(projectId);
       } finally {
@@ -117,15 +117,18 @@ const agentDefinitionIds: Readonly<Record<AgentSessionKind, string>> = {
   'material-library': 'material-library-agent',
 };
 
-/** A pinned canvas before all others, then the one that changed last. */
-function latestVevavi(
-  canvases: AppSnapshot['canvases'],
+/** The canvas that was open last. Without one a pinned canvas before all others, then the one that changed last. */
+function vevaviToReturnTo(
+  snapshot: AppSnapshot | null | undefined,
   projectId: string,
 ): AppSnapshot['canvases'][number] | undefined {
-  return canvases
+  const openVevaviId = snapshot?.projects.find(({ id }) => id === projectId)?.openVevaviId;
+  return snapshot?.canvases
     .filter((vevavi) => vevavi.projectId === projectId)
     .sort(
       (left, right) =>
-        Number(right.pinned) - Number(left.pinned) || Date.parse(right.updatedAt) - Date.parse(left.updatedAt),
+        Number(right.id === openVevaviId) - Number(left.id === openVevaviId) ||
+        Number(right.pinned) - Number(left.pinned) ||
+        Date.parse(right.updatedAt) - Date.parse(left.updatedAt),
     )[0];
 }

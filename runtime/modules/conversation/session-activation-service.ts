@@ -5,6 +5,7 @@ import {
   activeSessionKey,
   activeSessionKeyOf,
   activeVevaviKey,
+  activeVevaviKeyOf,
   type SessionSelection,
 } from './session-selection.js';
 
@@ -25,6 +26,7 @@ export class SessionActivationService {
     const { vevaviId, projectId } = session;
     this.#selection.setMetadata(activeSessionKey, sessionId);
     this.#selection.setMetadata(activeVevaviKey, vevaviId);
+    this.#selection.setMetadata(activeVevaviKeyOf(projectId), vevaviId);
     // The canvas returns to this one after an excursion to a node or to the material library.
     if (session.isVevaviSession && session.agentDefinitionId !== materialLibraryAgentDefinition.id) {
       this.#selection.setMetadata(activeSessionKeyOf(vevaviId), sessionId);

@@ -24,6 +24,11 @@ export const activeProjectKey = 'active_project_id';
 export const activeVevaviKey = 'active_vevavi_id';
 export const activeSessionKey = 'active_session_id';
 
+/** The key under which a project remembers the canvas that was open there last. */
+export function activeVevaviKeyOf(projectId: string): string {
+  return `active_vevavi_for_project:${projectId}`;
+}
+
 /** The key under which a canvas remembers the conversation that was active there last. */
 export function activeSessionKeyOf(vevaviId: string): string {
   return `active_session_for_vevavi:${vevaviId}`;

@@ -3,7 +3,7 @@ import type { ProjectFolder, ProjectSummary, SessionStatus } from '../../../shar
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
 import { mapVevaviSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
-import { activeSessionKeyOf } from '../conversation/session-selection.js';
+import { activeSessionKeyOf, activeVevaviKeyOf } from '../conversation/session-selection.js';
 import type { WorkspaceCatalog, WorkspaceCatalogProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 
@@ -29,16 +29,24 @@ export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCata
 
   #projects(): ProjectSummary[] {
     return this.#database
-      .prepare<[], Omit<ProjectSummary, 'folder'> & { folder: string | null }>(`
+      .prepare<
+        [string],
+        Omit<ProjectSummary, 'folder' | 'openVevaviId'> & Record<'folder' | 'openVevaviId', string | null>
+      >(`
         SELECT id, name, created_at AS createdAt, updated_at AS updatedAt,
           (SELECT count(*) FROM canvases WHERE project_id = projects.id AND archived_at IS NULL) AS vevaviCount,
           (SELECT count(*) FROM sessions JOIN canvases ON canvases.id = sessions.vevavi_id
            WHERE sessions.project_id = projects.id AND archived_at IS NULL) AS sessionCount,
+          (SELECT value FROM metadata WHERE key = ? || projects.id) AS openVevaviId,
           (SELECT json_object('id', id, 'name', display_name, 'path', canonical_path, 'addedAt', created_at)
            FROM project_folder_bindings WHERE project_id = projects.id) AS folder
         FROM projects ORDER BY updated_at DESC, rowid DESC`)
-      .all()
-      .map(({ folder, ...project }) => ({ ...project, ...(folder !== null && { folder: this.#folder(folder) }) }));
+      .all(activeVevaviKeyOf(''))
+      .map(({ folder, openVevaviId, ...project }) => ({
+        ...project,
+        ...(openVevaviId !== null && { openVevaviId }),
+        ...(folder !== null && { folder: this.#folder(folder) }),
+      }));
   }
 
   #folder(stored: string): ProjectFolder {

@@ -6,6 +6,7 @@ import {
   activeSessionKey,
   activeSessionKeyOf,
   activeVevaviKey,
+  activeVevaviKeyOf,
 } from '../conversation/session-selection.js';
 import type { VevaviWorkspace } from './project-workspace.js';
 import { isPlainSession } from './sqlite-conditions.js';
@@ -102,6 +103,7 @@ export class SQLiteWorkspaceDeletionRepository implements WorkspaceDeletionRepos
     );
     this.#sql.change('DELETE FROM sessions WHERE project_id = ?', projectId);
     this.#sql.change('DELETE FROM projects WHERE id = ?', projectId);
+    this.#clearSelection(activeVevaviKeyOf(projectId));
     // On the next canvas, a conversation about a card or in the material library would look like its own.
     const next = this.#sql.value(
       `SELECT sessions.id FROM sessions JOIN canvases ON canvases.id = vevavi_id
