@@ -12,6 +12,7 @@ import { stageRuntimes } from './stage-runtimes.mjs';
 
 const SERVICES_END_LIMIT_MS = 3_000;
 const parentId = process.ppid;
+const isWindows = process.platform === 'win32';
 const help = `npm start -- [options]
 
   --forward-chat=URL     pass chat on to this OpenAI-compatible server, such as http://127.0.0.1:11434/v1
@@ -52,7 +53,10 @@ createInterface({ input: services.stdout }).once('line', (line) => ending || sta
 function start(program, args, options) {
   return spawn(applicationNode(build), [join(build, 'out', program, 'index.js'), ...args], {
     cwd: projectRoot,
-    detached: true,
+    // On Windows a detached process has no console, and each program that it starts would open a window for one. A hidden
+    // one is as far from Ctrl+C.
+    detached: !isWindows,
+    windowsHide: true,
     ...options,
   });
 }
@@ -120,8 +124,10 @@ function joinCertificates(certificateFile) {
 /** The application saves its work and ends; everything else follows it. */
 function end(signal) {
   ending = true;
-  if (host) host.kill(signal);
-  else leave(1);
+  if (!host) leave(1);
+  else if (!isWindows) host.kill(signal);
+  // Windows knows no signals, and would end it at once. The closed channel asks it to save its work, too.
+  else if (host.connected) host.disconnect();
 }
 
 async function leave(code) {

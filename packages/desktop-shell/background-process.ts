@@ -37,6 +37,8 @@ export const forkBackgroundProcess: ForkBackgroundProcess = (options) => {
   const child = fork(options.modulePath, options.arguments, {
     serialization: 'advanced',
     silent: true,
+    // On Windows it would else open a console, or hear of Ctrl+C in ours. The types do not know this option.
+    ...({ windowsHide: true } as object),
     execArgv: [
       ...process.execArgv,
       ...(options.nodeSwitches ?? []),

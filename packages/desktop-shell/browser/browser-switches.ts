@@ -29,6 +29,10 @@ const common = [
   '--disable-default-apps',
   '--disable-search-engine-choice-screen',
   '--password-store=basic', // the profile holds no passwords, and the desktop's key store would ask for its own
+  '--use-mock-keychain', // the same on macOS
+  // On Windows the browser may start itself again, and would lose our pipe with it.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   '--disable-pinch',
   `--disable-features=${[
     'Translate',
