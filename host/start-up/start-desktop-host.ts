@@ -139,7 +139,6 @@ function followTheApplicationsEnd({ shell, shutdown, windows, copies }: DesktopH
     });
   });
   application.on('all-windows-closed', () => {
-    if (process.platform === 'darwin') return;
     // Whoever opens the application again meanwhile goes on in it.
     void explained.then(() => copies.settled()).then(() => windows.mainWindow ?? application.quit());
   });
