@@ -63,7 +63,18 @@ const leaseRenewalMs = 60_000;
 export async function stageAndDeliverMedia(
   parts: AmbrelCliDeliveryParts,
   leased: LeasedExecution,
-  { agentRunId, input, result }: { agentRunId: string; input: AmbrelCliExecuteInput; result: AmbrelCliRunResult },
+  {
+    agentRunId,
+    input,
+    result,
+    isOfCard,
+  }: {
+    agentRunId: string;
+    input: AmbrelCliExecuteInput;
+    result: AmbrelCliRunResult;
+    /** Ordered at a card, with which the conversation has nothing to do. */
+    isOfCard: boolean;
+  },
 ): Promise<ToolOutcome> {
   const { executions, artifactDeliveries, conversationCopy, workspaceCopy } = parts;
   const { execution, recordId, owner } = leased;
@@ -100,9 +111,8 @@ export async function stageAndDeliverMedia(
       targetNodeId: input.targetNodeId,
       agentRunId,
       externalExecutionId: executionId,
-      // What was fetched later says how it was ordered, so that its card can go on from there.
-      parameters: ambrelCliArtifactRecipeParameters((record.input as AmbrelCliExecuteInput | undefined) ?? input),
-      event: conversationCopy('ambrel.savedToVevavi', { count: items.length }),
+      parameters: ambrelCliArtifactRecipeParameters(input),
+      event: isOfCard ? undefined : conversationCopy('ambrel.savedToVevavi', { count: items.length }),
     });
     const output = terminalResultFromDelivery({ executionId, ...consumption, ...delivery });
     parts.notifySnapshot(sessionId);

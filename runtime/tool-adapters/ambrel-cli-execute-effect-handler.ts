@@ -128,7 +128,12 @@ class PaidCall {
       const result = first.executionId && isUnderWay(first) ? await order.waitForEnd(first) : first;
       this.#settle(leased, judgeAmbrelCliResult(result, known) ?? judgeMissingMedia(result, known));
       const input = earlier?.input ? normalizeAmbrelCliExecuteInput(earlier.input) : this.#input;
-      return await stageAndDeliverMedia(this.#options, leased, { agentRunId: this.#agentRunId, input, result });
+      return await stageAndDeliverMedia(this.#options, leased, {
+        agentRunId: this.#agentRunId,
+        input,
+        result,
+        isOfCard: isOfCard(toolCallId),
+      });
     } catch (error) {
       this.#leaveFetchable(found.id, error);
       throw error;
@@ -165,8 +170,7 @@ class PaidCall {
 
   /** Keeps the agent from failing in the same way for ever. Who generates at a card has just decided to try again. */
   #refuseBlockedRoute(toolCallId: string): void {
-    if (this.#explicitStatusExecutionId || isPageCommandCall({ toolCallId, capability: AMBREL_CLI_EXECUTE_CAPABILITY }))
-      return;
+    if (this.#explicitStatusExecutionId || isOfCard(toolCallId)) return;
     const { targetNodeId, args } = this.#input;
     const gate = this.#options.observations.resolveRetryGate(this.#execution.sessionId, targetNodeId);
     const route = ambrelCliModelRoute(args);
@@ -288,3 +292,6 @@ class PaidCall {
     return this.#execution.signal.aborted && this.#options.runs.getStatus(this.#agentRunId) === 'cancelled';
   }
 }
+
+const isOfCard = (toolCallId: string): boolean =>
+  isPageCommandCall({ toolCallId, capability: AMBREL_CLI_EXECUTE_CAPABILITY });

@@ -25,6 +25,8 @@ export type CreativeNodeData = Record<string, unknown> &
     agentRunning?: boolean;
     /** For the user's answer. */
     agentWaiting?: boolean;
+    /** Something else is being made first. */
+    agentQueued?: boolean;
     mergedSelection?: boolean;
     multiSelectionDragTarget?: boolean;
 

@@ -26,6 +26,8 @@ export interface ToolBarActions extends RunBarActions {
 export interface PaidBarInput extends RunBarActions {
   /** What the account still has, if that is known. */
   balance?: number;
+  /** What is made before this: its card, where it has one. */
+  waitsFor?: { card?: VevaviNode };
   onOpenMembership?(): void;
   /** Gets what was paid for and did not arrive. */
   onFetchPaid(): Promise<void>;

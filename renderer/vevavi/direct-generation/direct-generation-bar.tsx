@@ -12,6 +12,7 @@ import { IconButton } from '../../app/ui/icon-button.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { DirectGenerationBarInput, DirectGenerationRequest } from '../context/node-bar-inputs.js';
+import { pointsTakenBy } from '../rules/direct-generation-runs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { BarPopover } from './bar-popover.js';
@@ -66,7 +67,15 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     return <PaidRunApproval run={run} balance={props.balance} onApprovalRespond={props.onApprovalRespond} />;
   }
   if (busy || isUnderWay(run)) {
-    return <PaidRunProgress label={model.label} run={run} onStop={props.onStop} onDismiss={props.onDismiss} />;
+    return (
+      <PaidRunProgress
+        label={model.label}
+        run={run}
+        waitsFor={props.waitsFor}
+        onStop={props.onStop}
+        onDismiss={props.onDismiss}
+      />
+    );
   }
   return (
     <>
@@ -216,13 +225,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         onRedo={prompt.redo}
         onKeyDown={() => {}}
       />
-      <Foot
-        {...props}
-        open={open}
-        note={generationBlocked ? t('directGeneration.waitingForUpstream') : t(outlook.key, outlook.values)}
-        canGenerate={canGenerate}
-        onToggle={toggle}
-      />
+      <Foot {...props} open={open} note={noteOf(props, outlook, t)} canGenerate={canGenerate} onToggle={toggle} />
       <Pickers {...props} open={open} onClose={close} />
       {!picker.expanded && (
         <button
@@ -337,6 +340,17 @@ function Subject({ node, model }: Pick<GenerationFormProps, 'node' | 'model'>): 
       {model.acceptsImages ? <VevaviNodeThumbnail node={node} /> : <Icon name="image" />}
     </span>
   );
+}
+
+/** What would become of the order, or what the last one took: the service names no price beforehand. */
+function noteOf(
+  { generationBlocked, generationRun }: Pick<GenerationFormProps, 'generationBlocked' | 'generationRun'>,
+  { key, values }: ReturnType<typeof generationOutlook>,
+  t: Translate,
+): string {
+  if (generationBlocked) return t('directGeneration.waitingForUpstream');
+  const count = generationRun && key === 'directGeneration.requiresPower' ? pointsTakenBy(generationRun) : undefined;
+  return count === undefined ? t(key, values) : t('directGeneration.tookPower', { count });
 }
 
 function parameterSummary(model: DirectModel, parameters: Readonly<Record<string, string>>, t: Translate): string {

@@ -208,6 +208,11 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
     { node: card('long', { draft: { requestedKind: 'image', prompt: '字'.repeat(1_400) } }) },
     'The description is too long',
   ],
+  [
+    'comes after another one',
+    { generationRun: run('running', 1), waitsFor: { card: card('film', { title: 'Ferry film' }) } },
+    'Waiting for “Ferry film”',
+  ],
   ['is under way', { generationRun: run('running', 1) }, 'Running'],
   [
     'was refused by the service',

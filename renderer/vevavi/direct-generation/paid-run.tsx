@@ -7,12 +7,14 @@ import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import type { Translate } from '../../app/locale/translate.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
+import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 
 // What every bar that costs something shows of its run.
 
@@ -91,16 +93,17 @@ export function PaidRunApproval({
 export function PaidRunProgress({
   label,
   run,
+  waitsFor,
   onStop,
   onDismiss,
-}: RunBarActions & { label: string; run?: AgentRun }): ReactNode {
+}: RunBarActions & Pick<PaidBarInput, 'waitsFor'> & { label: string; run?: AgentRun }): ReactNode {
   const { t } = useLocale();
   const progress = useTakenFocus<HTMLDivElement>();
   useFocusLeftToCard(progress);
   return (
     <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
       <WorkingMark />
-      {t(run?.status === 'waiting_approval' ? 'node.status.waitingApproval' : 'node.status.running')}
+      {progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
       {isUnderWay(run) && (
         <button type="button" className="btn btn--small" onClick={() => void onStop(run.id)}>
@@ -110,6 +113,15 @@ export function PaidRunProgress({
       <IconButton icon="close" label={t('directGeneration.close')} onClick={onDismiss} />
     </div>
   );
+}
+
+function progressText({ run, waitsFor }: { run?: AgentRun } & Pick<PaidBarInput, 'waitsFor'>, t: Translate): string {
+  if (run?.status === 'waiting_approval') return t('node.status.waitingApproval');
+  if (!waitsFor) return t('node.status.running');
+  const { card } = waitsFor;
+  return card
+    ? t('directGeneration.waitsFor', { title: referenceDisplayTitle(card, t) })
+    : t('directGeneration.waitsForOrder');
 }
 
 /** Why the run has failed, and how to get what was paid for all the same. One that somebody ended on purpose has not failed. */

@@ -36,7 +36,15 @@ export function PaidTool({
     return <PaidRunApproval run={run} balance={input.balance} onApprovalRespond={input.onApprovalRespond} />;
   }
   if (sending || isUnderWay(run)) {
-    return <PaidRunProgress label={t(nodeToolTitles[tool])} run={run} onStop={input.onStop} onDismiss={onDismiss} />;
+    return (
+      <PaidRunProgress
+        label={t(nodeToolTitles[tool])}
+        run={run}
+        waitsFor={input.waitsFor}
+        onStop={input.onStop}
+        onDismiss={onDismiss}
+      />
+    );
   }
   const obstacle: Problem | undefined = generationBlocked
     ? { key: 'directGeneration.waitingForUpstream' }

@@ -68,7 +68,7 @@ export function CreativeNodeBody({
 }
 
 /** Beside the title, which a question leaves more room than the work itself: it may wait for long. */
-function WorkState({ data: { agentWaiting, agentRunning } }: { data: CreativeNodeData }): ReactNode {
+function WorkState({ data: { agentWaiting, agentQueued, agentRunning } }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
   if (agentWaiting) {
     const waiting = t('node.status.waitingApproval');
@@ -81,8 +81,8 @@ function WorkState({ data: { agentWaiting, agentRunning } }: { data: CreativeNod
   if (!agentRunning) return null;
   return (
     <span className="creative-node__running" role="status">
-      <WorkingMark />
-      {t('node.status.running')}
+      {!agentQueued && <WorkingMark />}
+      {t(agentQueued ? 'node.status.queued' : 'node.status.running')}
     </span>
   );
 }

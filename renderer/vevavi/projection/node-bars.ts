@@ -7,7 +7,11 @@ import type { PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { withoutGenerationSettings } from '../node-tools/text-prompt.js';
-import { type DirectGenerationRunNodes, directGenerationRunForNode } from '../rules/direct-generation-runs.js';
+import {
+  type DirectGenerationRunNodes,
+  directGenerationRunForNode,
+  runAheadOf,
+} from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import {
   isAudioGenerationNode,
@@ -93,8 +97,8 @@ export function nodeBars(input: NodeBarsInput): NodeBars {
 }
 
 function generationBars(input: NodeBarsInput): NodeBars {
-  const { scene, node, callbacks, runNodes } = input;
-  const { nodes, edges, runs, view, sessionId } = scene;
+  const { scene, node, callbacks } = input;
+  const { nodes, edges, view, sessionId } = scene;
   const { onDismiss } = callbacks.directGeneration;
   if (isDirectGenerationTargetNode(node)) {
     const references = referenceInput(input);
@@ -106,7 +110,7 @@ function generationBars(input: NodeBarsInput): NodeBars {
         balance: scene.balance,
         initialReferenceNodeIds: (view.referenceOrders.get(node.id) ?? []).filter(isReference),
         generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
-        generationRun: directGenerationRunForNode(node.id, runs, runNodes),
+        ...paidRunOf(input),
       },
     };
   }
@@ -115,6 +119,13 @@ function generationBars(input: NodeBarsInput): NodeBars {
     return { audioGeneration: { sessionId, nodeId: node.id, onDismiss } };
   }
   return {};
+}
+
+function paidRunOf({ scene, node, runNodes }: NodeBarsInput) {
+  const generationRun = directGenerationRunForNode(node.id, scene.runs, runNodes);
+  const first = generationRun && runAheadOf(generationRun, scene.runs);
+  const firstId = first && (runNodes.get(first.id) ?? first.vevaviNodeId);
+  return { generationRun, ...(first && { waitsFor: { card: scene.nodes.find(({ id }) => id === firstId) } }) };
 }
 
 function referenceInput({ scene, node, callbacks }: NodeBarsInput): ReferenceInput {
@@ -171,9 +182,9 @@ function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): 
 }
 
 function apiToolBars(input: NodeBarsInput): NodeBars {
-  const { context, scene, node, callbacks, runNodes } = input;
+  const { context, scene, node, callbacks } = input;
   const tool = nodeDraft(node)?.apiTool;
-  const { nodes, edges, runs } = scene;
+  const { nodes, edges } = scene;
   if (!tool) return {};
   const sources = referenceNodes(node.id, nodes, edges);
   const picture = pictureForTool(sources, tool.sourceVersionId);
@@ -186,7 +197,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     sourceItem,
     isOtherPicture: sourceItem.assetRef?.versionId !== tool.sourceVersionId,
     generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
-    generationRun: directGenerationRunForNode(node.id, runs, runNodes),
+    ...paidRunOf(input),
     onDismiss,
     onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
     onOpenMembership,

@@ -25,6 +25,8 @@ export interface NodeProjectionInput {
   activeAgentNodeIds: string[];
   /** Their work waits for the user's answer. */
   waitingNodeIds?: string[];
+  /** Their paid work comes after that of others. */
+  queuedNodeIds?: string[];
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
@@ -153,6 +155,7 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
     geometrySessionId: scene.sessionId,
     agentRunning: scene.agentNodeIds.has(id),
     agentWaiting: scene.waitingNodeIds?.includes(id) || undefined,
+    agentQueued: scene.queuedNodeIds?.includes(id) || undefined,
     mergedSelection: isSelected && selected.size > 1,
     onResize: sharedCallbacks.onResize,
   };

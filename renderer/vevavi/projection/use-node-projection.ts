@@ -6,7 +6,11 @@ import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '.
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { type DirectGenerationRunNodes, directGenerationRunNodes } from '../rules/direct-generation-runs.js';
+import {
+  type DirectGenerationRunNodes,
+  directGenerationRunNodes,
+  runAheadOf,
+} from '../rules/direct-generation-runs.js';
 import { withGeometryChanges } from '../rules/geometry-changes.js';
 import { type NodeBars, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks, type NodeCallbacks } from './node-callbacks.js';
@@ -19,7 +23,10 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const { vevaviId, stored } = useActiveVevavi((vevavi) => ({ vevaviId: vevavi.id, stored: vevavi.nodes }));
   const sessionId = useActiveSession((session) => session.id);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
-  const waitingNodeIds = useActiveSession(({ runs }) => waitingNodes(runs));
+  const waitingNodeIds = useActiveSession(({ runs }) =>
+    nodesOfRuns(runs, ({ status }) => status === 'waiting_approval'),
+  );
+  const queuedNodeIds = useActiveSession(({ runs }) => nodesOfRuns(runs, (run) => runAheadOf(run, runs) !== undefined));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
     renamingGroupId: state.renamingGroupId,
@@ -43,6 +50,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
           sessionId,
           activeAgentNodeIds: activeAgentNodeIds ?? [],
           waitingNodeIds,
+          queuedNodeIds,
           locale,
           view,
           sharedCallbacks,
@@ -51,15 +59,24 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
         },
         known,
       ),
-    [nodes, sessionId, activeAgentNodeIds, waitingNodeIds, locale, view, sharedCallbacks, callbacks, bars, known],
+    [
+      nodes,
+      sessionId,
+      activeAgentNodeIds,
+      waitingNodeIds,
+      queuedNodeIds,
+      locale,
+      view,
+      sharedCallbacks,
+      callbacks,
+      bars,
+      known,
+    ],
   );
 }
 
-/** Their runs go on once the user has answered. */
-function waitingNodes(runs: readonly AgentRun[]): string[] {
-  return runs.flatMap(({ status, vevaviNodeId }) =>
-    status === 'waiting_approval' && vevaviNodeId ? [vevaviNodeId] : [],
-  );
+function nodesOfRuns(runs: readonly AgentRun[], isMeant: (run: AgentRun) => boolean): string[] {
+  return runs.filter(isMeant).flatMap(({ vevaviNodeId }) => vevaviNodeId ?? []);
 }
 
 /** A card keeps its record until it leaves the canvas, and then also loses the order of its references. */

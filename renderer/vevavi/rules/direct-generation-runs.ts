@@ -1,6 +1,7 @@
-import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 
 /** Run id to the id of the card that it fills. */
 export type DirectGenerationRunNodes = ReadonlyMap<string, string>;
@@ -51,6 +52,33 @@ export function directGenerationRunNodes(
 function targetNodeId(input: unknown): string | undefined {
   const id = typeof input === 'object' && input && 'targetNodeId' in input ? input.targetNodeId : undefined;
   return typeof id === 'string' && id ? id : undefined;
+}
+
+const isPaidWork = ({ toolName }: AgentToolCall) => toolName === 'ambrel.cli.execute';
+
+/**
+ * The run whose paid work comes before that of this one, which has not been sent yet: a conversation places one order at a
+ * time. Pages hear of the steps of a run late, so one without any stands in line by its age.
+ */
+export function runAheadOf(run: AgentRun, runs: readonly AgentRun[]): AgentRun | undefined {
+  const hasPaidStep = ({ steps }: AgentRun, status: AgentToolCall['status']) =>
+    steps.some((step) => isPaidWork(step) && step.status === status);
+  const line = runs.filter(
+    (other) =>
+      other.status === 'running' &&
+      (isDirectGenerationRun(other) || hasPaidStep(other, 'running') || hasPaidStep(other, 'queued')),
+  );
+  const first = line.find((other) => hasPaidStep(other, 'running')) ?? line.at(-1);
+  return line.includes(run) && first !== run ? first : undefined;
+}
+
+/** What the latest order of a run took, if it is known. */
+export function pointsTakenBy({ steps }: AgentRun): number | undefined {
+  const points = steps
+    .filter(isPaidWork)
+    .map(({ output }) => (isRecord(output) ? output.powerPointsConsumption : undefined))
+    .findLast((value) => typeof value === 'number');
+  return points as number | undefined;
 }
 
 const liveStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
