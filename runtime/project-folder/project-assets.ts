@@ -88,11 +88,10 @@ export function writeProjectAssetManifest(input: {
   // After the file: when it cannot be written, no delivery is given up.
   const retire = source.prepare(`
     UPDATE project_artifact_deliveries
-    SET relative_path = NULL, status = 'failed', updated_at = ?,
-        error = 'Project Asset replica is missing or does not match the immutable version'
+    SET relative_path = NULL, status = 'failed', updated_at = ?, error = ?
     WHERE version_id = ? AND project_id = ? AND folder_id = ? AND status = 'completed'`);
   for (const { folderId, entry, fault } of deliveries) {
-    if (fault) retire.run(updatedAt, entry.versionId, projectId, folderId);
+    if (fault) retire.run(updatedAt, takenAwayError, entry.versionId, projectId, folderId);
   }
   return manifest;
 }
@@ -209,6 +208,9 @@ function findReplicaFault(
     `expectedSha256=${contentDigest}, actualSha256=${actual.contentHash}`
   );
 }
+
+/** Stands with a delivery that was complete, until somebody has deleted or changed the file. It is not made up for. */
+export const takenAwayError = 'Project Asset replica is missing or does not match the immutable version';
 
 const transitionalSchema = 'ambrel.project-assets.v1';
 

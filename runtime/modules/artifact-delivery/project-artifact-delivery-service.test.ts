@@ -192,6 +192,9 @@ describe('a result', () => {
     const [deleted, planned] = [makeVersion('Deleted.png', 'cat'), makeVersion('Planned.png', 'dog')];
     await deliveries.syncGeneratedArtifactsToProject(sessionId, [deleted]);
     rmSync(join(root, 'outputs/images/Deleted.png'));
+    // The package of the project no longer lists it.
+    services.projectPackageSchedule.persistProjectPackage(services.projectWorkspaceQueries.get(sessionId).id);
+    expect(statusOf(deleted)).toMatchObject({ status: 'failed', path: null });
     deliveries.prepareProjectArtifactDeliveries(sessionId, [planned]);
     expect(statusOf(planned)).toMatchObject({ status: 'pending' });
     // The process ended while it copied.

@@ -1,5 +1,6 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
+import { takenAwayError } from '../../project-folder/project-assets.js';
 import type {
   DeliveredProjectFile,
   ProjectArtifactDeliveryRepository,
@@ -97,7 +98,7 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
 
   listDeliveries(): StoredProjectDelivery[] {
     return this.#database
-      .prepare<[], StoredProjectDelivery & { relativePath: string | null; sessionId: string | null }>(
+      .prepare<[string], StoredProjectDelivery & { relativePath: string | null; sessionId: string | null }>(
         `SELECT delivery.version_id AS versionId, delivery.project_id AS projectId, folder_id AS folderId, role,
                 total_bytes AS totalBytes, relative_path AS relativePath, canonical_path AS projectRoot,
                 (SELECT id FROM sessions WHERE sessions.project_id = delivery.project_id
@@ -108,9 +109,10 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
          FROM project_artifact_deliveries AS delivery
          JOIN project_folder_bindings AS folder
            ON folder.id = delivery.folder_id AND folder.project_id = delivery.project_id
+         WHERE delivery.error IS NOT ?
          ORDER BY delivery.updated_at`,
       )
-      .all()
+      .all(takenAwayError)
       .flatMap(({ relativePath, sessionId, ...delivery }) =>
         sessionId === null ? [] : [{ ...delivery, sessionId, ...(relativePath !== null && { relativePath }) }],
       );
