@@ -18,18 +18,23 @@ export type { GenerationOptionName } from './direct-model.js';
 /** What the user chose, by "<step id>.<field id>". */
 export type InteractionSelections = Readonly<Record<string, InteractionValue>>;
 
-// The agent words its forms freely, in English or Chinese. The first rule that finds one of its words decides.
-const optionWords: readonly (readonly [GenerationOptionName, words: RegExp])[] = [
-  ['aspect-ratio', /画幅|比例|aspectratio/],
-  ['image-size', /图片尺寸|图像尺寸|imagesize/],
-  ['video-size', /视频尺寸|videosize/],
-  ['resolution', /清晰度|分辨率|resolution/],
-  ['duration', /时长|duration/],
-  ['generate-audio', /音频|环境音|声音|audio/],
-  ['quality', /质量|quality/],
-  ['batch', /数量|批次|batch|count/],
-  ['output-format', /输出格式|outputformat/],
-  ['tool', /联网|webaccess/],
+/** What is made may be named before the option: "Image quality", 视频时长. */
+const results = '(?:图片|图像|画面|视频|生成|输出|结果|images?|pictures?|videos?|generated?|output|results?)*';
+const named = (words: string) => new RegExp(`^${results}(?:${words})$`);
+
+// The agent words its forms freely, in English or Chinese, and asks about the picture in them, too: "Head count" is no
+// number of results, "Light quality" none of the model's. So the id or the label must name the option and nothing else.
+const optionNames: readonly (readonly [GenerationOptionName, names: RegExp])[] = [
+  ['image-size', /^(?:图片|图像)尺寸$|^imagesize$/],
+  ['video-size', /^视频尺寸$|^videosize$/],
+  ['aspect-ratio', named('画幅|比例|画幅比例|宽高比|(?:aspect)?ratio')],
+  ['resolution', named('清晰度|分辨率|resolution')],
+  ['duration', named('时长秒?|duration(?:in)?s?(?:ec(?:ond)?s?)?')],
+  ['generate-audio', named('音频|环境音|声音|audio')],
+  ['quality', named('质量|画质|quality')],
+  ['batch', named('数量|张数|批次|批次数量|(?:batch)?count|batch(?:size)?|numberof(?:images|pictures|videos|results)')],
+  ['output-format', named('输出格式|outputformat')],
+  ['tool', named('联网|联网搜索|webaccess')],
 ];
 const sizeOptionNames: readonly GenerationOptionName[] = ['resolution', 'image-size', 'video-size'];
 const models = [...directImageModels, ...directVideoModels];
@@ -41,7 +46,9 @@ export function generationInteractionOptionName(
 ): GenerationOptionName | undefined {
   const name =
     generationOptionNames.find((candidate) => isSameText(candidate, field.id.trim())) ??
-    optionWords.find(([, words]) => words.test(normalizedName(field)))?.[0];
+    optionNames.find(
+      ([, names]) => names.test(normalizedText(field.id)) || names.test(normalizedText(field.label)),
+    )?.[0];
   if (!model || !name || !sizeOptionNames.includes(name)) return name;
   // People say "resolution" and "size" for the same thing. With a single such option there is no doubt which is meant.
   const sizes = model.options.filter((option) => sizeOptionNames.includes(option.name));
@@ -147,7 +154,11 @@ function optionField(
 }
 
 function normalizedName({ id, label }: Pick<InteractionField, 'id' | 'label'>): string {
-  return `${id} ${label}`
+  return normalizedText(`${id} ${label}`);
+}
+
+function normalizedText(text: string): string {
+  return text
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[\s_\-:/()]/g, '');
