@@ -106,8 +106,8 @@ export const errorMessages = {
     'The request may already have been submitted, but the final result cannot be confirmed yet.',
   ],
   'agentError.submission_unknown.guidance': [
-    '先检查任务结果，避免重复提交',
-    'Check the task result first to avoid submitting twice',
+    '可以重试。如果上一次请求其实已送达，可能也会计费',
+    'Try again. If the first order did arrive, it may be charged as well',
   ],
   'agentError.cancelled.title': ['操作已停止', 'Operation stopped'],
   'agentError.cancelled.message': ['这次运行已停止，不会继续。', 'This run stopped and will not continue.'],
