@@ -9,6 +9,7 @@ import {
   directGenerationRunForNode,
   directGenerationRunNodes,
   isDirectGenerationRun,
+  runAheadOf,
 } from './direct-generation-runs.js';
 import { isAudioGenerationNode, isDirectGenerationTargetNode, isTextGenerationNode } from './generation-nodes.js';
 import { nodeOpenMode } from './node-content.js';
@@ -127,6 +128,25 @@ test('runs of a card’s own bar are told from those of the agent', () => {
   expect(directGenerationRunForNode('node-1', runs, known)?.id).toBe('later');
   const forgetful = run({ id: 'stepped', steps: [{ ...step, input: undefined }] as never });
   expect(directGenerationRunNodes([forgetful], known).get('stepped')).toBe('node-2');
+});
+
+test('of several orders all but one wait, also before their steps are known', () => {
+  const paid = (id: string, status?: string): AgentRun =>
+    ({
+      id,
+      title: 'Direct image generation',
+      status: 'running',
+      vevaviNodeId: id,
+      steps: status ? [{ toolName: 'ambrel.cli.execute', toolCallId: 'direct-image-1', status }] : [],
+    }) as unknown as AgentRun;
+  const aheadOf = (...runs: AgentRun[]) => runs.map((run) => runAheadOf(run, runs)?.id);
+  expect(aheadOf(paid('last'), paid('first', 'running'), paid('early', 'queued'))).toEqual([
+    'first',
+    undefined,
+    'first',
+  ]);
+  expect(aheadOf(paid('new'), paid('old'))).toEqual(['old', undefined]);
+  expect(aheadOf(paid('alone', 'queued'))).toEqual([undefined]);
 });
 
 test('a thumbnail shows the picture, and the icon of its kind when that is lost', () => {
