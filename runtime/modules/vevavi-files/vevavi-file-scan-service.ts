@@ -1,6 +1,7 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { numberedNames, replaceForbiddenCharacters } from '../../../platform/file-names.js';
+import { renameSync } from '../../../platform/rename.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import { arrivalRowLength } from '../../../shared/vevavi/vevavi-node-geometry.js';
