@@ -219,10 +219,8 @@ function assertFallbackAllowed(
 ): void {
   const route = ambrelCliModelRoute(args);
   const gate = services.piAmbrelExecutionObservations.resolveRetryGate(sessionId, targetNodeId);
-  if (!gate) {
-    if (!declared) return;
-    throw new Error('No terminal failure has reached the retry limit, so a model fallback cannot be declared');
-  }
+  // Also when the user has agreed to another model in a message: that has ended the count.
+  if (!gate) return;
   const { command, failedAttempts, errorFingerprint } = gate;
   const limit = `${command} reached the retry limit after ${failedAttempts} identical terminal failures.`;
   if (command === route) {

@@ -5,7 +5,7 @@ type Execution = Partial<Record<string, string | null>>;
 
 function openJournal() {
   const opened = openAgentRunEndings();
-  const { startRun, toolCalls, insert, sessionId } = opened;
+  const { startRun, toolCalls, insert, sessionId, database } = opened;
   let count = 0;
   return {
     ...opened,
@@ -13,6 +13,8 @@ function openJournal() {
     record: (execution: Execution = {}, nodeId?: string) => {
       const id = `execution-${count++}`;
       const runId = startRun({ vevaviNodeId: nodeId });
+      // All of them belong to what the user said long ago.
+      database.prepare("UPDATE agent_runs SET created_at = '2020' WHERE id = ?").run(runId);
       const call = { toolCallId: 'call', toolName: 'ambrel_cli', kind: 'creative', input: {} } as const;
       const { step } = toolCalls.beginAgentToolCall(runId, call);
       const time = new Date(Date.UTC(2030, 0, 1, 0, count)).toISOString();
@@ -67,6 +69,14 @@ describe('another paid attempt', () => {
   ])('is free after %s', (_case, last) => {
     const { record, executions, sessionId } = openJournal();
     for (const execution of [{}, {}, {}, last]) record(execution);
+    expect(executions.resolveRetryGate(sessionId)).toBeUndefined();
+  });
+
+  it('is free once the user has said something', () => {
+    const { record, executions, sessionId, startRun, database } = openJournal();
+    for (const execution of [{}, {}, {}]) record(execution);
+    expect(executions.resolveRetryGate(sessionId)).toBeDefined();
+    database.prepare("UPDATE agent_runs SET created_at = '2031' WHERE id = ?").run(startRun({}));
     expect(executions.resolveRetryGate(sessionId)).toBeUndefined();
   });
 

@@ -23,7 +23,7 @@ export interface AmbrelExecutionObservation {
 }
 
 export interface PiAmbrelExecutionObservationRepository {
-  /** The newest first. Without a target node: those without one. */
+  /** Those since the user has last said something, the newest first. Without a target node: those without one. */
   listRecent(sessionId: string, targetNodeId: string | undefined, limit: number): AmbrelExecutionObservation[];
   listPendingProviderExecutions(
     vevaviId: string,

@@ -23,7 +23,7 @@ export class SQLitePiAmbrelExecutionObservationRepository implements PiAmbrelExe
 
   listRecent(sessionId: string, targetNodeId: string | undefined, limit: number): AmbrelExecutionObservation[] {
     return this.#statements.recent
-      .all(sessionId, targetNodeId ?? null, limit)
+      .all({ sessionId, targetNodeId: targetNodeId ?? null, limit })
       .map(withoutNulls)
       .map(readObservation);
   }
@@ -74,7 +74,7 @@ function readFallback(json: string): ToolJsonObject {
 function prepareStatements(database: SQLiteConnection) {
   return {
     // CROSS JOIN keeps this order: from the runs of the conversation, not through the whole journal.
-    recent: database.prepare<[string, string | null, number], StoredObservation>(`
+    recent: database.prepare<[object], StoredObservation>(`
       SELECT execution.id, execution.session_id AS sessionId, run.owner_vevavi_id AS vevaviId, run.id AS runId,
         step.tool_call_id AS toolCallId, execution.target_node_id AS targetNodeId, execution.provider,
         execution.external_execution_id AS externalExecutionId, execution.phase,
@@ -84,8 +84,12 @@ function prepareStatements(database: SQLiteConnection) {
       FROM agent_runs run
       CROSS JOIN agent_tool_calls step ON step.run_id = run.id
       CROSS JOIN provider_executions execution ON execution.agent_tool_call_id = step.id
-      WHERE run.session_id = ? AND execution.target_node_id IS ? AND execution.external_execution_id IS NOT NULL
-      ORDER BY execution.updated_at DESC, execution.id DESC LIMIT ?`),
+      WHERE run.session_id = @sessionId AND execution.target_node_id IS @targetNodeId AND execution.external_execution_id IS NOT NULL
+        AND execution.created_at >= (
+          SELECT max(created_at) FROM (
+            SELECT created_at FROM agent_runs WHERE session_id = @sessionId
+            UNION ALL SELECT created_at FROM agent_inputs WHERE session_id = @sessionId))
+      ORDER BY execution.updated_at DESC, execution.id DESC LIMIT @limit`),
     // The open phases by name, so that the index finds them among all that have ended.
     pending: database.prepare<[string, string, number], PendingExecution>(`
       SELECT execution.id AS executionId, coalesce(execution.target_node_id, run.node_id) AS targetNodeId,
