@@ -29,7 +29,7 @@ export function createElevatedShellTool(context: PiRunContext): AgentTool {
     name: ELEVATED_PROJECT_SHELL_AGENT_TOOL_NAME,
     label: 'Elevated Shell',
     description:
-      'Run one restricted command that really needs local or private networking, an exact Host path outside the Project, or the automation of a named application. The public internet is available in ordinary bash already. The Host shows the user the exact command and its permissions; approval for a conversation is offered only for safely parsed, harmless command prefixes with identical capabilities. Write the same canonical absolute Host path in the permissions and in the command: ~ and $HOME mean only the isolated session home. Any canonical absolute Host path may be requested, and stays inaccessible until the user approves it. Protections against dangerous commands are never bypassed.',
+      'Run one restricted command that really needs local or private networking, an exact Host path outside the Project, or on macOS the automation of a named application. The public internet is available in ordinary bash already. The Host shows the user the exact command and its permissions; approval for a conversation is offered only for safely parsed, harmless command prefixes with identical capabilities. Write the same canonical absolute Host path in the permissions and in the command: ~ and $HOME mean only the isolated session home. Any canonical absolute Host path may be requested, and stays inaccessible until the user approves it. Protections against dangerous commands are never bypassed.',
     promptSnippet: 'Run one explicitly elevated shell command',
     executionMode: 'sequential',
     parameters: closedObject({
@@ -39,7 +39,8 @@ export function createElevatedShellTool(context: PiRunContext): AgentTool {
       localNetwork: Type.Optional(Type.Boolean()),
       hostReadPaths: Type.Optional(listOf(textOf(1, 1_024), 0, 8)),
       hostWritePaths: Type.Optional(listOf(textOf(1, 1_024), 0, 8)),
-      automationBundleIds: Type.Optional(listOf(textOf(3, 180), 0, 8)),
+      // Elsewhere the user would be asked for what cannot work.
+      ...(process.platform === 'darwin' && { automationBundleIds: Type.Optional(listOf(textOf(3, 180), 0, 8)) }),
     }),
     async execute(toolCallId, { command: wanted, timeoutMs = defaultTimeoutMs, ...permissions }) {
       const elevation = normalizeShellElevationRequest(permissions);

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
 import { executeApprovedRuntimeTool } from './execute-approved-runtime-tool.js';
 
-const unrecoverable = 'cannot recover this approved capability';
+const unrecoverable = 'restarted before this ran';
 
 it.each<[outcome: 'runs' | string, toolName: string, capability: string, changes?: Partial<ApprovalRequest>]>([
   ['runs', 'shell_exec', 'system.shell.exec.elevated'],

@@ -39,7 +39,7 @@ function obstacleToReplay({ toolName, capability, executionOwner, input }: Appro
       if (!isDurable) break;
       return 'The original Browser page context closed after restart; the interaction was cancelled safely';
   }
-  return 'The current Runtime cannot recover this approved capability';
+  return 'The application was restarted before this ran. Call the tool again';
 }
 
 /** Other runs of skill scripts were never asked about. */

@@ -55,7 +55,7 @@ export function isClashFakeIpAddress(address: string): boolean {
 
 /** The parsed address of a page that may be opened. It is checked again when the connection is made. */
 export async function assertBrowserHttpUrl(address: string, options: BrowserHostOptions = {}): Promise<URL> {
-  if (!URL.canParse(address)) throw new Error('Browser URL is invalid');
+  if (!URL.canParse(address)) throw new Error('Browser URL is invalid: it must be whole, beginning with https://');
   const url = new URL(address);
   if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new Error('Browser allows only http/https URLs');
   if (url.username || url.password) throw new Error('Browser URL must not embed credentials');
