@@ -92,6 +92,8 @@ it('stops at any moment, and then listens again', async () => {
     await agent.say('Thank you');
     expect(status(await agent.snapshot())).toBe('completed');
   }
+  const steps = (await agent.snapshot()).activeSession!.agentActivity.filter(({ kind }) => kind === 'tool');
+  expect(steps).toMatchObject([{ status: 'failed', error: { category: 'cancelled' } }]);
   // What the user had asked for and then stopped is not done with the next task.
   expect(await lastRequest(agent)).toContain('The user stopped this before it ran.');
   expect(await lastRequest(agent)).not.toContain('And a film');
