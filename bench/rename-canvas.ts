@@ -76,7 +76,7 @@ function openWorkspace(name: string, projects: number): Workspace {
   database.exec('BEGIN');
   for (let project = 0; project < projects; project += 1) {
     const { projectId, vevaviId, sessionId } = services.workspaceCreation.createManagedProject(`Project ${project}`);
-    const folderPath = join(services.workspaceCatalog.getProjectRoot(projectId)!, 'Vevavies/Untitled Vevavi');
+    const folderPath = join(services.workspaceCatalog.getProjectRoot(projectId)!, 'Vevavies/Untitled canvas');
     renamedId ||= vevaviId;
     const sessionIds = [sessionId];
     while (sessionIds.length < sessionsOf(project)) sessionIds.push(services.sessionCreation.create({ vevaviId }));

@@ -37,8 +37,8 @@ test('files come onto a canvas, and go on from there: as copies in another proje
   await user.page.keyboard.press('Control+v');
   await expect.poll(() => user.cards().count()).toBe(3);
   await expect.poll(() => user.connections().count()).toBe(1);
-  const films = join(application.home, 'Film', 'Vevavies', 'Untitled Vevavi');
-  const teas = join(tea, 'Vevavies', 'Untitled Vevavi');
+  const films = join(application.home, 'Film', 'Vevavies', 'Untitled canvas');
+  const teas = join(tea, 'Vevavies', 'Untitled canvas');
   const names = readdirSync(teas).filter((name) => !name.startsWith('.'));
   expect(names).toHaveLength(3);
   for (const name of names) expect(readFileSync(join(films, name))).toEqual(readFileSync(join(teas, name)));

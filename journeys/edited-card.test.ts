@@ -11,7 +11,7 @@ test('what another program wrote into the file of a card is on the canvas, and t
   const folder = await user.createProject('Spring tea');
   await user.writeCard('A jar by the window');
 
-  const file = join(folder, 'Vevavies', 'Untitled Vevavi', 'A jar by the window.md');
+  const file = join(folder, 'Vevavies', 'Untitled canvas', 'A jar by the window.md');
   writeFileSync(file, 'Two jars, and a cup');
   await user.leaveProject('Spring tea');
   await user.openProject('Spring tea');

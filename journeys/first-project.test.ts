@@ -8,7 +8,7 @@ const jar = 'A jar by the window';
 const steam = 'Steam in the morning light';
 
 test.each([
-  { locale: 'en-US', appearance: 'light', canvas: 'Untitled Vevavi' },
+  { locale: 'en-US', appearance: 'light', canvas: 'Untitled canvas' },
   { locale: 'zh-CN', appearance: 'dark', canvas: '未命名画布' },
 ] as const)('a first project is found as it was left, in $locale and $appearance', async ({ canvas, ...settings }) => {
   const application = await openApplication(settings);

@@ -17,7 +17,7 @@ test('a picture of one canvas is found in the library, put on another and taken 
   const folder = await user.createProject('Spring tea');
   await user.writeCard('The glaze stays');
 
-  const canvas = join(folder, 'Vevavies', 'Untitled Vevavi');
+  const canvas = join(folder, 'Vevavies', 'Untitled canvas');
   for (const name of ['jar', 'ferry']) copyFileSync(join(pictures, `${name}.webp`), join(canvas, `${name}.webp`));
   await user.leaveProject('Spring tea');
   await user.openProject('Spring tea');

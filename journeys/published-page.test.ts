@@ -17,7 +17,7 @@ test('a page that was being published is there after the next start, with its pi
   const user = new User(application);
   await user.press('auth.signIn');
   const folder = await user.createProject('Ferries');
-  copyFileSync(picture, join(folder, 'Vevavies', 'Untitled Vevavi', 'ferry.webp'));
+  copyFileSync(picture, join(folder, 'Vevavies', 'Untitled canvas', 'ferry.webp'));
   await user.leaveProject('Ferries');
   await user.openProject('Ferries');
   await user.cards('ferry').waitFor();

@@ -18,7 +18,7 @@ test('the application uses itself as its switches say, leaves pictures and names
   await expect.poll(() => user.page.locator('.react-flow__node img').count()).toBe(2);
   await application.close();
   // Another program gives the picture a second version.
-  copyFileSync(join(pictures, 'ferry.webp'), join(folder, 'Vevavies', 'Untitled Vevavi', 'jar.webp'));
+  copyFileSync(join(pictures, 'ferry.webp'), join(folder, 'Vevavies', 'Untitled canvas', 'jar.webp'));
 
   const capture = join(application.home, 'pictures', 'window.png');
   const told = await application.checkItself({

@@ -50,7 +50,7 @@ it("leaves a colleague's project alone that was put in the place of another, and
   });
   app.addText(mine.vevaviId, 'New', 'New');
   expect(titles(app, mine)).toEqual(['Mine', 'New']);
-  expect(existsSync(join(`${mine.root} of last year`, 'Vevavies/Untitled Vevavi/New.md'))).toBe(true);
+  expect(existsSync(join(`${mine.root} of last year`, 'Vevavies/Untitled canvas/New.md'))).toBe(true);
   expect(titles(app, opened)).toEqual(['Theirs']);
 });
 
@@ -95,9 +95,9 @@ it('never writes over what a newer version of the application has written', () =
 it('takes no folder for a project that Ambrel itself has in another', () => {
   const app = openInstallation();
   const { root } = createFilm(app, 'Mine');
-  const inner = join(root, 'Vevavies/Untitled Vevavi/Shots');
+  const inner = join(root, 'Vevavies/Untitled canvas/Shots');
   mkdirSync(inner);
-  for (const folder of ['.ambrel', 'Vevavies', 'Vevavies/Untitled Vevavi'].map((name) => join(root, name))) {
+  for (const folder of ['.ambrel', 'Vevavies', 'Vevavies/Untitled canvas'].map((name) => join(root, name))) {
     expect(() => app.open(folder)).toThrow('A Vevavi has this folder');
   }
   expect(() => app.open(inner)).toThrow('A Vevavi has this folder');

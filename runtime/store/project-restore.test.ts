@@ -118,7 +118,7 @@ function receiveProject() {
 
 type Received = ReturnType<typeof receiveProject>;
 
-const canvas = 'Vevavies/Untitled Vevavi';
+const canvas = 'Vevavies/Untitled canvas';
 
 interface StoredManifest {
   nodes: { path: string }[];

@@ -63,7 +63,7 @@ function openTwo() {
 
 it('loses nothing when two machines take turns', () => {
   const { projectId, atHome, atStudio } = openTwo();
-  const title = 'Untitled Vevavi';
+  const title = 'Untitled canvas';
   for (const [turn, [from, to]] of [
     [atStudio, atHome],
     [atHome, atStudio],
@@ -89,7 +89,7 @@ it('loses nothing when two machines take turns', () => {
 
 it('shows what came while the application was open as soon as the project is opened', () => {
   const { projectId, atHome, atStudio } = openTwo();
-  const title = 'Untitled Vevavi';
+  const title = 'Untitled canvas';
   handOver(atStudio, atHome);
   atStudio.app.addText(canvasOf(atStudio.app, projectId, title).id, 'Shot', 'Rain');
   atStudio.app.services.vevaviWorkspacePersistence.flush();
@@ -101,7 +101,7 @@ it('shows what came while the application was open as soon as the project is ope
 
 it('shows the newer state of its folders after an older database was put back', () => {
   const { projectId, atHome } = openTwo();
-  const title = 'Untitled Vevavi';
+  const title = 'Untitled canvas';
   const { app, root } = atHome;
   const morning = app.database.serialize();
   app.addText(canvasOf(app, projectId, title).id, 'Today', 'Rain');
@@ -122,7 +122,7 @@ it('shows the newer state of its folders after an older database was put back', 
 
 it('keeps beside what was changed elsewhere at the same moment, and says where', async () => {
   const { projectId, atHome, atStudio } = openTwo();
-  const title = 'Untitled Vevavi';
+  const title = 'Untitled canvas';
   say(atStudio.app, projectId, title, 'From the studio');
   say(atHome.app, projectId, title, 'From home');
   handOver(atStudio, atHome);

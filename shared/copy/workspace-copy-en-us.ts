@@ -105,5 +105,5 @@ export const workspaceCopyEnUs = Object.freeze({
   'run.directGenerateVideo.completed': 'The generated video was placed on the Vevavi',
 
   'workspace.untitledProject': 'Untitled Project',
-  'workspace.untitledVevavi': 'Untitled Vevavi',
+  'workspace.untitledVevavi': 'Untitled canvas',
 } as const);

@@ -36,7 +36,7 @@ describe('a new conversation', () => {
         .pluck()
         .get(session(creation.create(input))?.vevavi_id);
     expect(titleOf({ title: `  A \n cat ${'x'.repeat(100)}` })).toBe(`A cat ${'x'.repeat(74)}`);
-    expect(titleOf({ projectId: 'other', title: ' ' })).toBe('Untitled Vevavi');
+    expect(titleOf({ projectId: 'other', title: ' ' })).toBe('Untitled canvas');
   });
 
   it.each<[string, SessionCreationInput, object]>([

@@ -109,11 +109,11 @@ describe('the package of a project', () => {
          VALUES ('old', ?, 'Old', '2030-01-01', '', '')`,
       )
       .run(projectId);
-    rmSync(join(projectRoot, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json'));
+    rmSync(join(projectRoot, 'Vevavies/Untitled canvas/.ambrel-vevavi.json'));
     packages().persist(projectId);
     expect(readPackage().canvases).toMatchObject([
       { id: 'old', title: 'Old', directory: 'Vevavies/Old', archivedAt: '2030-01-01' },
-      { title: 'Untitled Vevavi', directory: 'Vevavies/Untitled Vevavi' },
+      { title: 'Untitled canvas', directory: 'Vevavies/Untitled canvas' },
     ]);
   });
 
@@ -236,7 +236,7 @@ describe('the start', () => {
     utimesSync(path, later, later);
   };
   const run = (onFailure?: () => void) => store.services.workspaceProjectionReconciliation.run({ onFailure });
-  const manifestPath = (root = projectRoot) => join(root, 'Vevavies/Untitled Vevavi/.ambrel-vevavi.json');
+  const manifestPath = (root = projectRoot) => join(root, 'Vevavies/Untitled canvas/.ambrel-vevavi.json');
 
   it('writes the folders of all canvases again, and goes on when one is bad', () => {
     const good = addProject('Good');

@@ -138,7 +138,7 @@ describe('the sample project', () => {
     ['has a file of the user', () => writeFileSync(workspace.path(sampleName, 'notes.txt'), 'mine')],
     [
       'was edited by another program',
-      () => writeFileSync(workspace.path(sampleName, 'Vevavies/Untitled Vevavi/Brief.md'), 'mine'),
+      () => writeFileSync(workspace.path(sampleName, 'Vevavies/Untitled canvas/Brief.md'), 'mine'),
     ],
   ])('stays for good when it %s', (_, change) => {
     const services = workspace.start();
@@ -298,7 +298,7 @@ describe('the sample of the first builds', () => {
     [
       'was edited by another program',
       legacyName,
-      () => writeFileSync(workspace.path(legacyName, 'Vevavies/Untitled Vevavi/Brief.md'), 'mine'),
+      () => writeFileSync(workspace.path(legacyName, 'Vevavies/Untitled canvas/Brief.md'), 'mine'),
     ],
     [
       'was worked in',

@@ -70,7 +70,7 @@ describe('a canvas that is deleted', () => {
       if (id !== 'unused') addCard(vevaviId, id);
       vevavies.delete(vevaviId, { deleteWorkspaceDirectory: id === 'unwanted' });
     }
-    expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual(['Untitled Vevavi']);
+    expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual(['Untitled canvas']);
     expect(readdirSync(trash)).toEqual(['Poster', 'Poster 2']);
     expect(readdirSync(join(trash, 'Poster 2'))).toEqual(['.ambrel-vevavi.json', 'second.md']);
     expect(count('sessions')).toBe(sessions);
@@ -110,7 +110,7 @@ describe('a canvas that is deleted', () => {
       throw failure;
     });
     expect(() => vevavies.delete(vevaviId)).toThrow(failure);
-    expect(readdirSync(trash)).toEqual(['Untitled Vevavi']);
+    expect(readdirSync(trash)).toEqual(['Untitled canvas']);
 
     const { vevaviId: second } = creation.createVevavi('Second', projectId);
     addCard(second, 'second');
@@ -129,7 +129,7 @@ describe('a canvas that is deleted', () => {
       throw new Error('killed');
     });
     expect(() => vevavies.delete(vevaviId)).toThrow('killed');
-    expect(readdirSync(join(projectRoot, 'Vevavies/Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
+    expect(readdirSync(join(projectRoot, 'Vevavies/Untitled canvas'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
 
     vevavies.delete(creation.createVevavi('Another', projectId).vevaviId);
     // The first start finds the drive away.
@@ -137,12 +137,12 @@ describe('a canvas that is deleted', () => {
     vevavies.finishInterrupted();
     renameSync(`${projectRoot} away`, projectRoot);
     vevavies.finishInterrupted();
-    expect(readdirSync(join(trash, 'Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
+    expect(readdirSync(join(trash, 'Untitled canvas'))).toEqual(['.ambrel-vevavi.json', 'note.md']);
     expect(creation.recoverMissingVevavies()).toBe(0);
     expect(restores).toEqual([]);
     creation.createVevavi();
     vevavies.finishInterrupted();
-    expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual(['Untitled Vevavi']);
+    expect(readdirSync(join(projectRoot, 'Vevavies'))).toEqual(['Untitled canvas']);
   });
 
   it('stays while there is work under way or its folder is away', () => {
@@ -190,7 +190,7 @@ describe('a project that is deleted', () => {
     });
     projects.delete(projectId);
     expect(selection()).toEqual(['other', other.vevaviId, other.sessionId]);
-    expect(existsSync(join(projectRoot, 'Vevavies/Untitled Vevavi/note.md'))).toBe(true);
+    expect(existsSync(join(projectRoot, 'Vevavies/Untitled canvas/note.md'))).toBe(true);
     expect(database.prepare('SELECT session_id FROM agent_runs').pluck().all()).toEqual([sessionId]);
     expect(count('project_folder_bindings')).toBe(0);
     expect(deletionPorts.measurements.clearVevavi).toHaveBeenCalledWith(vevaviId);

@@ -32,8 +32,8 @@ describe('a new project', () => {
     const created = creation.createProjectWithFolder(' Spring \t campaign ', folder);
     const { projectId, vevaviId, sessionId } = created;
     expect(catalog.listProjectFolders()).toEqual([{ projectId, path: folder.path, name: 'Spring campaign' }]);
-    expect(vevavi(vevaviId)).toEqual({ title: 'Untitled Vevavi', directory: 'Vevavies/Untitled Vevavi' });
-    expect(readdirSync(join(folder.path, 'Vevavies/Untitled Vevavi'))).toEqual(['.ambrel-vevavi.json']);
+    expect(vevavi(vevaviId)).toEqual({ title: 'Untitled canvas', directory: 'Vevavies/Untitled canvas' });
+    expect(readdirSync(join(folder.path, 'Vevavies/Untitled canvas'))).toEqual(['.ambrel-vevavi.json']);
     expect(session(sessionId)).toMatchObject({ vevavi_id: vevaviId, project_id: projectId });
     expect(writtenPackages).toEqual([projectId]);
     expect(['project', 'vevavi', 'session'].map((name) => catalog.getMetadata(`active_${name}_id`))).toEqual([
@@ -109,7 +109,7 @@ describe('a chosen folder', () => {
     database.exec('DELETE FROM sessions; DELETE FROM canvases');
     const reopened = creation.createProjectWithFolder('Two', folder);
     expect(reopened).toMatchObject({ projectId, sessionId: expect.any(String) });
-    expect(vevavi(reopened.vevaviId)?.directory).toBe('Vevavies/Untitled Vevavi 2');
+    expect(vevavi(reopened.vevaviId)?.directory).toBe('Vevavies/Untitled canvas 2');
   });
 
   it('that holds a project is restored, and one whose project is damaged is left alone', () => {
