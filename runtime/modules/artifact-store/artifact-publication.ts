@@ -54,7 +54,7 @@ async function placeNewFile(stagingPath: string, path: string): Promise<boolean>
   } catch {
     if (await exists(path)) return false;
     // A drive without links, or one that cannot take the file in this way either, and says why.
-    await rename(stagingPath, path);
+    await retryBusy(() => rename(stagingPath, path));
   }
   return true;
 }
