@@ -1,6 +1,6 @@
 // Puts the programs of this machine where the runtime expects those that an installed application brings along: Node.js and
 // Python for skills, and the media programs. They are linked, not copied.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   chmodSync,
@@ -99,7 +99,7 @@ function findNpm() {
 function findPython() {
   const ask = 'import sys, platform, venv, ensurepip; print(sys.executable); print(platform.python_version())';
   for (const program of ['/usr/bin/python3', findProgram(['python3'])]) {
-    if (!program || !existsSync(program)) continue;
+    if (!program || !existsSync(program) || onlyOffersTools(program)) continue;
     try {
       const answer = execFileSync(program, ['-c', ask], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
       const [executable, version] = answer.trim().split('\n');
@@ -109,6 +109,12 @@ function findPython() {
     }
   }
   return undefined;
+}
+
+/** Without Apple's developer tools, the Python of macOS does nothing but ask to install them, and would do so at each start. */
+function onlyOffersTools(program) {
+  const isApples = process.platform === 'darwin' && program === '/usr/bin/python3';
+  return isApples && spawnSync('xcode-select', ['-p']).status !== 0;
 }
 
 /** Within the project relative, so that it may be moved and copied. */
