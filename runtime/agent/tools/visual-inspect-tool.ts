@@ -38,6 +38,9 @@ export function createVisualInspectTool(context: PiRunContext, inspect = inspect
           'image_inspect only supports image Asset Versions (kind=image), not video, audio, or other asset types',
         );
       }
+      if (descriptor.totalBytes > mostBytes) {
+        throw new Error('The picture is larger than 20 MiB: make a smaller copy with `image-tool` first');
+      }
       const image = await createVisualInspectionPreview(await readVerifiedAssetBytes(descriptor, mostBytes));
       const { analysis, powerConsumption, powerBalanceAmount } = await authTokenClient.runWithCredential(
         'llm-gateway',
