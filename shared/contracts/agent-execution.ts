@@ -142,7 +142,8 @@ export type ApprovalNotice =
       /** Ordered before, and only to be fetched now. */
       isPaid?: true;
     }
-  | { kind: 'assetCatalog.collect' }
+  /** Questions of earlier versions name nothing. */
+  | { kind: 'assetCatalog.collect'; name?: string }
   | {
       kind: 'vevaviDirect.generate';
       mediaType: 'image' | 'video';

@@ -83,6 +83,7 @@ export const approvalMessages = {
   'approval.skillScript.access.directory.read': ['只读目录：{{path}}', 'Read-only directory: {{path}}'],
   'approval.skillScript.access.directory.write': ['读写目录：{{path}}', 'Read-write directory: {{path}}'],
   'approval.assetCatalog.collect.title': ['将这个素材存入素材库？', 'Save this asset to the library?'],
+  'approval.assetCatalog.collect.named': ['将“{{name}}”存入素材库？', 'Save “{{name}}” to the library?'],
   'approval.assetCatalog.collect.summary': [
     '素材本身不会改变，并会出现在你的个人素材库中。',
     'The asset remains unchanged and will be available in your personal material library.',

@@ -110,7 +110,9 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
       };
     case 'assetCatalog.collect':
       return {
-        title: t('approval.assetCatalog.collect.title'),
+        title: notice.name
+          ? t('approval.assetCatalog.collect.named', { name: notice.name })
+          : t('approval.assetCatalog.collect.title'),
         summary: t('approval.assetCatalog.collect.summary'),
         sessionGrantLabel: t('approval.assetCatalog.collect.allowSession'),
       };

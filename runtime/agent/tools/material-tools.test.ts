@@ -139,7 +139,8 @@ it('collects a material once the user agrees, and only once', async () => {
     services.materialLibraryQueries.list(sessionId, { scopeId: personalScope }).items.map((item) => item.versionId);
 
   const denied = call('asset_catalog_collect', { versionId }, 'first');
-  expect(await asked()).toMatchObject({ riskClass: 'R3', executionOwner: 'durable_task' });
+  const notice = { kind: 'assetCatalog.collect', name: 'cat.png' };
+  expect(await asked()).toMatchObject({ riskClass: 'R3', executionOwner: 'durable_task', notice });
   answer('deny');
   await expect(denied).rejects.toThrow();
   expect(personal()).toEqual([]);
@@ -157,11 +158,7 @@ it('collects a material once the user agrees, and only once', async () => {
   expect(services.materialLibrary.resolveAccess(sessionId, versionId).connectorId).toBe('managed.library');
 });
 
-it('tells the agent and the run why a material cannot be collected', async () => {
-  const { call, asked, answer, services, runId } = openAgentTools(createMaterialTools);
-  const collected = call('asset_catalog_collect', { versionId: 'gone' });
-  await asked();
-  answer('allow_once');
-  await expect(collected).rejects.toThrow('Asset version does not exist');
-  expect(services.agentRuns.getContext(runId)).toContain('Asset version does not exist');
+it('asks nobody about a material that cannot be collected', async () => {
+  const { call } = openAgentTools(createMaterialTools);
+  await expect(call('asset_catalog_collect', { versionId: 'gone' })).rejects.toThrow('Asset version does not exist');
 });

@@ -107,7 +107,7 @@ function placedCard(context: PiRunContext, nodeId: string): object {
 }
 
 function collectTool(context: PiRunContext): AgentTool {
-  const { approvalRuntime, runId: agentRunId, sessionId } = context;
+  const { approvalRuntime, services, runId: agentRunId, sessionId } = context;
   const modelToolName = 'asset_catalog_collect';
   return defineTool({
     name: modelToolName,
@@ -118,6 +118,9 @@ function collectTool(context: PiRunContext): AgentTool {
     executionMode: 'sequential',
     parameters: closedObject({ versionId }),
     async execute(toolCallId, input, signal = context.signal) {
+      // Also refuses what could not be collected after a yes.
+      const { detail } = services.assetFabric.requireMaterialLibraryVersionForProjection(sessionId, input.versionId);
+      const name = services.safeAssetLabel(detail.name);
       const approval = await approvalRuntime.request({
         agentRunId,
         sessionId,
@@ -126,9 +129,9 @@ function collectTool(context: PiRunContext): AgentTool {
         input,
         signal,
         capability: 'asset.catalog.collect',
-        title: 'Collect this material?',
+        title: `Collect “${name}”?`,
         summary: 'Keep using this material from the personal library without modifying the original.',
-        notice: { kind: 'assetCatalog.collect' },
+        notice: { kind: 'assetCatalog.collect', name },
         riskClass: 'R3',
         allowedDecisions: ['deny', 'allow_once', 'allow_session'],
         sessionGrant: {
