@@ -42,7 +42,7 @@ export function MaterialSources({
         active={favoriteOnly === true}
         onSelect={() => show({ favoriteOnly: true })}
       />
-      <h3>{t('material.label')}</h3>
+      <h2>{t('material.label')}</h2>
       {page.scopes.map((scope) => (
         <Source
           key={scope.id}
@@ -52,7 +52,7 @@ export function MaterialSources({
           onSelect={() => show({ scopeId: scope.id })}
         />
       ))}
-      <h3>
+      <h2>
         <span>{t('material.collections')}</span>
         <IconButton
           icon="plus"
@@ -61,7 +61,7 @@ export function MaterialSources({
           aria-expanded={isNaming}
           onClick={onNewCollection}
         />
-      </h3>
+      </h2>
       {page.collections.length === 0 && <p className="note">{t('material.collectionEmpty')}</p>}
       {page.collections.map((collection) => (
         <CollectionSource

@@ -59,6 +59,7 @@ export function NodeHandles({
         position={Position.Left}
         className={`card-handle ${hidden} ${inputActive ? 'is-target' : ''}`}
         isConnectable={showInput && !suppressed}
+        role={showInput ? 'img' : undefined}
         aria-label={showInput ? t('node.handle.input') : undefined}
       >
         {showInput && <span className="card-handle__grip" />}
@@ -70,6 +71,7 @@ export function NodeHandles({
           position={Position.Right}
           className={`card-handle ${hidden}`}
           isConnectable={outputConnectable && !suppressed}
+          role="img"
           aria-label={outputLabel ?? t(onOutputClick ? 'nodeType.createFromNode' : 'node.handle.output')}
           title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
           {...pressable}
