@@ -41,9 +41,7 @@ if (!existsSync(join(folder, '.built'))) {
 const previous = switchTo(join(folder, 'out'));
 for (const other of readdirSync(builds)) {
   // From the previous one somebody may be starting at this moment; the next command removes it.
-  if (other !== name && !previous?.includes(other) && !isUsed(join(builds, other))) {
-    rmSync(join(builds, other), { recursive: true, force: true });
-  }
+  if (other !== name && !previous?.includes(other) && !isUsed(join(builds, other))) removeBuild(join(builds, other));
 }
 lock.close();
 
@@ -98,6 +96,16 @@ function switchTo(target) {
   symlinkSync(link, next, 'junction');
   renameSync(next, current);
   return previous;
+}
+
+function removeBuild(build) {
+  rmSync(join(build, '.built'), { force: true }); // first: what is left of it counts as no build
+  try {
+    rmSync(build, { recursive: true, force: true });
+  } catch (error) {
+    // Windows keeps a library that is loaded, as the driver of our lock is, also under the names that other builds have for it.
+    if (process.platform !== 'win32') throw error;
+  }
 }
 
 /** Each program of a build leaves a note with its process id there (`programs.config.ts`). */
