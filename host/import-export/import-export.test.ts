@@ -52,7 +52,9 @@ function openFiles() {
     save: vi.fn(async (_: SaveDialogOptions): Promise<string | undefined> => undefined),
     showError: async () => {},
   };
-  const window = {} as ShellWindow;
+  const chosenCounts: unknown[] = [];
+  const page = { push: (_channel: string, count: unknown) => void chosenCounts.push(count) };
+  const window = { page } as unknown as ShellWindow;
   const windows = { locale: 'en-US', mainWindow: window } as unknown as WindowAccess;
   const { grants, registry, resolver: descriptors } = access;
   const action = { getRuntime: () => runtime, windows, dialogs, grants, copies: new CopiesUnderWay() };
@@ -69,6 +71,7 @@ function openFiles() {
     access,
     grants,
     sent,
+    chosenCounts,
     exported,
     dialogs,
     window,
@@ -121,7 +124,7 @@ test('dropped files and those in dropped folders are imported once each, without
 });
 
 test('files that the user chooses go where the page asked, unless another session has come meanwhile', async () => {
-  const { assets, root, sent, dialogs, grants } = openFiles();
+  const { assets, root, sent, chosenCounts, dialogs, grants } = openFiles();
   const song = join(root, 'song.mp3');
   writeFileSync(song, 'la');
   expect(await assets.selectAssets({ sessionId: 'session' })).toBeNull();
@@ -129,6 +132,7 @@ test('files that the user chooses go where the page asked, unless another sessio
   dialogs.open.mockResolvedValue([song]);
   await assets.selectAssets({ sessionId: 'session', sourceNodeIds: ['a', 'a'], position: here });
   await assets.selectAssets({ sessionId: 'session', destination: 'library' });
+  expect(chosenCounts).toEqual([1, 1]);
   const song1 = [expect.objectContaining({ name: 'song.mp3', kind: 'audio' })];
   const command = { type: 'asset.addMany', sessionId: 'session', assets: song1 };
   expect(sent).toEqual([

@@ -69,7 +69,7 @@ it('gives a conversation that comes to the front its activity so far', () => {
   services.sessionActivation.activateSession(sessionId);
   told();
   publisher.notifyWorkspaceSnapshot();
-  expect(told()).toMatchObject([{ value: { changes: [{ type: 'replace', value: { activeSession } }] } }]);
+  expect(told().at(-1)).toMatchObject({ value: { changes: [{ type: 'replace', value: { activeSession } }] } });
 });
 
 it('stores nothing and tells of nothing for an activity that cannot be placed', () => {

@@ -29,7 +29,7 @@ it.each([
     "UPDATE metadata SET value = 12 WHERE key = 'workspace_schema_version'",
     'Workspace data version is too new',
   ],
-  ['damaged', "UPDATE vevavi_nodes SET data_json = ''", 'source contains invalid JSON: vevavi_nodes.data_json'],
+  ['unknown', 'CREATE TABLE agent_runs (id)', 'detected unknown targets: agent_runs'],
 ])('leaves %s data byte for byte as they were', async (_, change, reason) => {
   const { folder, launchArguments } = openDataRoot();
   const [path = ''] = launchArguments;

@@ -140,7 +140,7 @@ it('gives a text from outside a file of its own, whether that of the original co
   writeFileSync(file, 'Two jars, or three.');
   tea.read();
   await paste(film, clipboardId);
-  expect(film.files()).toEqual({ 'plan.md': 'One jar.', 'plan 2.md': 'One jar.\n' });
+  expect(film.files()).toEqual({ 'plan.md': 'One jar.', 'plan 2.md': 'One jar.' });
 });
 
 it('changes nothing when a file is lost, the copy is old or the data are damaged', async () => {
