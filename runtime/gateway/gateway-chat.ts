@@ -1,4 +1,5 @@
 import { withinTimeLimit } from '../../platform/within-time-limit.js';
+import { parseJson } from '../../shared/values/parse-json.js';
 import { gatewayNetworkFetch } from '../infrastructure/network/gateway-network-fetch.js';
 import { AMBREL_BILLING_VERSION_HEADER, type AmbrelLLMBilling, parseAmbrelLLMBilling } from './ambrel-llm-billing.js';
 
@@ -76,12 +77,4 @@ function readAnswer(completion: ChatCompletion, { responseSchema }: GatewayChatQ
     usage: completion.usage,
     billing: parseAmbrelLLMBilling(completion.ambrel_billing),
   };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

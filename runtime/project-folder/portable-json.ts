@@ -1,4 +1,4 @@
-import { parseJson } from './parse-json.js';
+import { parseJson } from '../../shared/values/parse-json.js';
 
 /** Members of stored JSON that mean something on this machine alone. */
 const localMembers = new Set(['localPath', 'runtimeLocator', 'absolutePath', 'previewUrl', 'projectFile']);

@@ -80,6 +80,12 @@ test('reads of a long list only what is in view again, also when others have com
   expect(asked).toEqual([0, 40]);
   expect(pages.page?.items.map(({ name }) => name)).toEqual(living.items.map(({ name }) => name));
 
+  // Where the order has changed, all of it is read again, with what is selected below.
+  pages.lookAt(0, 10);
+  living.items = living.items.toSpliced(5, 1);
+  await pages.reload();
+  expect(pages.page?.items.map(({ name }) => name)).toEqual(living.items.map(({ name }) => name));
+
   // What leaves the view does so at once.
   await pages.changeView({ favoriteOnly: true });
   const [first, second] = pages.page!.items;

@@ -116,7 +116,7 @@ export class LibraryPages {
 
   /**
    * The same view as it is now: who has scrolled stays where they are. Of what was scrolled past, only what is in view is
-   * read again, unless the order has changed.
+   * read again, unless the order has changed: what is selected may lie anywhere.
    */
   async reload(): Promise<MaterialLibraryPage | undefined> {
     const { current: sessionId } = this.#input.replica.activeSessionId;
@@ -127,10 +127,10 @@ export class LibraryPages {
     return this.#read(sessionId, async (ask) => {
       let page = await ask(wanted);
       if (!isSameView(page, shown)) return page;
-      const end = Math.min(this.#inView.end, shown.nextCursor ?? shown.items.length);
       // What was read for another conversation has lost its pictures.
-      const refreshed = page.sessionId === shown.sessionId ? await this.#refresh(shown, page, end, ask) : undefined;
+      const refreshed = page.sessionId === shown.sessionId ? await this.#refresh(shown, page, ask) : undefined;
       if (refreshed) return refreshed;
+      const end = shown.nextCursor ?? shown.items.length;
       while (page.nextCursor !== undefined && page.nextCursor < end) {
         page = mergeMaterialLibraryPage(page, await ask(materialLibraryQuery(page, page.nextCursor)));
       }
@@ -141,13 +141,12 @@ export class LibraryPages {
   async #refresh(
     shown: MaterialLibraryPage,
     first: MaterialLibraryPage,
-    end: number,
     ask: (options: MaterialLibraryOptions) => Promise<MaterialLibraryPage>,
   ): Promise<MaterialLibraryPage | undefined> {
     const { limit } = first;
     let page = refreshMaterialLibraryPage(shown, first);
     const start = Math.max(limit, Math.floor(this.#inView.start / limit) * limit);
-    for (let cursor = start; page && cursor < Math.min(end, page.items.length); cursor += limit) {
+    for (let cursor = start; page && cursor < Math.min(this.#inView.end, page.items.length); cursor += limit) {
       page = refreshMaterialLibraryPage(page, await ask(materialLibraryQuery(page, cursor)));
     }
     return page;

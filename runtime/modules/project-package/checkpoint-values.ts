@@ -1,5 +1,5 @@
+import { parseJson } from '../../../shared/values/parse-json.js';
 import { isText } from '../../project-folder/outside-values.js';
-import { parseJson } from '../../project-folder/parse-json.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 // Values from the rows of a package as the workspace takes them. A package may come from anywhere.

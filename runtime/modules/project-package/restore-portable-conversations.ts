@@ -7,8 +7,8 @@ import {
   isMessageRole,
   maximumMessageReferences,
 } from '../../../shared/contracts/timeline-message-values.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import { isText } from '../../project-folder/outside-values.js';
-import { parseJson } from '../../project-folder/parse-json.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { initialGoal } from '../conversation/session-creation-service.js';

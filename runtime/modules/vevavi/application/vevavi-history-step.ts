@@ -1,6 +1,6 @@
 import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
-import { parseJson } from '../../../project-folder/parse-json.js';
+import { parseJson } from '../../../../shared/values/parse-json.js';
 import {
   historyDifference,
   type VevaviHistoryDifference,

@@ -1,7 +1,7 @@
 import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
+import { parseJson } from '../../../../shared/values/parse-json.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import { parseJson } from '../../../project-folder/parse-json.js';
 import { addsOnly, type VevaviRows } from '../domain/vevavi-history-difference.js';
 import type {
   StoredVevaviHistoryEntry,
