@@ -20,7 +20,7 @@ let services: StoreServices;
 let emptySessionId: string;
 let fullSessionId: string;
 
-/** In time and in length: the model is paid for what it reads. */
+/** What a prompt for the model costs, in time and in length: the model is paid for what it reads. */
 export default {
   name: 'what an agent reads first, with 2,000 cards beside an empty canvas',
   target: 2,
@@ -53,7 +53,7 @@ function promptAgain(sessionId: string): void {
   for (let run = 0; run < runsInARow; run += 1) promptOn(sessionId);
 }
 
-/** On the full canvas the user works on a card with references. */
+/** A prompt on the full canvas, where the user works on a card with references. */
 function promptOn(sessionId: string): string {
   const sandbox = { platform: 'linux', sandboxBackend: 'bubblewrap', available: true } as const;
   const system = buildAmbrelSystemPrompt({

@@ -3,7 +3,7 @@ import { CanvasPair, framesOfTurns, type Turn } from './canvas-frames-page/canva
 
 const canvases = new CanvasPair();
 
-/** Over the canvas, far out, back over it and in again. */
+/** The wheel goes over the canvas, far out, back over it and in again. */
 const moves: Turn[] = [
   { deltaX: -3, deltaY: -2, ms: 600 },
   { deltaY: 2.4, ctrlKey: true, ms: 600 },

@@ -22,7 +22,7 @@ const site = `
   server.listen(0, '127.0.0.1', () => console.log(server.address().port));`;
 
 let folder: string;
-/** In a process of its own, like every service. */
+/** The server runs in a process of its own, like every service. */
 let server: ChildProcess;
 let archiveUrl: string;
 let manifest: object;

@@ -19,7 +19,7 @@ interface Canvas {
   folder: string;
   store: WorkspaceStore;
   sessionId: string;
-  /** That pages were told of. */
+  /** How many changes pages were told of. */
   changes: number;
 }
 
@@ -107,7 +107,7 @@ function openCanvas(): Canvas {
   return canvas;
 }
 
-/** As the host starts it. */
+/** Starts the runtime as the host does. */
 function startRuntime(canvas: Canvas): AgentRuntimeClient {
   const at = (name: string) => join(canvas.folder, name);
   return new AgentRuntimeClient({

@@ -3,7 +3,7 @@ import { SQLiteVevaviHistoryRepository } from '../runtime/modules/vevavi/sqlite/
 import type { Benchmark } from './benchmark.js';
 import { type LargeVevavi, openLargeVevavi, vevaviId } from './fixtures/large-vevavi.js';
 
-/** As many as undo keeps: from then on, each new one takes the place of the oldest. */
+/** Undo keeps as many states: from then on, each new one takes the place of the oldest. */
 const keptStates = 30;
 
 let canvas: LargeVevavi;

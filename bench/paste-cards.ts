@@ -27,7 +27,7 @@ let vevaviId: string;
 let sessionId: string;
 let clipboardId: string;
 let assets: LocalAssetImport[];
-/** Those of one paste, and the ids that it has made. */
+/** The writes of one paste, and the ids that it has made. */
 let writes: DatabaseWrite[];
 let newIds: ReadonlySet<string>;
 
@@ -110,7 +110,10 @@ async function paste(): Promise<number> {
 
 let isRecording = false;
 
-/** In the order in which they happen. The package of the project, which may be written meanwhile, is another database. */
+/**
+ * Answers the writes in the order in which they happen. The package of the project, which may be written meanwhile, is
+ * another database.
+ */
 async function recordWrites(work: () => Promise<unknown>): Promise<DatabaseWrite[]> {
   const recorded: DatabaseWrite[] = [];
   const statements = Object.getPrototypeOf(database.prepare('SELECT 1')) as Statement;
@@ -127,7 +130,7 @@ async function recordWrites(work: () => Promise<unknown>): Promise<DatabaseWrite
   return recorded;
 }
 
-/** Of rows, of files that lie under such a name, and those that are made from other ids. */
+/** Finds ids of rows, of files that lie under such a name, and those that are made from other ids. */
 const idPattern = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}|[0-9a-f]{32,64}/g;
 
 function idsIn(values: unknown): string[] {

@@ -12,7 +12,7 @@ const text = 'A red sailing boat on a lake in the mountains at dawn, seen from t
 
 let folder: string;
 let access: AssetAccessFixture;
-/** As the runtime sends it: preparing changes a snapshot, so each round gets its own. */
+/** The snapshot as the runtime sends it: preparing changes a snapshot, so each round gets its own. */
 let sent: string;
 
 export default {

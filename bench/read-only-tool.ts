@@ -7,7 +7,7 @@ import { createWorkspaceDatabase, type TestWorkspaceDatabase } from '../runtime/
 import { createRuntimeToolComposition } from '../runtime/tool-tasks/runtime-tool-composition.js';
 import type { Benchmark } from './benchmark.js';
 
-/** Of one run of the agent. One alone is over too soon to be timed. */
+/** How often one run of the agent calls the tool. One call alone is over too soon to be timed. */
 const callsPerRound = 50;
 
 let workspace: TestWorkspaceDatabase;
@@ -62,7 +62,7 @@ export default {
   dispose: () => workspace.dispose(),
 } satisfies Benchmark;
 
-/** The same rows with contents of the same size, each group in a bare transaction. */
+/** Writes the same rows as a call does, with contents of the same size, each group in a bare transaction. */
 function prepareWrites(database: SQLiteConnection): typeof writeCall {
   const text = (length: number) => JSON.stringify('x'.repeat(length));
   const hash = "'0123456789012345678901234567890123456789012345678901234567890123'";

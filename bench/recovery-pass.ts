@@ -35,7 +35,7 @@ export default {
   },
 } satisfies Benchmark;
 
-/** Without the time that it takes to interrupt the run again. */
+/** The time of some passes, without the time that it takes to interrupt the run again. */
 function timeOfPasses({ connection, recover }: Workspace): number {
   let total = 0;
   for (let pass = 0; pass < passesPerRound; pass += 1) {

@@ -127,7 +127,7 @@ function addCards(
   }
 }
 
-/** As the store builds them. Packages are written by later rooms, apart from the renaming. */
+/** Wires services as the store builds them. Packages are written by later rooms, apart from the renaming. */
 function wireServices(database: SQLiteConnection, managedProjectsRoot: string): StoreServices {
   const unitOfWork = new SQLiteUnitOfWork(database);
   const outbox = new SQLiteDomainEventOutboxRepository(database);

@@ -31,7 +31,7 @@ const canvas: ActiveVevavi = {
   vevaviHistory: { undoAvailable: false, redoAvailable: false, entries: [] },
 };
 
-/** As they arrive from the runtime: nothing in them is an object or a text that the canvas holds. */
+/** Moves as they arrive from the runtime: nothing in them is an object or a text that the canvas holds. */
 const moves = structuredClone(
   Array.from({ length: moveCount }, (_, at) => ({ nodeId: nodes[(at * 7_919) % nodeCount]!.id, x: at, y: 1 })),
 );

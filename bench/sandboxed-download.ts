@@ -19,11 +19,11 @@ const site = `
     response.end();
   });
   server.listen(0, '127.0.0.1', () => console.log(server.address().port));`;
-/** Through a tunnel, as nearly all downloads go: to sites with `https`. */
+/** Makes `curl` use a tunnel, as nearly all downloads do: those from sites with `https`. */
 const tunnel = '--proxytunnel';
 const download = ['-sS', '-o', '/dev/null', '-w', '%{size_download}'];
 
-/** In a process of its own, like every site. */
+/** The server runs in a process of its own, like every site. */
 let server: ChildProcess;
 let origin: string;
 let folder: string;

@@ -4,7 +4,7 @@ import { BuiltPages } from './built-pages/built-pages.js';
 
 const count = 5_000;
 const sheet = { width: 900, height: 900 };
-/** Of the canvases, the conversation and the sources, which stand beside the pictures. */
+/** The width of the canvases, the conversation and the sources, which stand beside the pictures. */
 const columns = 200 + 390 + 176 + 32;
 
 const pages = new BuiltPages();

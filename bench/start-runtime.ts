@@ -7,7 +7,7 @@ import { timeFirstStart, timeUntil } from './fixtures/start-process.js';
 
 let folder: string;
 
-/** With all that a first start has to make but the sample project, until the host hears of it. */
+/** Starts the runtime with all that a first start has to make but the sample project, until the host hears of it. */
 export default {
   name: 'start the runtime on a new data root, over an empty process',
   target: 4,
@@ -18,7 +18,7 @@ export default {
 
   subject: () => timeFirstStart(folder, folder),
 
-  /** It loads the database's driver, as everything does that keeps data. */
+  /** Loads the database's driver, as everything does that keeps data. */
   baseline() {
     const program = "import 'better-sqlite3'; process.send({ type: 'ready' });";
     return timeUntil('ready', () =>

@@ -24,7 +24,7 @@ export default {
     services = await startLocalServices({ anyPort: true });
   },
 
-  /** With data and a profile of earlier starts, as on every day but the first. */
+  /** Starts with data and a profile of earlier starts, as on every day but the first. */
   subject: () =>
     timeUntilUsable({
       start: (port) => startApplication(folder, services.addresses, port),

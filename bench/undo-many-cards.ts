@@ -38,7 +38,7 @@ export default {
     await page.locator('.react-flow__node').first().waitFor();
   },
 
-  /** From the key to the frame that shows the first card back in its place. */
+  /** Takes the time from the key to the frame that shows the first card back in its place. */
   subject: () =>
     page().evaluate(
       () =>

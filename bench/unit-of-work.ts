@@ -73,7 +73,7 @@ export default {
     );
   },
 
-  /** The same two rows in a bare transaction. */
+  /** Writes the same two rows in a bare transaction. */
   baseline() {
     repeat((node) => {
       database.exec('BEGIN IMMEDIATE');

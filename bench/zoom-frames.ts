@@ -3,7 +3,7 @@ import { CanvasPair, framesOfTurns, type Turn } from './canvas-frames-page/canva
 
 const canvases = new CanvasPair();
 
-/** From all cards in to a few, and back. */
+/** The wheel zooms from all cards in to a few, and back. */
 const zoom: Turn[] = [
   { deltaY: -0.22, ctrlKey: true, ms: 1_000 },
   { deltaY: 0.22, ctrlKey: true, ms: 1_000 },

@@ -26,7 +26,7 @@ async function expectBoard(user: User, titles: readonly string[]): Promise<void>
   expect(await user.connections().count()).toBe(titles.length);
 }
 
-/** After a crash. What is on the canvas by then stays, and nothing happens until the user says so. */
+/** Expects a pause after a crash. What is on the canvas by then stays, and nothing happens until the user says so. */
 async function expectPause(user: User, titles: readonly string[]): Promise<void> {
   await user.page.getByRole('status', { name: user.reads('agent.run.paused') }).waitFor();
   for (const title of titles) await user.cards(title).waitFor();

@@ -20,7 +20,7 @@ export interface ApplicationOptions {
   appearance?: 'light' | 'dark';
   /** Puts data there that the user has from before. */
   bringData?(dataRoot: string, home: string): void;
-  /** Before the user gets to see a window, a first start is killed as soon as this is true. */
+  /** Kills a first start as soon as this is true, before the user gets to see a window. */
   killFirstStartWhen?(dataRoot: string): boolean;
 }
 
@@ -122,7 +122,7 @@ export class Application {
     await this.start();
   }
 
-  /** As a crash does. Without the host nothing stays; without the runtime the host goes on. */
+  /** Ends a part as a crash does. Without the host nothing stays; without the runtime the host goes on. */
   async kill(part: 'host' | 'runtime'): Promise<void> {
     const [id] = applicationProcesses(this.home, part === 'host' ? 'out/host/index.js' : 'Ambrel Agent Runtime');
     if (!id) throw new Error(`There is no ${part} to kill`);

@@ -39,7 +39,7 @@ test('a page that was being published is there after the next start, with its pi
   expect(application.readTroubles()).toEqual([]);
 });
 
-/** As a runtime that ends before a browser has shown the page. */
+/** Publishes in a runtime that ends before a browser has shown the page. */
 async function beginToPublish(dataRoot: string): Promise<void> {
   const database = openSQLiteConnection(join(dataRoot, 'state', 'workspace.sqlite'));
   const renderHtml = vi.fn(() => new Promise<never>(() => {}));

@@ -87,7 +87,7 @@ export class User {
     await this.#chooseDraft(kind, prompt);
   }
 
-  /** The same, made from the card before it. */
+  /** Drafts a card that is made from the one before it. */
   async draftNextCard(source: string, kind: 'image' | 'video', prompt: string): Promise<void> {
     await this.cards(source).click();
     await this.cards(source).locator('.card-handle__grip').last().click();

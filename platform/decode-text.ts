@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 
-/** Of all encodings of a text only UTF-16 has zeros, and it says so first. */
+/** Tells text from other content: only UTF-16 has zeros in texts, and it says so first. */
 export function holdsText(bytes: Uint8Array): boolean {
   return !bytes.includes(0) || utf16Of(bytes) !== undefined;
 }
@@ -14,7 +14,7 @@ export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
   return new TextDecoder(textEncoding(bytes, isCut)).decode(bytes, { stream: true });
 }
 
-/** Under the name that browsers know, too. */
+/** The encoding, under a name that browsers know, too. */
 export function textEncoding(bytes: Uint8Array, isCut = false): string {
   // The cut may have left up to three bytes of a letter.
   const ends = isCut ? [0, 1, 2, 3] : [0];

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import type { InstalledMusicCategory } from '../shared/contracts/desktop.js';
 import { isNativePathInside } from './native-path.js';
 
-/** As the package lists it; the types are what its maker promises. */
+/** A track as the package lists it; the types are what its maker promises. */
 export interface MusicPackageTrack {
   id: string;
   title: string;
@@ -25,7 +25,7 @@ export interface MusicPackageCatalog {
 }
 
 export const musicPackageName = 'ambrel-music-package';
-/** Also keeps the name from leading out of the folder that it stands for. */
+/** The form of a version. It also keeps the name from leading out of the folder that it stands for. */
 export const musicPackageVersionForm = /^\d+\.\d+\.\d+(?:[-+][0-9A-Za-z.-]+)?$/;
 
 export const musicPackagesRoot = (artifactRoot: string): string => join(artifactRoot, 'music-packages');

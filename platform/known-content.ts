@@ -20,14 +20,14 @@ export function rememberSha256(status: BigIntStats, sha256: string): void {
   if (status.size >= largeFileBytes) rememberOwnSha256(status, sha256);
 }
 
-/** For a file of any size that nobody but us can have changed since its latest time. */
+/** Remembers the digest of a file of any size that nobody but us can have changed since its latest time. */
 export function rememberOwnSha256(status: BigIntStats, sha256: string): void {
   if (mayChangeUnnoticed(status)) return;
   hashes.set(identityOf(status), sha256);
   if (hashes.size > maxFiles) hashes.delete(hashes.keys().next().value!);
 }
 
-/** For a copy that was made of the file, or for the file itself after it has got another name. */
+/** Passes a digest on to a copy that was made of the file, or to the file itself after it has got another name. */
 export function passOnSha256(before: BigIntStats, after: BigIntStats): void {
   const sha256 = before.size === after.size && knownSha256(before);
   if (sha256) rememberOwnSha256(after, sha256);

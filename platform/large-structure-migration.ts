@@ -12,7 +12,7 @@ export interface PromotionEntry {
   target: string;
   staging: string;
   rollback: string;
-  /** Before the promotion. */
+  /** Whether there was a target before the promotion. */
   targetExisted: boolean;
 }
 

@@ -41,7 +41,10 @@ export function processMark(pid: number): string | undefined {
   return bootId && status && `${bootId.trim()}:${status.startedAfterBoot}`;
 }
 
-/** In a container, nobody may collect a killed process; its id stays taken, although it has ended. */
+/**
+ * Tells whether a process runs. In a container, nobody may collect a killed one; its id stays taken, although it has
+ * ended.
+ */
 function isProcessRunning(pid: number): boolean {
   return defaultIsProcessAlive(pid) && linuxStatus(pid)?.state !== 'Z';
 }

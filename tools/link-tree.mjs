@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { externalLibraries } from './external-libraries.ts';
 import { carriedNode, projectRoot } from './machine.mjs';
 
-/** The same files at a second place, which keeps them when they are replaced at the first. */
+/** Gives the files a second place, which keeps them when they are replaced at the first. */
 export function linkTree(source, target) {
   if (statSync(source).isDirectory()) {
     for (const name of readdirSync(source)) linkTree(join(source, name), join(target, name));

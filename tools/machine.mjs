@@ -121,7 +121,9 @@ function requireWritableFolder() {
   }
 }
 
-/** They are installed anew when package-lock.json has changed since the last time. */
+/**
+ * Tells the state of the libraries, which are installed anew when package-lock.json has changed since the last time.
+ */
 function readLibraryState() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(projectRoot, 'package-lock.json')))
@@ -153,7 +155,7 @@ async function requireRegistry() {
   );
 }
 
-/** By its script where that is known: Windows starts no `npm.cmd` without a shell. */
+/** Runs npm by its script where that is known: Windows starts no `npm.cmd` without a shell. */
 function runNpm(args, work) {
   const besideNode = join(dirname(process.execPath), 'node_modules', 'npm', 'bin', 'npm-cli.js');
   const script = [env.npm_execpath, besideNode].find((path) => path?.endsWith('npm-cli.js') && existsSync(path));
@@ -204,7 +206,7 @@ const findMissing = (wanted) =>
   });
 const packagesOf = (names) => names.flatMap((name) => programs[name].debian);
 
-/** Without those that are not needed the command goes on. */
+/** Advises on missing programs. Without those that are not needed the command goes on. */
 function adviseOn(missing, needed) {
   if (!missing.length) return;
   const isLinux = platform === 'linux';
@@ -217,7 +219,10 @@ function adviseOn(missing, needed) {
   console.warn(`${advice}\nUntil then the application goes without them.`);
 }
 
-/** On Debian as root missing programs are installed by name; elsewhere the user learns what to install. */
+/**
+ * Prepares the machine. On Debian as root missing programs are installed by name; elsewhere the user learns what to
+ * install.
+ */
 export async function prepareMachine(wantedPrograms, neededPrograms = wantedPrograms) {
   requireNode('20.20');
   requireWritableFolder();

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, it } from 'vitest';
 import { temporaryFolder } from '../platform/temporary-folder.js';
 
-/** With a package manager that installs nothing. */
+/** Prepares a machine with a package manager that installs nothing. */
 function prepareMachine(wanted: string, { platform = 'linux', folder = temporaryFolder() } = {}) {
   const installer = join(folder, 'apt-get');
   writeFileSync(installer, '#!/bin/sh\nexit 0\n');

@@ -60,7 +60,7 @@ for (const locale of supportedLocales) {
   }
 }
 
-/** The same ids and times from here on, each time. This process does nothing else. */
+/** Makes ids and times the same from here on, each time. This process does nothing else. */
 function makeProcessRepeatable(): void {
   let steps = 0;
   globalThis.Date = class extends SystemDate {

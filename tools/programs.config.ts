@@ -12,7 +12,10 @@ const programs = {
   'make-sample-project': 'tools/make-sample-project.ts',
 };
 
-/** By the process ids in `users/` later builds know whether this one is in use. An installed application has no such folder. */
+/**
+ * Code that notes process ids in `users/`, by which later builds know whether this one is in use. An installed
+ * application has no such folder.
+ */
 const noteUser = `
 import { writeFileSync as noteUser } from 'node:fs';
 try { noteUser(new URL('../../users/' + process.pid, import.meta.url), ''); } catch {}`;

@@ -111,13 +111,16 @@ function findPython() {
   return undefined;
 }
 
-/** Without Apple's developer tools, the Python of macOS does nothing but ask to install them, and would do so at each start. */
+/**
+ * Tells a program that only offers to install Apple's developer tools: without them, the Python of macOS does nothing
+ * else, and would do so at each start.
+ */
 function onlyOffersTools(program) {
   const isApples = process.platform === 'darwin' && program === '/usr/bin/python3';
   return isApples && spawnSync('xcode-select', ['-p']).status !== 0;
 }
 
-/** Within the project relative, so that it may be moved and copied. */
+/** Links a path, relative within the project, so that it may be moved and copied. */
 function link(target, path) {
   mkdirSync(dirname(path), { recursive: true });
   symlinkSync(target.startsWith(projectRoot + sep) ? relative(dirname(path), target) : target, path);

@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
 import { BuiltPages } from '../built-pages/built-pages.js';
 
-/** Between the two columns beside it the canvas of the window is as large as the bare page. */
+/** The gap between the two columns beside it makes the canvas of the window as large as the bare page. */
 const columns = 200 + 390;
 const stage = { width: 850, height: 900 };
 
-/** By how much a wheel turns in a millisecond, and for how long. */
+/** How far a wheel turns in a millisecond, and for how long. */
 export interface Turn extends Pick<WheelEventInit, 'deltaX' | 'deltaY' | 'ctrlKey'> {
   ms: number;
 }

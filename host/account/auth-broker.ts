@@ -15,7 +15,7 @@ export interface AuthBrokerDependencies {
   onChange(snapshot: AuthSnapshot): void;
   fetchImpl: ShellNetwork['fetch'];
   secrets: SecretStore;
-  /** In the user's browser. */
+  /** Opens the address in the user's browser. */
   openUrl(url: string): Promise<void>;
   now?(): number;
 }
@@ -135,8 +135,9 @@ export class AuthBroker {
   }
 
   /**
-   * For the end of the application. With its first use the service forgets a refresh token: without the one that comes in its
-   * place, the next start would find the user signed out.
+   * Resolves when the service has nothing under way any more, for the end of the application. With its first use the
+   * service forgets a refresh token: without the one that comes in its place, the next start would find the user signed
+   * out.
    */
   async settled(): Promise<void> {
     await this.#session?.settled();

@@ -50,7 +50,7 @@ export class AuthCredentialStore {
     return parseCredentials(text);
   }
 
-  /** Of overlapping calls the last one counts, whichever is encrypted first. */
+  /** The last of overlapping calls counts, whichever is encrypted first. */
   async writeStoredCredentials(credentials: StoredCredentials): Promise<void> {
     const change = ++this.#lastChange;
     const text = JSON.stringify(credentials);

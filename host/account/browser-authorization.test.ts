@@ -16,7 +16,7 @@ async function authorize() {
   return { authorization, url, fields: Object.fromEntries(url.searchParams) as Record<string, string> };
 }
 
-/** With a target as it is: `fetch` would tidy it up. */
+/** Asks with a target as it is: `fetch` would tidy it up. */
 const visit = (address: string, target: string, method = 'GET') =>
   new Promise<number | undefined>((resolve, reject) => {
     const { hostname, port } = new URL(address);

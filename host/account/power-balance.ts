@@ -7,7 +7,9 @@ export function withObservedBalance(account: DesktopAccount, observed: number): 
   return powerBalanceAmount === known ? account : { ...account, powerBalanceAmount };
 }
 
-/** For an account that was asked for before the last observation: the service may have counted before that usage. */
+/**
+ * Corrects an account that was asked for before the last observation: the service may have counted before that usage.
+ */
 export function withoutRaisedBalance(account: DesktopAccount, known: DesktopAccount): DesktopAccount {
   if (account.id !== known.id || known.powerBalanceAmount === null) return account;
   const read = account.powerBalanceAmount ?? known.powerBalanceAmount;

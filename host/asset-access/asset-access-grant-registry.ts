@@ -45,10 +45,10 @@ const claimLabel = 'ambrel-asset-export-claim-v1\0';
  */
 export class AssetAccessGrantRegistry {
   readonly #clock: () => number;
-  /** By the digest of their token. */
+  /** The grants by the digest of their token. */
   readonly #grants = new Map<string, StoredGrant>();
   readonly #grantsById = new Map<string, StoredGrant>();
-  /** Those that are being exported, by the digest of their claim. */
+  /** The grants that are being exported, by the digest of their claim. */
   readonly #exporting = new Map<string, ExportingGrant>();
   /** The first to expire first. Grants of one purpose live equally long, so that a new one nearly always goes last. */
   readonly #byExpiry: Record<AssetGrantPurpose, StoredGrant[]> = { preview: [], export: [] };

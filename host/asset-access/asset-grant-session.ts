@@ -80,7 +80,10 @@ export class AssetGrantSession {
     return sessionId === this.#state.sessionId && generation === this.#state.generation;
   }
 
-  /** For the page of the main window; nothing when there is none, or when the work that asks is out of date. */
+  /**
+   * Grants a file to the page of the main window; nothing when there is none, or when the work that asks is out of
+   * date.
+   */
   issueAssetGrant(
     { sessionId, itemId, assetRef }: AssetAccessDescriptor,
     purpose: AssetGrantPurpose,

@@ -14,7 +14,7 @@ export interface AssetPreparationRun {
   generation: number;
   /** One file can lie on several cards, in the trash and among earlier versions. */
   cache: Map<string, Promise<AssetAccessDescriptor>>;
-  /** For what lies in the trash: it can be seen, but not saved. */
+  /** True for what lies in the trash: it can be seen, but not saved. */
   previewOnly: boolean;
 }
 

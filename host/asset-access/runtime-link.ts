@@ -8,14 +8,14 @@ export interface RuntimeLink {
   invoke<Command extends RuntimeCommand>(command: Command): Promise<RuntimeCommandAnswer<Command>>;
   query<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]>;
   /**
-   * For the preparation of snapshots. An ordinary answer waits for the snapshots before it, and so would never reach a
-   * preparation that asks.
+   * Asks for the preparation of snapshots. An ordinary answer waits for the snapshots before it, and so would never
+   * reach a preparation that asks.
    */
   queryForSnapshotPreparation<Query extends RuntimeQuery>(query: Query): Promise<RuntimeQueryAnswers[Query['type']]>;
   persistVevaviViewport(sessionId: string, viewport: VevaviViewport): Promise<void>;
 }
 
-/** For those who cannot do without it. */
+/** The runtime, or a failure for those who cannot do without it. */
 export function startedRuntime(runtime: RuntimeLink | undefined): RuntimeLink {
   if (runtime) return runtime;
   throw new Error('Agent Runtime has not started');

@@ -7,7 +7,7 @@ import { type DesktopNativeDependencies, registerDesktopNativeIpc } from './regi
 import { type DesktopRuntimeDependencies, registerDesktopRuntimeIpc } from './register-desktop-runtime-ipc.js';
 import { type ConnectedPage, connectPage } from './testing/connected-page.js';
 
-/** With collaborators that nobody may call. */
+/** Registers all channels with collaborators that nobody may call. */
 function registerEverything({ access }: ConnectedPage): void {
   registerDesktopLifecycleIpc({ ...access, application: {} } as DesktopLifecycleDependencies);
   registerDesktopAuthIpc(access as DesktopAuthDependencies);

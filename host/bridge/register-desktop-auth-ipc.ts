@@ -3,7 +3,7 @@ import { type PageAccess, TrustedChannels } from './trusted-channels.js';
 
 export interface DesktopAuthDependencies extends PageAccess {
   getAuthBroker(): Pick<AuthBroker, 'getSnapshot' | 'signIn' | 'signOut' | 'refreshAccount'> | undefined;
-  /** Before the account goes, on which they would fail. */
+  /** Pauses agents before the account goes, as they would fail without it. */
   pauseAgents(): Promise<void>;
 }
 

@@ -7,7 +7,7 @@ import { connectPage } from './testing/connected-page.js';
 
 function open(upgrade: DesktopUpgradeSnapshot = { phase: 'starting', canRetry: false }) {
   const page = connectPage();
-  /** In the order in which the host does them. */
+  /** What the host does, in that order. */
   const steps: string[] = [];
   const step = (name: string) => () => void steps.push(name);
   const writeRendererLog = vi.fn();

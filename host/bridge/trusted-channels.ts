@@ -42,7 +42,7 @@ export class TrustedChannels {
     });
   }
 
-  /** For messages that nobody waits for: what is wrong with them is nobody's to know. */
+  /** Listens for messages that nobody waits for: what is wrong with them is nobody's to know. */
   receive(method: Method, listener: (...args: unknown[]) => void): void {
     const { channels, assertTrustedRenderer } = this.#access;
     channels.receive(desktopChannels[method], (sender, ...args) => {

@@ -15,8 +15,8 @@ import {
 } from './vevavi-pasteboard.js';
 
 /**
- * For systems whose clipboard only the browser knows. It reads files there, but cannot write any: other programs get a
- * picture, and what is written on cards.
+ * The clipboard of systems where only the browser knows it. It reads files there, but cannot write any: other programs
+ * get a picture, and what is written on cards.
  */
 export class BrowserClipboard implements SystemClipboard {
   readonly #clipboard: ShellClipboard;

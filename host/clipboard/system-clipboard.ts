@@ -8,16 +8,16 @@ export type DesktopClipboardTransfer =
   | { kind: 'image'; png: Uint8Array };
 
 export interface ClipboardPublishRequest {
-  /** For other programs, under these names. */
+  /** The files that other programs get, under these names. */
   files: readonly AssetAccessDescriptor[];
-  /** For programs in which one writes. */
+  /** What programs get in which one writes. */
   text?: string;
-  /** For us: cards were copied. */
+  /** Tells us that cards were copied. */
   marker?: VevaviPasteboardMarker;
 }
 
 export interface SystemClipboard {
   readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer>;
-  /** In place of whatever the clipboard held. */
+  /** Replaces whatever the clipboard held. */
   publish(publication: ClipboardPublishRequest): Promise<void>;
 }

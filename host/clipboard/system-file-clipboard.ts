@@ -20,7 +20,7 @@ interface SystemFileClipboardSnapshot {
   markerValue?: string;
 }
 
-/** For systems whose clipboard holds files: other programs get copies of them under the titles of their cards. */
+/** The clipboard of systems where it holds files: other programs get copies of them under the titles of their cards. */
 export class SystemFileClipboard implements SystemClipboard {
   readonly #options: { helper: ClipboardHelper; shell: ShellClipboard; leaseRoot: string; fallbackName(): string };
   /** The folder with the files that the clipboard names. */

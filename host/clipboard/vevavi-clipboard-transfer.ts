@@ -104,7 +104,7 @@ export class VevaviClipboardTransfer {
     return withStagedFile({ folder, extension: '.png', bytes }, (path) => add([path], name));
   }
 
-  /** Of two copies, the later one must be the one that stays in the clipboard. */
+  /** Copies one after the other: the later of two copies must be the one that stays in the clipboard. */
   #afterOthers<Answer>(copy: () => Promise<Answer>): Promise<Answer> {
     const copying = this.#copies.then(copy);
     this.#copies = copying.catch(() => {});

@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/values/is-record.js';
 import { ActionRefusal } from '../import-export/action-refusal.js';
 
-/** Under this type the marker stands in the clipboard of the system. */
+/** The type under which the marker stands in the clipboard of the system. */
 export const AMBREL_VEVAVI_PASTEBOARD_TYPE = 'com.zezovod.ambrel.vevavi-fragment';
 
 /** Says that cards were copied last. The cards themselves are with the Agent Runtime, under the id of the copy. */

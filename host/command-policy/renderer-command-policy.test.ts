@@ -85,7 +85,7 @@ describe('commands that pages may send', () => {
   });
 });
 
-/** For each type one command that passes, then changes that do, and changes that are refused. */
+/** One command of each type that passes, then changes that do, and changes that are refused. */
 type Case = [type: string, valid: object, message: string, passing: object[], refused: object[]];
 
 const piece = { left: 0, top: 0, width: 1, height: 1 };

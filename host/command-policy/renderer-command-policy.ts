@@ -13,7 +13,7 @@ const pageCommands: ReadonlyMap<unknown, CommandDescription> = new Map(
 /** Everything else that the runtime understands is the host's own to send. */
 export const rendererCommandTypes: ReadonlySet<unknown> = new Set(pageCommands.keys());
 
-/** These look like canvas commands, but change the list of canvases and need no session. */
+/** Commands that look like those of a canvas, but change the list of canvases and need no session. */
 export const vevaviManagementCommandTypes: ReadonlySet<string> = new Set([
   'vevavi.create',
   'vevavi.rename',

@@ -20,7 +20,7 @@ export interface DesktopStorageLayout {
   readonly artifactRoot: string;
   readonly agentDataRoot: string;
   readonly extensionsRoot: string;
-  /** Of layout 4; the present one neither makes nor uses it. */
+  /** The runtime's folder of layout 4; the present one neither makes nor uses it. */
   readonly legacyRuntimeRoot: string;
   /** Disposable, and possibly outside the data root. */
   readonly scratchRoot: string;

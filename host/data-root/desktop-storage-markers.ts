@@ -62,7 +62,7 @@ function remakeMarker(stateRoot: string, name: string): JsonRecord {
   return marker;
 }
 
-/** Of layout 5, below the data root. */
+/** The folders of layout 5, below the data root. */
 const ownRoots = { webViewDataRoot: 'state/webview', agentDataRoot: 'agent-data', extensionsRoot: 'extensions' };
 
 /** An existing marker stays as it is: it tells since when the data have this layout, and where they came from. */

@@ -8,7 +8,7 @@ import { storageV4ToV5MigrationId } from './desktop-storage-markers.js';
 import { isLegacyScratchId, type LegacyScratchIds } from './legacy-session-scratch.js';
 import { isCount } from './state-file-values.js';
 
-/** In their order. A crash is answered by going on from the last one that was written. */
+/** The phases in their order. A crash is answered by going on from the last one that was written. */
 const phases = ['planned', 'target-verified', 'source-detached', 'scratch-cleaned', 'activated'] as const;
 export type StorageV5MigrationPhase = (typeof phases)[number];
 
@@ -16,7 +16,7 @@ export interface StorageV5MigrationState {
   schema: typeof stateSchema;
   id: typeof storageV4ToV5MigrationId;
   phase: StorageV5MigrationPhase;
-  /** Of all transcripts; absent when there are none to move. */
+  /** The digest of all transcripts; absent when there are none to move. */
   transcriptDigest?: string;
   transcriptFiles: number;
   transcriptBytes: number;

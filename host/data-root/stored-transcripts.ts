@@ -22,7 +22,7 @@ export function verifyStoredTranscripts(databasePath: string, folder: string | u
   return records.length;
 }
 
-/** Those of a project lie in its folder and do not move. */
+/** Transcripts that have to move. Those of a project lie in its folder and stay there. */
 function readTranscriptRecords(databasePath: string): TranscriptRecord[] {
   return readWorkspaceDatabase(databasePath, (database) => {
     const table = database.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = 'session_transcripts'");

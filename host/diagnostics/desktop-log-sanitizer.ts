@@ -3,7 +3,9 @@ const maxTextCharacters = 16_384;
 const maxDepth = 7;
 const maxItems = 100;
 
-/** Without separators and in lower case, so that `Set-Cookie` and `ID_TOKEN` are known too. */
+/**
+ * Members that hold secrets, without separators and in lower case, so that `Set-Cookie` and `ID_TOKEN` are known too.
+ */
 const secretKeys = new Set([
   'authorization',
   'cookie',

@@ -24,7 +24,7 @@ export interface DistributionConfig {
   readonly defaultLocale: AppLocale;
   readonly updateChannel: string;
   readonly updateBaseUrl: string;
-  /** This and the following only in packaged builds. */
+  /** Only packaged builds have this and the following. */
   readonly appVersion?: string;
   readonly buildNumber?: string;
   readonly platform?: 'win32' | 'darwin';

@@ -82,7 +82,7 @@ export function parsePackagedDistributionManifest(
   };
 }
 
-/** In the order in which they are compared. */
+/** The fields in the order in which they are compared. */
 function trustedFields(channel: DistributionChannel, platform: NodeJS.Platform) {
   const profile = distributionProfiles.markets[channel.market];
   const services = profile.stages[channel.stage];

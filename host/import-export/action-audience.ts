@@ -2,7 +2,9 @@ import type { AssetGrantAudience } from '../asset-access/asset-access-grant-regi
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
 import { ActionRefusal } from './action-refusal.js';
 
-/** For whom a file comes in or goes out. What takes time must end for the same session and window as it began. */
+/**
+ * The page for which a file comes in or goes out. What takes time must end for the same session and window as it began.
+ */
 export interface ActionAudience extends AssetGrantAudience {
   assertUnchanged(refusal: string): void;
 }

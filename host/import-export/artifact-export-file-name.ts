@@ -11,7 +11,7 @@ import type { MediaKind } from '../../shared/contracts/foundation.js';
 const maxNameBytes = 240;
 const maxExtensionBytes = 32;
 const namelessStem = 'ambrel-artifact';
-/** Without the signs that people take for one another. */
+/** Letters and digits without those that people take for one another. */
 const tagAlphabet = '23456789ABCDEFGHJKLMNPQRSTUVWXYZ';
 
 /** The title that the card has, and a tag that tells the versions of one file apart. */

@@ -49,7 +49,7 @@ export class ArtifactExport {
     });
   }
 
-  /** Into one folder, in which nothing is overwritten. Answers how many were saved. */
+  /** Saves into one folder, in which nothing is overwritten. Answers how many were saved. */
   async saveArtifacts(items: unknown): Promise<number> {
     const { dialogs, windows } = this.#dependencies;
     const owner = windows.mainWindow;

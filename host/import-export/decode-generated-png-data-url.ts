@@ -1,5 +1,5 @@
 const maxBytes = 20 * 1024 ** 2;
-/** In base64, with the beginning of the address. */
+/** The longest address: base64, with what stands before it. */
 const maxLength = Math.ceil((maxBytes * 4) / 3) + 64;
 const prefix = 'data:image/png;base64,';
 const pngSignature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);

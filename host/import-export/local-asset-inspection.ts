@@ -12,7 +12,7 @@ const maxPathLength = 8_192;
 const maxImportedAssetFiles = 1_000;
 const importInspectionConcurrency = 2;
 
-/** As people count: 2 before 10. */
+/** Compares names as people count: 2 before 10. */
 const { compare: byName } = new Intl.Collator(undefined, { numeric: true });
 
 /**

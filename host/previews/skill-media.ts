@@ -8,7 +8,7 @@ const address =
 export interface SkillMediaPlaces {
   /** Folders of covers, which come with the packages of skills. */
   coverFolders: readonly string[];
-  /** For what no package has. */
+  /** Where media are found that no package has. */
   mediaBaseUrl: string;
 }
 

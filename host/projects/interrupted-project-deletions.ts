@@ -29,8 +29,8 @@ export function isProjectFolderInTrash(applicationDataRoot: string, projectId: s
 }
 
 /**
- * At the start. A project whose folder has reached the trash is deleted as the user wanted; one whose folder is in its
- * place, or there again, stays.
+ * Ends at the start what a deletion has left. A project whose folder has reached the trash is deleted as the user
+ * wanted; one whose folder is in its place, or there again, stays.
  */
 export async function finishProjectDeletions(applicationDataRoot: string, runtime: RuntimeLink): Promise<void> {
   for (const [projectId, directory] of Object.entries(readProjectDeletions(applicationDataRoot))) {

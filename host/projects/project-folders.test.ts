@@ -123,7 +123,7 @@ test('deleting a project moves its folder to the trash first', async () => {
   await expect(actions.deleteProject('', true)).rejects.toThrow('Project is invalid');
 });
 
-/** As the runtime refuses it. */
+/** The failure with which the runtime refuses a missing project. */
 const projectMissing = new RuntimeFailureError({
   diagnostic: 'Project does not exist',
   error: { category: 'unknown', source: 'system', detail: { code: 'project_missing' } },

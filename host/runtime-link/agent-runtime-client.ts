@@ -63,7 +63,7 @@ export class AgentRuntimeClient implements RuntimeLink {
   readonly #pending = new Map<string, PendingRequest>();
   #runtime: RuntimeProcess | undefined;
   #start: Promise<void> | undefined;
-  /** It ends because `restart` has asked it to. */
+  /** The process that ends because `restart` has asked it to. */
   #replaced: RuntimeProcess | undefined;
 
   constructor(dependencies: AgentRuntimeClientDependencies) {

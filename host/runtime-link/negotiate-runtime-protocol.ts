@@ -1,6 +1,6 @@
 import type { RuntimeProtocolReady } from '../../shared/contracts/runtime-messages.js';
 
-/** Before it announces itself, a runtime opens its database and composes its services. */
+/** How long the runtime may take to announce itself; it opens its database and composes its services first. */
 export const runtimeProtocolHandshakeTimeoutMs = 60_000;
 
 export const requiredRuntimeProtocolCapabilities: readonly string[] = Object.freeze([

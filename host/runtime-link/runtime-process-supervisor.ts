@@ -116,7 +116,7 @@ export class RuntimeProcessSupervisor {
     }
   }
 
-  /** For good. */
+  /** Ends the runtime for good. */
   stop(): void {
     this.#stop.abort();
     this.#startedAt = 0;

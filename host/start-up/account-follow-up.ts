@@ -9,7 +9,7 @@ export interface AccountFollowUpDependencies {
 /** What is worth looking up again after the account was used or has changed. Nobody waits for it. */
 export class AccountFollowUp {
   readonly #dependencies: AccountFollowUpDependencies;
-  /** Whose models the runtime has been asked to look up. */
+  /** The account whose models the runtime has been asked to look up. */
   #catalogAccount: string | undefined;
 
   constructor(dependencies: AccountFollowUpDependencies) {

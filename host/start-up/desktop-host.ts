@@ -48,7 +48,7 @@ export interface DesktopHost {
   readonly copies: CopiesUnderWay;
   readonly shutdown: DesktopHostShutdown;
 
-  /** These come one by one while the application gets ready. */
+  /** What comes one by one while the application gets ready. */
   layout?: DesktopStorageLayout;
   authBroker?: AuthBroker;
   runtime?: AgentRuntimeClient;

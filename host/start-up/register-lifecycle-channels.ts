@@ -2,7 +2,7 @@ import { registerDesktopLifecycleIpc } from '../bridge/register-desktop-lifecycl
 import { submitDesktopBugFeedback } from '../telemetry/desktop-bug-feedback.js';
 import type { DesktopHost } from './desktop-host.js';
 
-/** For the upgrade window, which needs them before anything else has started. */
+/** Registers the channels of the upgrade window, which needs them before anything else has started. */
 export function registerLifecycleChannels(host: DesktopHost): void {
   const { shell, pageAccess, distribution, paths, log, upgrade, shutdown } = host;
   registerDesktopLifecycleIpc({

@@ -11,7 +11,7 @@ import { bootstrapRuntime, createRuntimeClient } from './start-agent-runtime.js'
 import { startSignIn } from './start-sign-in.js';
 import { startUpdates } from './start-updates.js';
 
-/** From a ready shell to the main window. Each step needs those before it; a failure ends the start. */
+/** Leads from a ready shell to the main window. Each step needs those before it; a failure ends the start. */
 export async function runReadySequence(host: DesktopHost): Promise<void> {
   const { shell, windows, upgrade, startedAt } = host;
   const { application } = shell;

@@ -17,7 +17,7 @@ export function noteRunningApplication(host: Pick<DesktopHost, 'paths' | 'shell'
   writeFileSync(noteOf(host), JSON.stringify(running));
 }
 
-/** To the program that has started us, which may know more of that folder, or else to the terminal. */
+/** Tells the program that has started us, which may know more of that folder, or else the terminal. */
 export async function reportRunningApplication(
   host: Pick<DesktopHost, 'paths' | 'environment' | 'distribution'>,
 ): Promise<void> {

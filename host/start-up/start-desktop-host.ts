@@ -22,7 +22,7 @@ import { showMainWindow } from './show-main-window.js';
 export interface DesktopHostOptions {
   shell: DesktopShell;
   environment: NodeJS.ProcessEnv;
-  /** Beside it lie the other programs, and the pages are found from it. */
+  /** The folder beside which the other programs lie, and from which the pages are found. */
   compiledHostDirectory: string;
 }
 

@@ -42,7 +42,7 @@ export function isTelemetry(name: string, properties: unknown): properties is Re
   );
 }
 
-/** For what was read from a file, which anybody may have changed. */
+/** Tests what was read from a file, which anybody may have changed. */
 export function isTelemetryEvent(value: unknown): value is DesktopTelemetryEvent {
   return (
     isRecord(value) &&

@@ -77,7 +77,7 @@ export function acceptRelease(
   };
 }
 
-/** Without login, query or fragment: nothing but a file of this kind. */
+/** Tells an address without login, query or fragment: nothing but a file of this kind. */
 export function isInstallerUrl(url: URL, extension: string): boolean {
   const isPlain = !url.username && !url.password && !url.search && !url.hash;
   return url.protocol === 'https:' && isPlain && url.pathname.toLowerCase().endsWith(extension);

@@ -70,7 +70,7 @@ async function openWindowsApplication() {
     quit,
     beforeInstall,
     onInstallFailed,
-    /** Until the user can do something again. */
+    /** Resolves when the user can do something again. */
     async check(...answers: ScriptedAnswer[]) {
       await services.script(...answers, { service: 'release-status', body: { success: true, data } });
       await updater.checkNow();

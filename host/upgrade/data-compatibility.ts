@@ -17,7 +17,7 @@ import { DesktopUpgradeError } from './desktop-upgrade-error.js';
 export interface InstalledBuild {
   appVersion: string;
   buildNumber?: string;
-  /** Of a packaged build; one that runs from its sources makes its own. */
+  /** The manifest of a packaged build; one that runs from its sources makes its own. */
   compatibilityManifest?: AppCompatibilityManifest;
 }
 

@@ -198,7 +198,7 @@ function begin(
   };
 }
 
-/** The same plan goes on, under the same id, as the runtime's journal refers to it. */
+/** Goes on with the same plan, under the same id, as the runtime's journal refers to it. */
 function resume(
   { failureCode: _, completedAt: __, ...plan }: DesktopUpgradeState,
   observed: UpgradeVersionVector,

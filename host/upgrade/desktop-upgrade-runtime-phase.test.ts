@@ -7,7 +7,7 @@ import { DesktopUpgradeError } from './desktop-upgrade-error.js';
 import type { PreparedDesktopUpgrade } from './prepare-desktop-upgrade.js';
 import { dataRoot, emptyReport, prepare, startRuntime } from './testing/data-root.js';
 
-/** As the runtime reports it for the plan, with two upgrade steps. */
+/** The runtime's report for the plan, with two upgrade steps. */
 function reportFor({ state }: PreparedDesktopUpgrade): RuntimeMigrationReport {
   const details = { journalRunId: state.runId, journalPlanHash: emptyReport.planHash };
   const estimate = { requiredFreeBytes: 0, estimatedDurationMs: 1, requiresExclusiveAccess: true, warnings: [] };

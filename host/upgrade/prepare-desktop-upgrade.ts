@@ -28,7 +28,7 @@ export interface PrepareDesktopUpgradeOptions extends DesktopUpgradeRequest {
 
 export interface PreparedDesktopUpgrade extends RuntimeUpgradePhase {
   layout: DesktopStorageLayout;
-  /** As it was prepared; the operations give the later ones. */
+  /** The state as it was prepared; the operations give the later ones. */
   state: DesktopUpgradeState;
 }
 
@@ -77,7 +77,7 @@ async function upgradeData(
   return { layout, state: progress.state, ...runtimeUpgradePhase(layout, progress) };
 }
 
-/** Before anything changes the data. A later attempt relies on the backup of the first. */
+/** Copies the workspace before anything changes the data. A later attempt relies on the backup of the first. */
 async function backUpWorkspace(
   layout: DesktopStorageLayout,
   progress: UpgradeProgress,

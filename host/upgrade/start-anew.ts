@@ -34,7 +34,10 @@ export function forgetProjectsToReopen(layout: DesktopStorageLayout): void {
   rmSync(notePath(layout), { force: true });
 }
 
-/** Those that the application has made lie in one place. Where the others are, the database may still tell. */
+/**
+ * Folders of projects. Those that the application has made lie in one place; where the others are, the database may
+ * still tell.
+ */
 function findProjectFolders({ managedProjectsRoot, databasePath }: DesktopStorageLayout): string[] {
   const managed = existsSync(managedProjectsRoot)
     ? readdirSync(managedProjectsRoot).map((name) => join(managedProjectsRoot, name))

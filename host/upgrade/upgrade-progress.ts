@@ -42,7 +42,7 @@ export class UpgradeProgress {
     return this.#change({ steps: recordUpgradeStepEvidence(this.#state.steps, id, evidence) });
   }
 
-  /** From now on there is a way back. */
+  /** Notes the backup: from now on there is a way back. */
   recordBackup(backupRelativePath: string): DesktopUpgradeState {
     return this.#change({ backupRelativePath });
   }
@@ -51,7 +51,7 @@ export class UpgradeProgress {
     return this.#change(this.#withStep(id, 'completed', evidence));
   }
 
-  /** With its last step the whole upgrade is done. */
+  /** Ends the last step, and with it the whole upgrade. */
   finish(lastStep: DesktopUpgradeStepId, evidence: DesktopUpgradeStepEvidence): DesktopUpgradeState {
     return this.#change({
       ...this.#withStep(lastStep, 'completed', evidence),

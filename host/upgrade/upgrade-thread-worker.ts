@@ -42,7 +42,7 @@ try {
   throw isNativeError(reason) ? reason : asNativeError(reason as Error & { code?: string });
 }
 
-/** Of the errors of SQLite nothing but their code would reach the other thread. */
+/** Makes an error that arrives whole: of SQLite's own, nothing but the code would reach the other thread. */
 function asNativeError({ message, code }: Error & { code?: string }): Error {
   return Object.assign(new Error(message), { code });
 }

@@ -17,7 +17,10 @@ export interface DesktopWindowManagerDependencies {
   productName: string;
   windowIconPath?: string;
   defaultLocale: AppLocale;
-  /** This and the next have no effect in a packaged build, where whoever sets them could take a window over. */
+  /**
+   * Where pages come from during development. Neither this nor the next has an effect in a packaged build, where
+   * whoever sets them could take a window over.
+   */
   developmentServerUrl?: string;
   openDeveloperTools?: boolean;
   resetAssetAccess(): void;
@@ -76,7 +79,7 @@ export class DesktopWindowManager {
     this.installApplicationMenu();
   }
 
-  /** Those that show the workspace's state. */
+  /** The windows that show the workspace's state. */
   rendererWindows(): readonly [main: ShellWindow | undefined, settings: ShellWindow | undefined] {
     return [this.mainWindow, this.settingsWindow];
   }

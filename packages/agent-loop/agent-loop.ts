@@ -18,10 +18,10 @@ export interface AgentLoopOptions extends ModelCaller {
   taskBeganAt: number;
   /** Asked before every model call, because the active tools may change while the agent works. */
   activeTools(): AgentTool[];
-  /** Also those that may not be called now. */
+  /** All tools, also those that may not be called now. */
   knownTools(): AgentTool[];
   emit(event: AgentSessionEvent): void;
-  /** From here on the loop takes no more steering. */
+  /** Called when the loop takes no more steering. */
   onEnd(): void;
   isStoppedForGood(): boolean;
 }
@@ -74,7 +74,7 @@ export class AgentLoop {
     return false;
   }
 
-  /** On disk before anybody hears of it, and before a tool runs. */
+  /** Writes a message to the disk before anybody hears of it, and before a tool runs. */
   #record(message: AgentMessage): void {
     this.#options.session.appendMessage(message);
     this.#options.emit({ type: 'message_end', message });

@@ -41,7 +41,7 @@ export interface AgentSessionOptions {
   resourceLoader: ResourceLoader;
   sessionManager: SessionManager;
   settings: LoopSettings;
-  /** When the user has begun the task on which the agent works; by default with each prompt. Epoch milliseconds. */
+  /** When the user has begun the task on which the agent works, in epoch milliseconds; by default with each prompt. */
   taskBeganAt?: number;
   /**
    * Asked after an abort: whether the user has stopped the agent, so that nobody goes on from there. Then the transcript says
@@ -51,7 +51,7 @@ export interface AgentSessionOptions {
 }
 
 export interface AgentSession {
-  /** Of the active branch, also those that the model reads only as a summary by now. */
+  /** The messages of the active branch, also those that the model reads only as a summary by now. */
   readonly messages: readonly AgentMessage[];
   subscribe(listener: (event: AgentSessionEvent) => void): () => void;
   /**
@@ -70,7 +70,7 @@ export interface AgentSession {
   abort(): Promise<void>;
   activeToolNames(): string[];
   setActiveToolNames(names: string[]): void;
-  /** Of the last answer; empty when that answer has no text. */
+  /** The text of the last answer; empty when that answer has none. */
   lastAssistantText(): string | undefined;
   dispose(): Promise<void>;
 }

@@ -33,7 +33,7 @@ export interface AgentTool {
   ): Promise<AgentToolResult>;
 }
 
-/** Of a call that was stopped, or never began. */
+/** The code of a call that was stopped, or never began. */
 export const stoppedCode = 'ABORT_ERR';
 
 /** Thrown by a tool that has done nothing yet: the model need not check what may have happened. */

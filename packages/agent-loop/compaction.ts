@@ -52,7 +52,7 @@ export function planCompaction(
   };
 }
 
-/** As many as there is room for: the one with which the task began, then the latest. */
+/** The messages for which there is room: the one with which the task began, then the latest. */
 function fitting(said: readonly TranscriptMessage[], maxTokens: number): TranscriptMessage[] {
   let room = maxTokens;
   const byWeight = [...said.slice(0, 1), ...said.slice(1).reverse()];

@@ -5,7 +5,7 @@ import { readFrontMatter } from './front-matter.js';
 export interface Skill {
   name: string;
   description: string;
-  /** Of its `SKILL.md`. */
+  /** The path of its `SKILL.md`. */
   filePath: string;
   baseDir: string;
   /** The skill may not be offered to the model. */

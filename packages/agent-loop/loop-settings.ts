@@ -46,7 +46,7 @@ export class LoopSettings {
     return this.#values.compaction;
   }
 
-  /** In memory only. */
+  /** Changes the settings in memory only. */
   applyOverrides(overrides: LoopSettingsOverrides): void {
     this.#values = merge(this.#values, overrides);
   }

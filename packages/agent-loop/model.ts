@@ -9,7 +9,7 @@ export type ThinkingBudgets = Partial<Record<ThinkingLevel, number>>;
 
 export type WireProtocol = 'anthropic-messages' | 'openai-completions';
 
-/** In what a model's service departs from its protocol. */
+/** Where a model's service departs from its protocol. */
 export interface ModelCompatibility {
   supportsStore: boolean;
   supportsDeveloperRole: boolean;
@@ -35,7 +35,7 @@ export interface ModelDefinition {
   /** The level to ask for in place of each level; `null` where the model has none. */
   thinkingLevelMap?: Record<ThinkingLevel, ThinkingLevel | null>;
   input: ('text' | 'image')[];
-  /** Per million tokens. */
+  /** Prices per million tokens. */
   cost: { input: number; output: number; cacheRead: number; cacheWrite: number };
   contextWindow: number;
   maxTokens: number;

@@ -44,7 +44,7 @@ export class PromptRun {
     clearTimeout(timer);
   }
 
-  /** Also stops what a failure has left running. */
+  /** Ends the run, and stops what a failure has left running. */
   end(): void {
     this.closeSteering();
     this.#stop.abort();

@@ -170,7 +170,7 @@ export class SessionManager {
 
 const line = (entry: TranscriptEntry): string => `${JSON.stringify(entry)}\n`;
 
-/** Without the working folder: transcripts lie in project folders, which users pass on. */
+/** A header without the working folder: transcripts lie in project folders, which users pass on. */
 const newHeader = (): TranscriptSession => ({
   type: 'session',
   id: crypto.randomUUID(),

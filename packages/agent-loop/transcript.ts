@@ -21,7 +21,7 @@ export interface TranscriptMessage {
   steeringId?: string;
 }
 
-/** From here on the model reads the summary in place of what came before the first kept entry. */
+/** A summary that the model reads in place of what came before the first kept entry. */
 export interface TranscriptCompaction {
   type: 'compaction';
   id: string;
@@ -70,7 +70,7 @@ export class TranscriptReader {
   readonly #ids = new Set<string>();
   /** The last entry of a branch so far. */
   #leafId: string | undefined;
-  /** The same at the latest line that nobody can read: a crash or a failing disk may have torn it. */
+  /** The leaf before the latest line that nobody can read: a crash or a failing disk may have torn it. */
   #leafBeforeDamage: string | undefined;
 
   /** Nothing for a damaged line. */

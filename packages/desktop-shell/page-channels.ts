@@ -23,7 +23,7 @@ export class PageFailure extends Error {
 export interface PageChannels {
   /** The result, or the message of what is thrown, settles the page's call. */
   handle(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void;
-  /** For messages without an answer. */
+  /** Listens for messages without an answer. */
   receive(channel: string, listener: (sender: PageSender, ...args: unknown[]) => void): void;
 }
 

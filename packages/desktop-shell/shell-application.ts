@@ -30,8 +30,8 @@ export interface ShellApplication {
   setName(name: string): void;
   setProcessTitle(title: string): void;
   /**
-   * Also of the lists of windows on Linux, where menus then offer the application if `launcher` tells the command that starts
-   * it. Needs the name.
+   * Sets the icon, on Linux also that of the lists of windows, where menus then offer the application if `launcher`
+   * tells the command that starts it. Needs the name.
    */
   setDockIcon(path: string, launcher?: readonly string[]): void;
   /** Call it before `whenReady`. */
@@ -41,7 +41,10 @@ export interface ShellApplication {
    * take its place. Needs the name and the folders.
    */
   acquireSingleInstance(onSecondInstance: () => unknown): Promise<boolean>;
-  /** Of the browser's processes, into the folder for crash dumps; nothing is uploaded. Before `whenReady`. */
+  /**
+   * Lets crash dumps of the browser's processes be written into the folder for them; nothing is uploaded. Call it
+   * before `whenReady`.
+   */
   startCrashDumps(options: { productName: string; extra: Record<string, string> }): void;
   /**
    * Starts the browser. Rejects with words for the user when there is none, or no display, or no writable profile; what shows

@@ -11,7 +11,7 @@ export interface ShellClipboard {
   readImage(): Promise<Uint8Array>;
   /** The paths of files and folders that were copied in a file manager. */
   readFiles(): Promise<string[]>;
-  /** Also when the program is gone from which something was copied, as some systems then forget it. */
+  /** True also when the program is gone from which something was copied, as some systems then forget it. */
   isEmpty(): Promise<boolean>;
   /** Puts the same thing in several forms, by their types, in place of whatever the clipboard held. */
   write(forms: Readonly<Record<string, Uint8Array>>): Promise<void>;

@@ -11,7 +11,7 @@ export interface ShellNetwork {
 }
 
 export interface ShellNetworkOptions {
-  /** On macOS: what `scutil --proxy` prints. */
+  /** Answers what `scutil --proxy` prints on macOS. */
   readSystemProxy?(): Promise<string | undefined>;
 }
 

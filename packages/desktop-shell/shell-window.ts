@@ -10,7 +10,7 @@ export interface WindowOptions {
   height: number;
   minWidth?: number;
   minHeight?: number;
-  /** Under this name the window finds the size and place again that the user has given it. */
+  /** The name under which the window finds the size and place again that the user has given it. */
   placeName?: string;
   title: string; // takes the place of the page's own once that has loaded
   backgroundColor?: string; // '#rrggbb', behind the page's own

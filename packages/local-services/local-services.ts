@@ -47,7 +47,10 @@ export interface LocalServicesControl {
 
 export interface LocalServices extends LocalServicesControl {
   readonly addresses: LocalServicesAddresses;
-  /** For `controlLocalServices`. Only for whoever has started the services: it shows what all others sent. */
+  /**
+   * The address for `controlLocalServices`. Only whoever has started the services may know it: it shows what all others
+   * sent.
+   */
   readonly controlUrl: string;
   close(): Promise<void>;
 }

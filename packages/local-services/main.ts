@@ -43,7 +43,7 @@ function readOptions(): LocalServicesOptions {
   }
 }
 
-/** Those of the services that an earlier start has running, which serve both, or else of our own. */
+/** The addresses of the services that an earlier start has running, which serve both, or else of our own. */
 async function addressesOf(options: LocalServicesOptions): Promise<OwnAddresses | LocalServicesAddresses> {
   if (options.anyPort) return (await serve(options))!;
   const identity = readOwnIdentity();

@@ -11,7 +11,7 @@ export interface LocalServicesAddresses {
   webBaseUrl: string;
   apiBaseUrl: string;
   openApiBaseUrl: string;
-  /** For what must come over HTTPS: packages, updates and the media of skills. */
+  /** The address of what must come over HTTPS: packages, updates and the media of skills. */
   secureBaseUrl: string;
   /** Whoever calls `secureBaseUrl` must trust this certificate. */
   certificateFile: string;
@@ -22,7 +22,7 @@ export interface PlaceOfServers {
   anyPort?: boolean;
   /** The very addresses of services that have ended, for the applications that still use them. */
   inPlaceOf?: LocalServicesAddresses;
-  /** Of the user whose services these are. Without it they get one that ends with them. */
+  /** The identity of the user whose services these are. Without it they get one that ends with them. */
   identity?: OwnIdentity;
 }
 

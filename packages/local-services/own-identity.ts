@@ -21,7 +21,7 @@ export function readOwnIdentity(): OwnIdentity {
   return { folder, ...JSON.parse(readText(file) ?? createIdentity(file)) };
 }
 
-/** Of two starts at once, both get what the first one has made. */
+/** Creates an identity. Two starts at once both get what the first one has made. */
 function createIdentity(file: string): string {
   const draft = `${file}.${process.pid}`;
   writeFileSync(draft, JSON.stringify(createLocalCertificate()), { mode: 0o600 });

@@ -8,7 +8,7 @@ import { type OwnIdentity, readText } from './own-identity.js';
 
 const noteOf = ({ folder }: OwnIdentity) => join(folder, 'running.txt');
 
-/** For the next start, which may use these services. */
+/** Notes the services for the next start, which may use them. */
 export function noteRunningServices(identity: OwnIdentity, { secureBaseUrl }: LocalServicesAddresses): void {
   writeFileSync(noteOf(identity), secureBaseUrl, { mode: 0o600 });
 }

@@ -37,7 +37,7 @@ export interface ScriptedAnswer {
   headers?: Record<string, string>;
   /** JSON unless text or bytes. For `authorize` the fields of the redirect, such as `{ error: 'access_denied' }`. */
   body?: unknown;
-  /** For `chat`: the same script in either wire protocol. */
+  /** The answer of `chat`: the same script in either wire protocol. */
   chat?: ChatScript;
 }
 

@@ -138,7 +138,7 @@ function moveNode(document: Document, nodeId: string, { x, y }: Point): Document
 
 const columnWidth = 260;
 
-/** To the right of its sources, the place of a card that comes without one. */
+/** The place of a card that comes without one: to the right of its sources. */
 function placeBeside(document: Document, sourceNodeIds: string[]): Point {
   const sources = document.nodes.filter(({ id }) => sourceNodeIds.includes(id)).map(({ position }) => position);
   if (!sources.length) return { x: 0, y: 0 };

@@ -104,7 +104,7 @@ export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviE
       [...page.container.querySelectorAll<HTMLElement>('.react-flow__node.selected')].map(({ dataset }) => dataset.id),
     sent: <Type extends RuntimeCommandType>(type: Type) =>
       desktop.commands.filter((command): command is RuntimeCommandOf<Type> => command.type === type),
-    /** As the agent or another window would. */
+    /** Changes the canvas as the agent or another window would. */
     async changeElsewhere(command: RuntimeCommand) {
       await act(() => desktop.bridge.invoke(command));
       await settle();

@@ -5,7 +5,7 @@ import { picture, refusal, vevavi } from './vevavi-scenes.js';
 
 // One card of each sort that the viewer knows. Press `.project__open`, then double-click a card.
 
-/** As data, because players want to jump, and the preview's server knows no ranges. */
+/** The media as data, because players want to jump, and the preview's server knows no ranges. */
 const media = import.meta.glob<string>('./media/*', { eager: true, query: '?inline', import: 'default' });
 
 const page = `<!doctype html><title>Spring tea</title>

@@ -20,7 +20,7 @@ export function ambrelCliModelRoute(args: readonly string[]): string {
   return model ? `${command}:${model}` : command;
 }
 
-/** The same for failures that differ only in their addresses, ids and long numbers. */
+/** A fingerprint that is the same for failures that differ only in their addresses, ids and long numbers. */
 export function ambrelTerminalErrorFingerprint(
   { providerStatus = '', mediaFailures = [] }: Pick<AmbrelCliParsedOutput, 'providerStatus' | 'mediaFailures'>,
   message: string,

@@ -1,17 +1,17 @@
 type GeneratedKind = 'image' | 'video';
 
 export interface AmbrelCliApiError {
-  /** In upper case. */
+  /** The code in upper case. */
   code: string;
   message?: string;
   retryable?: boolean;
-  /** Of HTTP. */
+  /** The status of HTTP. */
   status?: number;
 }
 
 export interface AmbrelCliMediaFailure {
   kind: GeneratedKind;
-  /** As printed, from 0. */
+  /** The index as printed, from 0. */
   index: number;
   status: string;
   error?: string;

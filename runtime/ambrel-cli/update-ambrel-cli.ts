@@ -8,7 +8,7 @@ import type { BundledNodeComponentRunner } from '../infrastructure/process/bundl
 
 export interface AmbrelCliPackageUpdate {
   version: string;
-  /** Of the program to use from now on; absent when it is the one that the application carries. */
+  /** The path of the program to use from now on; absent when it is the one that the application carries. */
   cliPath?: string;
   /** Something was installed. */
   updated: boolean;

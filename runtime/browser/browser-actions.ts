@@ -23,7 +23,7 @@ export interface BrowserTarget {
   /** The accessible name, beside a role. */
   name?: string;
   exact?: boolean;
-  /** Which one of several, from 0. */
+  /** Which one of several it is, from 0. */
   index?: number;
 }
 
@@ -36,12 +36,12 @@ export interface BrowserActionInput {
   key?: string;
   state?: (typeof browserWaitStates)[number];
   timeoutMs?: number;
-  /** Of the page's text in the answer. */
+  /** The most characters of the page's text in the answer. */
   maxChars?: number;
 }
 
 const longestIdleMs = 10_000;
-/** After these the browser shows a page of its own. */
+/** Failures after which the browser shows a page of its own. */
 const failuresWithPage = /net::ERR_(?!ABORTED)/;
 const errorPageMs = 3_000;
 /** What the browser makes of a refusal by its proxy. */

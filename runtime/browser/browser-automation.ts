@@ -16,7 +16,7 @@ export type { BrowserActionResult } from './browser-process-messages.js';
 export interface BrowserSessionOptions {
   /** Where the browser may keep its profile for as long as it runs. */
   profileRoot: string;
-  /** In which sites are asked for their pages. */
+  /** The language in which sites are asked for their pages. */
   locale?: string;
   /** For tests: every name leads to this machine, as if it were a public address. */
   isEverythingLocal?: boolean;
@@ -49,7 +49,7 @@ export class BrowserAutomationSession {
   #start?: Start;
   #closing?: Promise<void>;
   #isRunning = false;
-  /** As of the last answer. */
+  /** The origin of the page in the last answer. */
   #origin?: string;
 
   constructor(options: BrowserSessionOptions) {
@@ -65,7 +65,7 @@ export class BrowserAutomationSession {
     return this.#origin;
   }
 
-  /** For an interaction that the user must allow first. */
+  /** Remembers the page for an interaction that the user must allow first. */
   rememberPage({ target }: Pick<BrowserActionInput, 'target'>, signal?: AbortSignal): Promise<RememberedPage> {
     return this.#exclusively(signal, async () => {
       const browser = await this.#start?.opened;

@@ -8,7 +8,7 @@ export interface BrowserPageSnapshot {
   urlTruncated: boolean;
   title: string;
   titleTruncated: boolean;
-  /** As it can be seen, with the addresses of links and pictures. */
+  /** The text as it can be seen, with the addresses of links and pictures. */
   text: string;
   textTruncated: boolean;
   interactiveElements: BrowserInteractiveElement[];
@@ -18,7 +18,7 @@ export interface BrowserPageSnapshot {
   outputTruncated: boolean;
 }
 
-/** Of all texts together, in characters. */
+/** The most characters of all texts together. */
 const snapshotTextBudget = 32_000;
 const longestTitle = 500;
 const mostElements = 60;
@@ -98,7 +98,7 @@ export function truncate(text: string, maximum: number): { text: string; truncat
   return { text: `${text.slice(0, maximum)}\n…[truncated]`, truncated: true };
 }
 
-/** Without the blank lines and the blanks at line ends that the layout of a page leaves behind. */
+/** Removes the blank lines and the blanks at line ends that the layout of a page leaves behind. */
 export const normalizePageText = (text: string): string =>
   text
     .replace(/\r/g, '')

@@ -22,7 +22,7 @@ export interface BrowserProcessOptions {
 
 /** Sent once, when the browser runs. */
 export interface BrowserStarted {
-  /** Of the browser, which leads a process group. */
+  /** The process id of the browser, which leads a process group. */
   pid: number | undefined;
 }
 
@@ -35,7 +35,7 @@ export type BrowserRequest =
 
 /** Small, whatever the page holds. */
 export type BrowserAnswer = {
-  /** Of the page that the agent sees now. */
+  /** The origin of the page that the agent sees now. */
   origin: string | undefined;
 } & ({ result: BrowserActionResult | RememberedElement } | { failure: string; isStuck: boolean });
 

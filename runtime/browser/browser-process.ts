@@ -56,7 +56,7 @@ async function finish(exitCode: number): Promise<never> {
   }
 }
 
-/** It leads a process group. */
+/** The id of the process that leads the browser's process group. */
 async function processIdOf(browser: Browser): Promise<number | undefined> {
   const session = await browser.newBrowserCDPSession();
   const { processInfo } = await session.send('SystemInfo.getProcessInfo');

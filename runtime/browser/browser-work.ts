@@ -28,7 +28,7 @@ import {
 
 const viewport = { width: 1_440, height: 900 };
 const navigationTimeoutMs = 30_000;
-/** In which a page must show a sign of life, however little time its action was given. */
+/** How soon a page must show a sign of life, however little time its action was given. */
 const signOfLifeMs = 5_000;
 const contextOptions = {
   acceptDownloads: false,

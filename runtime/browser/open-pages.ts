@@ -11,7 +11,7 @@ const longestError = 500;
 export class OpenPages {
   readonly errors: string[] = [];
   readonly #context: BrowserContext;
-  /** For each page a way to its scripts. It must be open before one of them blocks the page. */
+  /** A way to the scripts of each page. It must be open before one of them blocks the page. */
   readonly #scripts = new WeakMap<Page, Promise<CDPSession | undefined>>();
   #current?: Page;
   #isPageExpected = false;
@@ -31,7 +31,7 @@ export class OpenPages {
     return this.#current?.isClosed() ? this.#context.pages().findLast((page) => !page.isClosed()) : this.#current;
   }
 
-  /** Of the page that the agent sees, if it is one of the web. */
+  /** The origin of the page that the agent sees, if it is one of the web. */
   get origin(): string | undefined {
     const address = this.current?.url();
     if (!address || !URL.canParse(address)) return undefined;

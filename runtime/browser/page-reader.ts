@@ -198,7 +198,7 @@ export function createPageReader(): { queryAll(root: Element, command: string): 
     return { text, isCut: isCut || isLate, isLate };
   }
 
-  /** As they are drawn: what a component has built instead of what stands between its tags. */
+  /** The children as they are drawn: what a component has built instead of what stands between its tags. */
   function childrenOf(element: Element): ArrayLike<Node> {
     const shadow = own(Element, 'shadowRoot', element);
     if (shadow) return shadow.childNodes;
@@ -207,7 +207,7 @@ export function createPageReader(): { queryAll(root: Element, command: string): 
     return assigned.length > 0 ? assigned : own(Node, 'childNodes', element);
   }
 
-  /** On the page's own site without its name. */
+  /** Shortens an address on the page's own site by the site's name. */
   function shortAddress(address: string): string {
     if (!/^https?:/.test(address) || address.length > longestAddress) return '';
     const path = address.startsWith(`${location.origin}/`) ? address.slice(location.origin.length) : '';

@@ -133,7 +133,7 @@ async function nextMessage<T>(child: ChildProcess, failure: string): Promise<T> 
   }
 }
 
-/** It ends its browser once nobody holds the channel to it. */
+/** Ends the process, which ends its browser once nobody holds the channel to it. */
 async function endProcess(child: ChildProcess, browserPid?: number): Promise<void> {
   if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   const exited = once(child, 'exit');

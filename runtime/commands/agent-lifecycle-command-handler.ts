@@ -18,7 +18,7 @@ export interface AgentLifecycleCommandDependencies {
   runs: Pick<AgentRunCoordinator, 'run' | 'isActive' | 'cancelAndJoin'>;
   approvals: Pick<PiApprovalService, 'cancelRun'>;
   tasks: Pick<DurableTaskRuntimeCoordinator, 'cancelAgentRunTasks' | 'settleAgentRunTasks'>;
-  /** For pictures of before a restart that are being brought home. */
+  /** Stops bringing home the pictures that were ordered before a restart. */
   cancelProviderRecovery: ProviderReconciliation['cancelProviderRecovery'];
   publishState(sessionId: string): void;
   /** Tells the agent what has come of its tool calls. No tool runs. */

@@ -3,7 +3,7 @@ import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js'
 
 type ToolDescription = WorkspaceCapabilities['tools'][number];
 
-/** They are listed last, in this order; all others come as the model sees them. */
+/** The tools that are listed last, in this order; all others come as the model sees them. */
 const last: readonly string[] = [
   'skill_script',
   'shell_exec',
@@ -25,7 +25,7 @@ export const agentToolDescriptions: readonly ToolDescription[] = Object.keys(age
     return [{ capability, name, description, category, approval, provider: 'Ambrel Desktop', enabled: true }];
   });
 
-/** Those that cannot run on this machine are listed with the reason. */
+/** Lists the tools. Those that cannot run on this machine come with the reason. */
 export function listAgentTools(missing: Readonly<Record<string, string | undefined>>): ToolDescription[] {
   return agentToolDescriptions.map((tool) => {
     const unavailableReason = missing[tool.name];

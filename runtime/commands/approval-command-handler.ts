@@ -56,7 +56,7 @@ export function createApprovalCommandHandler(dependencies: ApprovalCommandDepend
   });
 }
 
-/** After a restart nobody waits for the answer: it is carried out here, and the agent goes on with what came of it. */
+/** Carries an answer out after a restart, when nobody waits for it; the agent goes on with what came of it. */
 async function actForAgent(
   dependencies: ApprovalCommandDependencies,
   { sessionId, runId }: Answer,

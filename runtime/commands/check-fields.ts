@@ -8,8 +8,8 @@ const fieldsOfCommands = new Map<string, FieldTests>(
 const fieldsOfQueries = new Map<string, FieldTests>(Object.entries(runtimeQueries));
 
 /**
- * Before a command touches anything. The host passes on what it does not look at, and a service that gets no text where it
- * expects one may have written half of its change by then. Limits are left to the services.
+ * Checks the fields before a command touches anything. The host passes on what it does not look at, and a service that
+ * gets no text where it expects one may have written half of its change by then. Limits are left to the services.
  */
 export function checkCommandFields(command: RuntimeCommand): void {
   checkFields('command', command, fieldsOfCommands.get(command.type));

@@ -26,7 +26,7 @@ export function createUserSkill({ artifactRoot, ...skill }: UserSkill & { artifa
   }
 }
 
-/** It becomes the name of a folder. */
+/** A skill's name that can be the name of a folder. */
 function skillName(wanted: string): string {
   const name = wanted
     .trim()

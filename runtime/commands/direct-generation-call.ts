@@ -18,7 +18,7 @@ import {
 
 /** One paid call that a card asks for by itself, and how the user is asked for it. */
 export interface DirectGenerationCall {
-  /** By it the texts are chosen that tell of its run. */
+  /** The kind by which the texts are chosen that tell of its run. */
   kind: 'directGenerateImage' | 'directGenerateVideo' | 'directRemoveBackground' | 'directExpandImage';
   /** The card that gets the results. */
   targetNodeId: string;

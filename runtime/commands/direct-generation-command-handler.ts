@@ -35,7 +35,7 @@ export interface DirectGenerationCommandDependencies extends CardRunParts {
   capabilityRuntime: CapabilityRuntime;
 }
 
-/** By the kind of call: how ids of its tool calls begin, and what is said of a failure that says nothing itself. */
+/** How ids of tool calls begin, and what is said of a failure that says nothing itself, for each kind of call. */
 const kinds: Readonly<Record<DirectGenerationCall['kind'], { idPrefix: string; failure: string }>> = {
   directGenerateImage: { idPrefix: '', failure: 'Direct generation failed' },
   directGenerateVideo: { idPrefix: '', failure: 'Direct generation failed' },

@@ -148,7 +148,7 @@ function backgroundArgs(background: ToolCommand<'vevavi.directRemoveBackground'>
   throw new DomainError('direct_remove_background_invalid_preset', 'The background preset ID is invalid');
 }
 
-/** For pictures without known dimensions only the limits are checked. */
+/** Checks the dimensions; for pictures without known ones only the limits. */
 function checkDimensions({ width, height }: ToolCommand<'vevavi.directExpandImage'>, image: ArtifactItem): void {
   const fits = wholeNumber(image.width ?? 1, maxEdge)(width) && wholeNumber(image.height ?? 1, maxEdge)(height);
   if (fits && !(width === image.width && height === image.height)) return;

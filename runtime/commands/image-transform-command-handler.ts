@@ -51,7 +51,10 @@ export function createImageTransformCommandHandler(dependencies: ImageTransformC
   });
 }
 
-/** Of the card that is to get the picture, or else of a new one that leads from the source to wherever it appears. */
+/**
+ * Creates the run of the card that is to get the picture, or else of a new one that leads from the source to wherever
+ * it appears.
+ */
 function createRun(
   {
     agentRunCreation,

@@ -2,7 +2,7 @@ import type { FeaturedSkillSummary, PiSkillSummary, SkillPackageStatus } from '.
 
 /** The skills on this machine, and the package of them that the application keeps up to date. */
 export interface InstalledSkills {
-  /** Those that an agent finds that works in the folder. */
+  /** The skills that an agent finds that works in the folder. */
   list(workingDirectory: string): PiSkillSummary[];
   featured(): FeaturedSkillSummary[];
   packageStatus(): SkillPackageStatus;

@@ -13,11 +13,11 @@ export interface RuntimeCommandHandler<Type extends RuntimeCommandType = never> 
   readonly handles?: Type;
 }
 
-/** These are carried out by the host, or below. */
+/** Commands that are carried out by the host, or below. */
 type HandledElsewhere = 'app.locale.set' | 'vevavi.clipboard.copy' | 'vevavi.clipboard.paste';
 type Unhandled<Type> = Exclude<RuntimeCommandType, Type | HandledElsewhere>;
 
-/** The same handlers. While a command has none, the compiler names it. */
+/** Joins handlers of all commands. While a command has none, the compiler names it. */
 export function handlersOfAll<Type extends RuntimeCommandType>(
   handlers: readonly RuntimeCommandHandler<Type>[] &
     ([Unhandled<Type>] extends [never] ? unknown : { nobodyHandles: Unhandled<Type> }),

@@ -46,7 +46,7 @@ export function createVevaviCommandHandler(dependencies: VevaviCommandDependenci
   });
 }
 
-/** These change how many cards a canvas has. */
+/** Actions that change how many cards a canvas has. */
 function countingActions({ services }: VevaviCommandDependencies) {
   const { vevaviRevisions: revisions, vevaviClipboard, vevaviTransfers } = services;
   return {

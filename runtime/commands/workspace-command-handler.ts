@@ -100,7 +100,7 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
   } satisfies CommandActions;
 }
 
-/** They leave the user where they are, which may be another canvas by now. */
+/** Actions that leave the user where they are, which may be another canvas by now. */
 function libraryActions({ services }: WorkspaceCommandDependencies) {
   const { assetFabric, materialProjections, vevaviNodeCreations } = services;
   return {

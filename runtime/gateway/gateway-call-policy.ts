@@ -31,7 +31,7 @@ export interface GatewayCallPolicyOptions {
   maxTransientRetries?: number;
   baseDelayMs?: number;
   maxDelayMs?: number;
-  /** From 0 to 1. */
+  /** A random number from 0 to 1. */
   random?: () => number;
   /** Epoch milliseconds. */
   now?: () => number;

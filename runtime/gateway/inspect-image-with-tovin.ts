@@ -12,7 +12,7 @@ export interface ImageInspectionRequest {
 
 export interface ImageInspection {
   analysis: string;
-  /** Both only when the gateway says what the answer cost. */
+  /** What the answer cost. It and the next come only when the gateway says so. */
   powerConsumption?: number;
   powerBalanceAmount?: number;
 }

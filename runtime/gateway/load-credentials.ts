@@ -1,7 +1,7 @@
 import { TOVIN_AGENT_DEFAULT_MODEL_ID } from '../../shared/agents/tovin-models.js';
 import type { ProviderStatus } from '../../shared/contracts/application.js';
 
-/** Which models are asked. No secrets: access tokens come from the host whenever one is needed. */
+/** The models that are asked. No secrets: access tokens come from the host whenever one is needed. */
 export interface AgentModelCredentials {
   readonly tovinModel: string;
   /** The catalog replaces it with the model that it names for pictures. */

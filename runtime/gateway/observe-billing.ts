@@ -3,7 +3,7 @@ import { type AmbrelLLMBilling, parseAmbrelLLMBilling } from './ambrel-llm-billi
 const lineFeed = 0x0a;
 const marker = 'ambrel_billing';
 
-/** The same response, whose body reports the billing data in it while it is read. */
+/** The response with a body that reports the billing data in it while it is read. */
 export function observeBilling(response: Response, onBilling: (billing: AmbrelLLMBilling) => void): Response {
   const reader = response.body?.getReader();
   if (!reader) return response;

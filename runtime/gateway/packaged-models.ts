@@ -9,9 +9,9 @@ export interface PackagedModel {
   maxOutputTokens: number;
   inputModalities: string[];
   thinking?: Thinking;
-  /** In what the model departs from the wire protocols. No catalog tells this. */
+  /** Where the model departs from the wire protocols. No catalog tells this. */
   compat: Partial<ModelCompatibility>;
-  /** The same where it speaks the Anthropic-messages protocol. */
+  /** Where the model departs from the Anthropic-messages protocol, when it speaks that. */
   anthropicCompat?: Partial<ModelCompatibility>;
 }
 

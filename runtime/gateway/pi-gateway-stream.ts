@@ -66,7 +66,7 @@ interface CallInput {
 interface Attempt {
   streamEventExposed: boolean;
   billing?: AmbrelLLMBilling;
-  /** Not passed on yet: it may give way to another attempt. */
+  /** An event that is not passed on yet: it may give way to another attempt. */
   lastEvent?: Extract<AssistantStreamEvent, { type: 'done' | 'error' }>;
 }
 

@@ -17,7 +17,7 @@ export interface CatalogCapability {
 export interface ModelCatalog {
   /** The model to ask about pictures. */
   visionModel: string;
-  /** By model id, in the catalog's order. */
+  /** The capabilities by model id, in the catalog's order. */
   capabilities: Map<string, CatalogCapability>;
 }
 

@@ -57,7 +57,7 @@ export function thinkingLevelsOf(modelId: string, availableModels: readonly Mode
   return (option?.thinking ?? packagedModel(modelId).thinking)?.supportedLevels ?? [];
 }
 
-/** With how much thinking a run works: as asked for, or as the model does by itself. */
+/** How much thinking a run works with: as asked for, or as the model does by itself. */
 export function tovinModelThinkingConfiguration(
   modelId: string,
   availableModels: readonly ModelOption[] = [],

@@ -6,7 +6,7 @@ export class CredentialError extends Error {
   override readonly name = 'CredentialError';
   /** Nothing is wrong but that nobody has signed in yet: the host tells when somebody has. */
   readonly awaitsSignIn: boolean;
-  /** By this code pages ask the user to sign in, where that is what helps. */
+  /** The code by which pages ask the user to sign in, where that is what helps. */
   declare readonly code?: RuntimeErrorCode;
 
   constructor(reason: string) {

@@ -24,7 +24,7 @@ function answer(place: number, members: object): boolean {
   return client.accept({ kind: 'runtime.host.auth-token.result', requestId, ok: true, ...members });
 }
 
-/** From now on the host answers by itself, with the token of the moment and a new one whenever somebody insists. */
+/** Lets the host answer by itself from now on, with the token of the moment and a new one whenever somebody insists. */
 function answerAlways(accessToken: string) {
   const host = { accessToken, renewals: 0, accountId: 'ada' };
   const port = {
@@ -44,7 +44,7 @@ function answerAlways(accessToken: string) {
   return { host, accounts };
 }
 
-/** Until everything that is ready to run has run. */
+/** Resolves when everything that is ready to run has run. */
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
 beforeEach(() => {

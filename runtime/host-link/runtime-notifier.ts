@@ -8,7 +8,7 @@ export interface RuntimeNotifier {
   notifySnapshotDelta(delta: AppSnapshotDelta): void;
 }
 
-/** Without a port nobody listens, and nothing is told. */
+/** Creates the notifier. Without a port nobody listens, and nothing is told. */
 export function createRuntimeNotifier(port?: ParentPort): RuntimeNotifier {
   const notify = (event: RuntimeEvent) => port?.postMessage(event);
   return { notify, notifySnapshotDelta: (delta) => notify({ type: 'snapshot.delta', delta }) };

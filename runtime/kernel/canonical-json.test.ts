@@ -6,7 +6,7 @@ import { canonicalToolJson, hashToolJson, stableToolId, type ToolJson } from './
 
 const writers = { canonicalizeProviderInput, serializeDomainEventPayload, canonicalToolJson };
 
-/** The same value with the members of every object in the opposite order. */
+/** The value with the members of every object in the opposite order. */
 function reversed(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(reversed);
   if (value === null || typeof value !== 'object') return value;

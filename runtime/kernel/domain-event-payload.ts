@@ -12,7 +12,7 @@ export function serializeDomainEventPayload(payload: unknown): string {
 
 interface Walk {
   ancestors: Set<object>;
-  /** Those that were found to name no secret: the thousands of records of a document share a few dozen. */
+  /** Keys that were found to name no secret: the thousands of records of a document share a few dozen. */
   knownKeys: Set<string>;
 }
 

@@ -42,7 +42,7 @@ export interface DomainEventOutbox {
   append(events: readonly DomainEvent[]): void;
 }
 
-/** Of the events that were defined here. Whole documents travel in payloads, which take long to write. */
+/** The texts of the events that were defined here. Whole documents travel in payloads, which take long to write. */
 const payloadTexts = new WeakMap<object, string>();
 
 /** The payload as the outbox stores it: that of the moment when the event was defined. */

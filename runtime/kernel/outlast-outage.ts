@@ -10,7 +10,7 @@ export interface OutageOptions {
 /** Five minutes in all: a changed network, a laptop that wakes up, a service that is started anew. */
 const pausesMs = [2_000, 5_000, 10_000, 20_000, ...Array.from({ length: 9 }, () => 30_000)];
 
-/** For work that can be repeated without harm. What its last try brings counts in any case. */
+/** Repeats work that can be repeated without harm. What its last try brings counts in any case. */
 export async function outlastOutage<T>(
   work: () => Promise<T>,
   { isOutage, signal, pause = abortableDelay }: OutageOptions,

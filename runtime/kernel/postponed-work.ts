@@ -37,7 +37,7 @@ export class PostponedWork {
     this.#waiting.set(subject, { latest, stop });
   }
 
-  /** For who does the work at once. */
+  /** Cancels the work for whoever does it at once. */
   cancel(subject: string): void {
     this.#waiting.get(subject)?.stop();
     this.#waiting.delete(subject);

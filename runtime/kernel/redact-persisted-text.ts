@@ -36,7 +36,7 @@ export function sanitizePersistedText(text: string): string {
   return redact(text, persistedTextRedactions);
 }
 
-/** For names and titles that the model or another process sees: no address and no absolute path at all. */
+/** Removes every address and absolute path from names and titles that the model or another process sees. */
 export function redactRuntimeLocators(text: string): string {
   return redact(sanitizePersistedText(text), runtimeLocatorRedactions);
 }

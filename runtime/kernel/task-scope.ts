@@ -57,7 +57,7 @@ export interface TaskScopeDrainReport extends TaskScopeReport {
 export interface TaskScopeOptions {
   owner: string;
   clock?: Clock;
-  /** For tasks with neither deadline nor time-out; five minutes unless given. */
+  /** The time for tasks with neither deadline nor time-out; five minutes unless given. */
   defaultDeadlineMs?: number;
   /** How many settled tasks the reports still list. */
   maxSettledTasks?: number;
@@ -74,7 +74,7 @@ export class TaskScope {
   readonly #defaultDeadlineMs: number;
   readonly #maxSettledTasks: number;
   readonly #controller = new AbortController();
-  /** In the order of their starts. */
+  /** The tasks in the order of their starts. */
   readonly #tasks = new Map<string, Task>();
   readonly #resources = new OwnedResources();
   #accepting = true;

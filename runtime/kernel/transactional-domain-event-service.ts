@@ -33,7 +33,7 @@ export class TransactionalDomainEventService {
     });
   }
 
-  /** For a change inside a filesystem checkpoint, whose `commit` ends the transaction. */
+  /** Runs a change inside a filesystem checkpoint, whose `commit` ends the transaction. */
   runWithExternalCommit<T>(operation: (events: DomainEventCollector) => T, commit: () => void): T {
     const { value, events } = gatherEvents(operation);
     this.#dependencies.outbox.append(events);

@@ -49,5 +49,7 @@ export function safeFileName(
 
 const usualExtension = (kind: MediaKind) => mediaFormats.find((format) => format.kind === kind)?.extensions[0] ?? '';
 
-/** Of the 255 that file systems take, a number needs 6 and the name of the temporary file 42. */
+/**
+ * The longest name: a number needs 6 of the 255 bytes that file systems take, and the name of the temporary file 42.
+ */
 const maximumNameBytes = 207;

@@ -65,7 +65,7 @@ export function safeAssetVevaviLabel(value: string, fallback: string): string {
   return cutText(redactRuntimeLocators(value).trim(), 160) || fallback;
 }
 
-/** The same with the fallback in the current language. */
+/** A label with the fallback in the current language. */
 export type AssetLabel = (value: string) => string;
 
 /** Nothing for a value that is no item; rows of older builds may hold anything. */
@@ -79,7 +79,7 @@ export function parseArtifactItemSnapshot(value: unknown): ArtifactItem | undefi
   }
 }
 
-/** Its other members are the business of whoever wrote them. */
+/** Tests what we use of an item. Its other members are the business of whoever wrote them. */
 function isArtifactItem(value: unknown): value is ArtifactItem {
   return isRecord(value) && isText(value.id) && isText(value.name) && isMediaKind(value.kind);
 }

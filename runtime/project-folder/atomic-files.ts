@@ -46,8 +46,8 @@ function temporarySibling(targetPath: string): string {
 const temporaryName = /\.tmp-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:-journal)?$/;
 
 /**
- * Those that a process left in the folder when it ended while it wrote. Nobody else may be writing there now, but to the
- * path that is kept.
+ * Removes files that a process left in the folder when it ended while it wrote. Nobody else may be writing there now,
+ * but to the path that is kept.
  */
 export function removeTemporaryFiles(folder: string, keptPath?: string): void {
   if (!existsSync(folder)) return;

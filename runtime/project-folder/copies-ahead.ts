@@ -12,19 +12,19 @@ export interface CopiesAheadInput {
   files: readonly string[];
   /** What the work writes into a file of its own, once for each time that it stands here. */
   texts?: readonly string[];
-  /** Into which the work copies them. */
+  /** The project folder into which the work copies them. */
   projectRoot: string;
   /** How often it copies each file. */
   copiesOfEach: number;
 }
 
-/** As many as Node has threads for files. */
+/** How many files are copied at once: as many as Node has threads for. */
 const copiedAtOnce = 4;
 
 /**
- * For work that writes files within one synchronous step, as every change of a canvas does. They are written, flushed and
- * read before it, several at once, while others get their turn. `copyContent` and `writeFlushedText` then only give the
- * copies their names.
+ * Prepares work that writes files within one synchronous step, as every change of a canvas does. They are written,
+ * flushed and read before it, several at once, while others get their turn. `copyContent` and `writeFlushedText` then
+ * only give the copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
   const { files, texts = [], projectRoot, copiesOfEach } = input;

@@ -39,14 +39,17 @@ export function writeFlushedText(target: string, text: string): void {
   noteName(target);
 }
 
-/** For a file that may be large, on the threads that Node has for files. Whoever relies on the copy flushes it. */
+/** Copies a file that may be large, on the threads that Node has for files. Whoever relies on the copy flushes it. */
 export async function copyContentAside(source: string, target: string): Promise<void> {
   const before = statSync(source, { bigint: true });
   await copyFile(source, target, mode);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
-/** The same for a file that others may read at any time: they find the old one or the whole new one, also after a power cut. */
+/**
+ * Copies a file over one that others may read at any time: they find the old one or the whole new one, also after a
+ * power cut.
+ */
 export async function copyContentAtomic(source: string, target: string): Promise<void> {
   const temporaryPath = `${target}.tmp-${randomUUID()}`;
   try {

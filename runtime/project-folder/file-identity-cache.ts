@@ -16,13 +16,13 @@ const settlingMs = 3000;
 
 /** The identities of large files that are asked for again and again, as at every start. */
 export class FileIdentityCache {
-  /** By path, in the order of use. */
+  /** The identities by path, in the order of use. */
   readonly #identities: Map<string, RememberedIdentity>;
   readonly #cacheFile: string | undefined;
   readonly #now: () => number;
   #hasChanges = false;
 
-  /** Without a file, it remembers only as long as it lives. */
+  /** Opens the cache. Without a file, it remembers only as long as it lives. */
   constructor(cacheFile?: string, now: () => number = Date.now) {
     this.#identities = new Map(cacheFile === undefined ? [] : readIdentities(cacheFile));
     this.#cacheFile = cacheFile;

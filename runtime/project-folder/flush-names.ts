@@ -27,7 +27,10 @@ export function makeFolder(path: string): void {
   for (const folder of made) noteName(folder);
 }
 
-/** Before the database commits what relies on the names. Each folder is flushed once, however many names it got. */
+/**
+ * Flushes names before the database commits what relies on them. Each folder is flushed once, however many names it
+ * got.
+ */
 export function flushNames(): void {
   const folders = [...changed].toReversed();
   changed.clear();

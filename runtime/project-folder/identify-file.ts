@@ -47,8 +47,8 @@ export function identifyFile(
 }
 
 /**
- * The same for a file that may be large: others get their turn while it is read. Whoever asks for the identity of the file
- * afterwards has it at once.
+ * Reads the identity of a file that may be large: others get their turn meanwhile. Whoever asks for the identity of the
+ * file afterwards has it at once.
  */
 export async function readFileIdentity(
   filePath: string,
@@ -67,7 +67,10 @@ export async function readFileIdentity(
   }
 }
 
-/** Of a file that only we know, so that what was read stays true. Like copying it, this holds nobody up. */
+/**
+ * Reads the digest of a file that only we know, so that what was read stays true. Like copying it, this holds nobody
+ * up.
+ */
 export async function readOwnSha256(filePath: string): Promise<string> {
   const status = statSync(filePath, { bigint: true });
   const known = knownSha256(status);

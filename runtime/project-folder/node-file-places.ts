@@ -26,7 +26,7 @@ export function uniqueNodeFileName(input: {
   currentFileName?: string;
   /** A card holds its name also while its file is missing. */
   isReserved?: (name: string) => boolean;
-  /** For many names at one moment: by the first name, how many were found taken. */
+  /** How many names were found taken, by the first name: for callers that ask for many at one moment. */
   takenNames?: Map<string, number>;
 }): string {
   const { vevaviRoot, title, sourceName, currentFileName, isReserved = () => false, takenNames } = input;

@@ -12,7 +12,7 @@ export function placeFile(temporaryPath: string, targetPath: string): void {
   keepIdentity(finished, targetPath);
 }
 
-/** The same, unless another file has the name: then it answers false. */
+/** Places a file unless another one has the name: then it answers false. */
 export function placeNewFile(temporaryPath: string, targetPath: string): boolean {
   const finished = statSync(temporaryPath, { bigint: true });
   try {

@@ -17,13 +17,16 @@ import { ReadingBudget } from './reading-budget.js';
 
 export { vevaviManifestFileName } from './project-package.js';
 
-/** Of a manifest that can be read back. Many versions of many cards make tens of megabytes; text ends at 512. */
+/**
+ * The most bytes of a manifest that can be read back. Many versions of many cards make tens of megabytes; text ends at
+ * 512.
+ */
 export const MAX_MANIFEST_BYTES = 256 * 1024 ** 2;
 
 export interface PortableProjectVevavi {
   id: string;
   title: string;
-  /** In the project folder. */
+  /** The directory in the project folder. */
   directory: string;
   archivedAt?: string;
   updatedAt?: string;
@@ -36,9 +39,9 @@ export type PortableProjectManifest = { id: string; name: string; canvases: Port
 
 export interface PortableVevaviNode {
   id: string;
-  /** In the folder of the canvas. */
+  /** The path in the folder of the canvas. */
   path?: string;
-  /** In the project folder. */
+  /** The path in the project folder. */
   trashPath?: string;
   currentRevisionId?: string;
   trashedAt?: string;

@@ -17,7 +17,7 @@ export interface ProjectSource {
   projectRoot: string;
 }
 
-/** Their rows say something of other rows and files, too, and so may change while they are left alone. */
+/** Tables whose rows say something of other rows and files, too, and so may change while they are left alone. */
 export const dependentTables: ReadonlySet<string> = new Set(['session_transcripts', 'agent_runs']);
 
 /** Gives the function that makes of a stored row the one that other machines get. */

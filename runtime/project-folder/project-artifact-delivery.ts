@@ -138,7 +138,7 @@ function ensurePlainDirectory(path: string): void {
   if (!lstatSync(path).isDirectory()) throw new Error('Project outputs path is not a trusted directory');
 }
 
-/** Under a name that nobody looks for, and that the next try finds if this process ends meanwhile. */
+/** Copies under a name that nobody looks for, and that the next try finds if this process ends meanwhile. */
 async function copyAside(sourcePath: string, copyPath: string, expected: FileContentIdentity): Promise<void> {
   removeTemporaryFile(copyPath);
   await copyContentAside(sourcePath, copyPath);

@@ -14,7 +14,7 @@ export function readCheckpointStamp(database: SQLiteConnection): CheckpointStamp
   return database.prepare<[], CheckpointStamp>('SELECT * FROM project_package_metadata').get();
 }
 
-/** As SQLite reports it. */
+/** A violation as SQLite reports it. */
 export interface ForeignKeyViolation {
   table: string;
   parent: string;

@@ -62,7 +62,7 @@ function readContent(path: string) {
 /** How often the file was changed since it was made: more often with each checkpoint that began as a copy of the last. */
 const countChanges = (path: string) => readFileSync(path).readUInt32BE(24);
 
-/** The same numbers each time. */
+/** Gives the same numbers each time. */
 function createRandom(seed: number): (limit: number) => number {
   let state = seed;
   return (limit) => {

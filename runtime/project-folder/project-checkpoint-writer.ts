@@ -68,7 +68,10 @@ export class ProjectCheckpointWriter {
   }
 }
 
-/** Not the time of the last change to its names, which are changed to keep the file while the next is written. */
+/**
+ * A stamp of the file, without the time of the last change to its names, which are changed to keep the file while the
+ * next is written.
+ */
 function stampOf(path: string): string {
   const status = statSync(path, { bigint: true, throwIfNoEntry: false });
   return status ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : '';

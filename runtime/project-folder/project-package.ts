@@ -1,7 +1,7 @@
 import { legacyProjectPackageVersion, projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import { type SessionStorageIdentity, storageIdentitySegment } from './storage-identities.js';
 
-/** In the folder of each canvas. */
+/** The name of the manifest in the folder of each canvas. */
 export const vevaviManifestFileName = '.ambrel-vevavi.json';
 export const projectManifestRelativePath = '.ambrel/project.json';
 export const projectStateDatabaseRelativePath = '.ambrel/project-state.sqlite';
@@ -10,7 +10,7 @@ export const projectAssetsDirectory = '.ambrel/assets';
 export const projectAssetManifestRelativePath = `${projectAssetsDirectory}/manifest.json`;
 export const projectAssetManifestSchema = 'ambrel.project-assets.v2';
 
-/** Of the checkpoint in a package of each version. */
+/** The schema of the checkpoint in a package of each version. */
 export const projectStateSchemas = { 1: 'ambrel.project-state.v1', 2: 'ambrel.project-state.v2' } as const;
 
 /** Names the files of one projection. They are written before it, so it never names what is not there. */
@@ -21,9 +21,9 @@ export interface ProjectPackageDescriptor {
   sessionsDirectory: string;
   assetManifest: string;
   updatedAt: string;
-  /** Which workspace it was. Older packages do not say it. */
+  /** The workspace that wrote it. Older packages do not say it. */
   writtenBy?: string;
-  /** When the packages were written whose content this one has taken in, the newest last. */
+  /** The times of the packages whose content this one has taken in, the newest last. */
   follows?: string[];
 }
 

@@ -19,7 +19,7 @@ export function resolveProjectPath(projectRoot: string, relativePath: string): s
   return target;
 }
 
-/** For many paths at one moment: looks at each file and folder once. */
+/** Resolves many paths at one moment: looks at each file and folder once. */
 export function createProjectPathResolver(projectRoot: string): (relativePath: string) => string {
   const root = resolve(projectRoot);
   const known: KnownEntries = { kindOf: createEntryKinds(), soundPaths: new Set() };
@@ -30,12 +30,12 @@ export function createProjectPathResolver(projectRoot: string): (relativePath: s
   };
 }
 
-/** The same for an entry that may itself be a link: to find out what stands there, not to read through it. */
+/** Resolves an entry that may itself be a link: to find out what stands there, not to read through it. */
 export function resolveProjectEntry(projectRoot: string, relativePath: string): string {
   return createProjectEntryResolver(projectRoot)(relativePath);
 }
 
-/** For many entries at one moment: looks at each of their folders once. */
+/** Resolves many entries at one moment: looks at each of their folders once. */
 export function createProjectEntryResolver(projectRoot: string): (relativePath: string) => string {
   const soundFolders = new Set<string>();
   return (relativePath) => {
@@ -152,7 +152,7 @@ function entryKind(path: string): EntryKind | undefined {
   }
 }
 
-/** From this question about a folder on, its list is quicker than to ask for each entry. */
+/** How many questions about a folder make its list quicker than to ask for each entry. */
 const listingPays = 4;
 
 function createEntryKinds(): typeof entryKind {

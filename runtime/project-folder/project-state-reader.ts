@@ -14,7 +14,7 @@ import { projectStateDatabaseRelativePath, projectStateSchemas } from './project
 import { resolveProjectPath } from './project-paths.js';
 import { verifyProjectState, withoutOrphans } from './verify-project-state.js';
 
-/** By column name. */
+/** A row by column name. */
 export type CheckpointRow = Record<string, string | number | null>;
 
 export interface PortableProjectState {
@@ -37,9 +37,9 @@ export interface ProjectStateReading {
   /** The manifests of the canvases, when the caller has read them. */
   vevavies?: readonly Pick<PortableVevaviManifest, 'nodes'>[];
   /**
-   * For a folder that was copied while the application worked in it, or after it was killed: its files may be of several
-   * moments. A checkpoint of another revision is taken, what belongs to missing canvases and cards is left out, and
-   * transcripts are taken as they are.
+   * True for a folder that was copied while the application worked in it, or after it was killed: its files may be of
+   * several moments. A checkpoint of another revision is taken, what belongs to missing canvases and cards is left out,
+   * and transcripts are taken as they are.
    */
   mayBeOfSeveralMoments?: boolean;
 }
@@ -70,7 +70,7 @@ export function readPortableProjectState(
   }
 }
 
-/** While a package is written, its last checkpoint stands beside the new one. */
+/** Opens the checkpoint that fits best: while a package is written, its last one stands beside the new one. */
 function openBestCheckpoint(path: string, { package: { checkpointRevision } }: ProjectManifestWithPackage) {
   const previousPath = `${path}.previous`;
   const isPreviousBetter = revisionOf(path) !== checkpointRevision && revisionOf(previousPath) === checkpointRevision;
@@ -138,7 +138,7 @@ function assertCheckpointOf(
   }
 }
 
-/** Of all records that are read. The history of a project may be much larger, and stays in its file. */
+/** The most bytes of all records that are read. The history of a project may be much larger, and stays in its file. */
 const maximumRecordBytes = 512 * 1024 ** 2;
 
 function readState(database: SQLiteConnection): PortableProjectState {

@@ -8,7 +8,7 @@ import { noteName } from './flush-names.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
-/** Those that are finished and flushed, by the SHA-256 of what they hold. */
+/** The copies that are finished and flushed, by the SHA-256 of what they hold. */
 const ready = new Map<string, string[]>();
 /** All that this process has begun and nobody has taken. */
 const ownCopies = new Set<string>();
@@ -39,7 +39,7 @@ export function takeReadyCopy(source: BigIntStats, target: string): boolean {
   return sha256 !== undefined && take(sha256, target);
 }
 
-/** The same for a text. */
+/** Takes a ready copy of a text. */
 export function takeReadyText(text: string, target: string): boolean {
   if (ready.size === 0) return false;
   const sha256 = sha256Hex(text);

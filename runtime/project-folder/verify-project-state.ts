@@ -48,7 +48,9 @@ export function verifyProjectState(
   return { ...state, transcripts, runs };
 }
 
-/** Without the records of canvases and nodes that the manifests do not list, as they were made or deleted meanwhile. */
+/**
+ * Leaves out the records of canvases and nodes that the manifests do not list, as they were made or deleted meanwhile.
+ */
 export function withoutOrphans(
   state: PortableProjectState,
   { vevaviIds, nodeIds }: ProjectOwners,

@@ -11,9 +11,9 @@ export interface WorkspaceVevaviPathRewrite {
 
 /** Gives the new place of what has moved, and every other path as it is. */
 export interface StoredPathRewriter {
-  /** For a path of this machine. */
+  /** Rewrites a path of this machine. */
   absolute(path: string): string;
-  /** For a path from the project folder on. */
+  /** Rewrites a path from the project folder on. */
   relative(path: string): string;
 }
 

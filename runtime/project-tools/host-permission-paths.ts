@@ -11,7 +11,7 @@ export function externalReadPath(path: unknown): string {
   return canonicalPath(path);
 }
 
-/** The same for a file or folder that is to be written. It may not exist yet, nor what lies above it. */
+/** The path of a file or folder that is to be written. It may not exist yet, nor what lies above it. */
 export function externalWritePath(path: unknown): string {
   checkPath(path);
   return canonicalPath(path);

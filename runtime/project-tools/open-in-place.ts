@@ -8,8 +8,8 @@ const readingWithoutLinks = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (
 export const openWithoutLink = (path: string): number => openSync(path, readingWithoutLinks);
 
 /**
- * On Linux the system tells here where an open file really is, and reaches files through a folder that is open. Other
- * systems have no such place; there, paths are looked at again right before and after their use.
+ * The folder of open files. On Linux the system tells here where each really is, and reaches files through a folder
+ * that is open. Other systems have no such place; there, paths are looked at again right before and after their use.
  */
 const openFiles = existsSync('/proc/self/fd') ? '/proc/self/fd' : undefined;
 

@@ -23,9 +23,9 @@ const maxReadBytes = 32 * 1024 * 1024;
 
 /** A place that may be read with everything below it. */
 export interface ProjectReadRoot {
-  /** As the caller named it. */
+  /** The path as the caller named it. */
   configured: string;
-  /** Its real path. */
+  /** The real path of the root. */
   canonical: string;
   /** The project of the run, or anything else: folders of skills, and what the user has allowed for once. */
   kind: 'project' | 'managed';
@@ -108,7 +108,7 @@ export class ProjectReadBoundary {
     }
   }
 
-  /** For threads that have nothing else to do: many small files are read several times faster this way. */
+  /** Reads a file for threads that have nothing else to do: many small ones are read several times faster this way. */
   readBufferSync(path: string, maxBytes = maxReadBytes): Buffer {
     return withOpenFile(this.#openFile(path, maxBytes), (descriptor) => readFileSync(descriptor));
   }

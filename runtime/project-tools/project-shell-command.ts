@@ -41,7 +41,7 @@ function removesEverything(command: string): boolean {
   return rest.some((text) => / \/(?: |$)/.test(text));
 }
 
-/** Behind the second of the letters `r` and `f`: where the operands may begin. */
+/** Where the operands may begin: behind the second of the letters `r` and `f`. */
 function endOfForcedRemoval({ 0: text, index }: RegExpExecArray): number {
   return index + Math.max(text.indexOf('r'), text.indexOf('f')) + 1;
 }

@@ -56,7 +56,7 @@ const unique = (values: readonly string[]) => [...new Set(values)];
 
 const homeReference = /(?:^|[\s"'=:(])~(?:\/|$)|\$(?:HOME\b|\{HOME\})/;
 
-/** In the sandbox these names mean another home than the one whose places the user has allowed. */
+/** Refuses names that mean another home in the sandbox than the one whose places the user has allowed. */
 export function validateElevatedShellHostPathReferences(
   command: string,
   { hostReadPaths, hostWritePaths }: ShellElevationRequest,

@@ -65,7 +65,7 @@ export interface ProjectShellDependencies {
 export class ProjectShellService {
   readonly #deps: ProjectShellDependencies;
   readonly #locations: ShellLocations;
-  /** By conversation. */
+  /** The running commands by conversation. */
   readonly #active = new Map<string, { runId: string; cancellation: AbortController }>();
 
   constructor(deps: ProjectShellDependencies) {
@@ -82,7 +82,7 @@ export class ProjectShellService {
     return this.#locations.agentLocation(sessionId);
   }
 
-  /** For programs that may write there, and to `writeRoots`. */
+  /** The folders that are closed to programs that may write there, and to `writeRoots`. */
   closedFolders(location: ProjectShellLocation, writeRoots?: readonly string[]): string[] {
     return foldersClosedToCommands(this.#deps.applicationFolders, location, writeRoots);
   }
@@ -267,8 +267,8 @@ const keptFolders = (workspace: string): ShellFolders => ({
 });
 
 /**
- * For a command that the user has allowed more. Programs run what they find in their home, such as `usercustomize.py`, and
- * earlier commands, about which nobody was asked, may have left that there.
+ * Makes folders for one command that the user has allowed more. Programs run what they find in their home, such as
+ * `usercustomize.py`, and earlier commands, about which nobody was asked, may have left that there.
  */
 function makeFoldersForOnce(workspace: string): ShellFolders {
   const folder = join(makeFolder(workspace, '.shell'), 'allowed');

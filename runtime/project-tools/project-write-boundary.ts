@@ -24,7 +24,7 @@ const maxWriteBytes = 16 * 1024 * 1024;
 const maxPathLength = 4096;
 
 export interface ProjectWriteResult {
-  /** From the root, with `/` between names. */
+  /** The path from the root, with `/` between names. */
   path: string;
   byteSize: number;
   contentHash: string;
@@ -34,9 +34,11 @@ export interface ProjectWriteOptions {
   signal?: AbortSignal;
   /** The file as it was read. Any other one is left as it is. */
   expectedIdentity?: PersistedProjectFileIdentity;
-  /** For a write that may have happened already: succeeds when the file holds the content, whoever put it there. */
+  /**
+   * True for a write that may have happened already: succeeds when the file holds the content, whoever put it there.
+   */
   allowIdenticalReplay?: boolean;
-  /** In epoch milliseconds. A file that has changed since then is left as it is. */
+  /** A time in epoch milliseconds. A file that has changed since then is left as it is. */
   unchangedSince?: number;
 }
 
@@ -82,7 +84,7 @@ export class ProjectWriteBoundary {
     return target;
   }
 
-  /** The same from the root, with `/` between names. */
+  /** The target's path from the root, with `/` between names. */
   relativeTarget(path: string): string {
     return relative(this.projectRoot, this.canonicalTarget(path)).replaceAll(sep, '/');
   }

@@ -24,9 +24,9 @@ export interface ProjectWriteToolOptions {
   managedRoots?: readonly string[];
   /** Folders of skills by the short names that the prompt gives them. Most of them are only for reading. */
   pathAliases?: Readonly<Record<string, string>>;
-  /** Only for a place that the user has allowed, given by its real path. */
+  /** True only for a place that the user has allowed, given by its real path. */
   allowProtectedPaths?: boolean;
-  /** With them, `write` replaces only what the agent has seen. */
+  /** The files that the agent has seen: `write` replaces no others. */
   seenFiles?: SeenFiles;
 }
 
@@ -34,11 +34,11 @@ export interface ProjectWriteToolOptions {
 export interface ProjectFileCommitRequest {
   toolCallId: string;
   kind: 'edit' | 'write';
-  /** From the project folder, with `/` between names. */
+  /** The path from the project folder, with `/` between names. */
   path: string;
   /** The whole file. */
   content: string;
-  /** Of an edit: the file as it was read. */
+  /** The identity of an edited file as it was read. */
   expectedIdentity?: PersistedProjectFileIdentity;
   signal?: AbortSignal;
 }

@@ -39,8 +39,8 @@ function contains(names: readonly string[], closed: readonly string[]): boolean 
 }
 
 /**
- * As drives of macOS and Windows compare names: letter case plays no part, `ſ` is an `s`, and on older drives invisible
- * characters do not count.
+ * A name as drives of macOS and Windows compare it: letter case plays no part, `ſ` is an `s`, and on older drives
+ * invisible characters do not count.
  */
 function comparable(name: string): string {
   return name

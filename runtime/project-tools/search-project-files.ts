@@ -7,7 +7,7 @@ import type { ProjectReadBoundary } from './project-read-boundary.js';
 import { searchText } from './search-text.js';
 
 const maxFileBytes = 4 * 1024 * 1024;
-/** Of a file that is searched by itself. */
+/** The most bytes of a file that is searched by itself. */
 const maxNamedFileBytes = 32 * 1024 * 1024;
 const maxTotalBytes = 64 * 1024 * 1024;
 

@@ -17,7 +17,7 @@ export class ShellLocations {
     this.#projects = join(workspaceRoot, 'projects');
   }
 
-  /** That of the conversation comes first. */
+  /** Lists the locations; that of the conversation comes first. */
   list(sessionId: string): ProjectShellLocation[] {
     const { folder } = this.#services.projectWorkspaceQueries.get(sessionId);
     return [
@@ -36,7 +36,7 @@ export class ShellLocations {
     return location;
   }
 
-  /** Its real path, once it is there. */
+  /** The workspace of a conversation, by its real path once it is there. */
   sessionWorkspace(sessionId: string): string {
     const { projectId, vevaviId } = this.#services.sessionTranscripts.getStorage(sessionId);
     const [project, canvas, session] = [projectId, vevaviId, sessionId].map(storageIdentitySegment) as [

@@ -25,7 +25,7 @@ export interface LocalHtmlArtifactOptions {
   title: string;
   sources: readonly LocalSourceImage[];
   artifactRoot: string;
-  /** The same id gives the same page again. */
+  /** The id of the execution: the same one gives the same page again. */
   executionId: string;
   manifestLifecycle?: ArtifactManifestLifecycle;
   signal?: AbortSignal;

@@ -9,7 +9,7 @@ import type { AmbrelGenerationBusinessInput } from './parse-ambrel-provider-exec
 export interface AmbrelGenerationRequest {
   /** The whole value of the header `Authorization`. */
   apiKey: string;
-  /** That of the current market unless given. */
+  /** The address of the service; that of the current market unless given. */
   openApiBaseUrl?: string;
   signal?: AbortSignal;
   fetchImpl?: FetchFunction;
@@ -25,10 +25,10 @@ export interface AmbrelGenerationWait extends AmbrelGenerationRequest {
 export interface AmbrelGenerationQuery {
   executionId: string;
   status: string;
-  /** It has failed or succeeded. */
+  /** True when it has failed or succeeded. */
   terminal: boolean;
   succeeded: boolean;
-  /** Of the finished images. */
+  /** The addresses of the finished images. */
   urls: string[];
   error?: string;
 }

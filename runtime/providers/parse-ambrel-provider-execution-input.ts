@@ -27,7 +27,7 @@ export interface AmbrelGenerationBusinessInput {
   targetNodeId?: string;
 }
 
-/** With the ways that the user has allowed the data to go, as they were when the order was written down. */
+/** An order with the ways that the user has allowed the data to go, as they were when it was written down. */
 export interface AmbrelProviderExecutionInput extends AmbrelGenerationBusinessInput {
   generatorRoute: { approvalId: string; destination: string; policyVersion: string };
   verifierRoute: ExternalMultimodalApproval;

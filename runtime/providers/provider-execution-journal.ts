@@ -39,7 +39,7 @@ export interface ProviderExecutionChanges {
   result?: unknown;
   errorCode?: string;
   errorMessage?: string;
-  /** These four are never cleared. */
+  /** When the submission started. Like the next three it is never cleared. */
   submitStartedAt?: string;
   submittedAt?: string;
   lastPolledAt?: string;
@@ -65,7 +65,7 @@ const neededColumns = [
   'fallback_json',
   'error_fingerprint',
 ];
-/** After these the result may still be there, and asking for it costs nothing. */
+/** Codes after which the result may still be there, and asking for it costs nothing. */
 const explicitlyRecoverableAttentionCodes: ReadonlySet<string | undefined> = new Set([
   'artifact_delivery_failed',
   'artifact_staging_failed',
@@ -80,7 +80,7 @@ const explicitlyRecoverableAttentionCodes: ReadonlySet<string | undefined> = new
 const neverArrived = 'submission_not_received';
 /** Stands in the key of an order whose own key another one has taken. */
 const passedOn = '.';
-/** By name, so that the index on the phase finds the few that are open among thousands that are settled. */
+/** The open phases by name, so that the index finds the few that are open among thousands that are settled. */
 const openPhases = Object.keys(allowedTransitions)
   .filter((phase) => !terminalPhases.has(phase as ProviderExecutionPhase))
   .map((phase) => `'${phase}'`)
@@ -130,7 +130,7 @@ export class ProviderExecutionJournal {
     return this.#read('agent_tool_call_id = @agentToolCallId AND attempt = @attempt', { agentToolCallId, attempt })[0];
   }
 
-  /** Those of a tool call by attempt, or all of them, the oldest first. */
+  /** Lists the executions of a tool call by attempt, or all of them, the oldest first. */
   list(agentToolCallId?: string): ProviderExecution[] {
     if (agentToolCallId) {
       return this.#read('agent_tool_call_id = @agentToolCallId ORDER BY attempt', { agentToolCallId });
@@ -138,7 +138,7 @@ export class ProviderExecutionJournal {
     return this.#read('1 ORDER BY created_at, rowid');
   }
 
-  /** Those with something left to do, or whose tool call has not heard of the end yet. */
+  /** Lists executions with something left to do, or whose tool call has not heard of the end yet. */
   listUnsettled(): ProviderExecution[] {
     return this.#read(
       // Found by the few open calls (hence the plus): there may be thousands of settled executions.
@@ -148,7 +148,7 @@ export class ProviderExecutionJournal {
     );
   }
 
-  /** Also those that another conversation of the same canvas has ordered. */
+  /** Lists executions, also those that another conversation of the same canvas has ordered. */
   listByExternalExecution(sessionId: string, capability: string, externalExecutionId: string): ProviderExecution[] {
     requireText(sessionId, 'sessionId');
     requireText(capability, 'capability');
@@ -275,7 +275,7 @@ export class ProviderExecutionJournal {
     throw new Error('Provider execution lease has expired');
   }
 
-  /** From now on the order may have reached the provider. */
+  /** Begins the submission: from now on the order may have reached the provider. */
   beginSubmission(id: string, owner: string): ProviderExecution {
     if (this.requireRecord(id).externalExecutionId) {
       throw new Error(
@@ -297,7 +297,7 @@ export class ProviderExecutionJournal {
     return this.#bind(id, owner, { externalExecutionId, remoteStatus: 'submitted' });
   }
 
-  /** For a result that the user asks for by its id: nothing is ordered. */
+  /** Records a result that the user asks for by its id: nothing is ordered. */
   recordKnownExecution(id: string, owner: string, externalExecutionId: string): ProviderExecution {
     const { phase, externalExecutionId: known } = this.requireRecord(id);
     if (phase !== 'prepared' || known) {
@@ -311,7 +311,7 @@ export class ProviderExecutionJournal {
     return this.transition(id, owner, 'prepared', noError);
   }
 
-  /** The same, where the order ends with that. Whoever orders it again takes over its key. */
+  /** Marks an order that ends because it never arrived. Whoever orders it again takes over its key. */
   markNeverArrived(id: string, owner: string, message: string): ProviderExecution {
     return this.markFailed({ id, owner, code: neverArrived, message });
   }
@@ -373,7 +373,7 @@ export class ProviderExecutionJournal {
     return this.transition(id, owner, 'committed', { result, clearLease: true });
   }
 
-  /** For an outcome that is final: another attempt is safe. */
+  /** Marks an outcome that is final: another attempt is safe. */
   markFailed({
     id,
     owner,
@@ -387,7 +387,7 @@ export class ProviderExecutionJournal {
     code: string;
     message: string;
     errorFingerprint?: string;
-    /** In the provider's own words. They become the result. */
+    /** The reasons in the provider's own words. They become the result. */
     reasons?: readonly string[];
   }): ProviderExecution {
     requireText(code, 'error code');
@@ -407,7 +407,7 @@ export class ProviderExecutionJournal {
     return this.transition(id, owner, 'cancelled', changes);
   }
 
-  /** For work that exists, or may exist, at the provider, and could not be followed or delivered. */
+  /** Marks work that exists, or may exist, at the provider, and could not be followed or delivered. */
   markNeedsAttention({
     id,
     owner,

@@ -40,7 +40,7 @@ export interface ProviderExecution {
   inputHash: string;
   /** Orders that are placed with the same key are the same order to the provider. */
   idempotencyKey: string;
-  /** Whose points it costs. Nobody else can fetch it. */
+  /** The account whose points it costs. Nobody else can fetch it. */
   accountId?: string;
   phase: ProviderExecutionPhase;
   /** The provider's own id, once it has named one. */

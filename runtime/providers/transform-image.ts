@@ -3,7 +3,7 @@ import { type ImageTransformCrop, imageTransformLimits } from '../../shared/cont
 import { DomainError } from '../kernel/domain-error.js';
 
 export interface ImageTransform {
-  /** In pixels of the upright image. */
+  /** The crop in pixels of the upright image. */
   crop?: ImageTransformCrop;
   /** Clockwise. */
   rotate: 0 | 90 | 180 | 270;

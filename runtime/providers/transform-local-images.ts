@@ -16,7 +16,7 @@ export interface LocalSourceImage {
 export interface LocalImageTransformOptions extends ImageTransform {
   sources: readonly LocalSourceImage[];
   artifactRoot: string;
-  /** The same id gives the same images again. */
+  /** The id of the execution: the same one gives the same images again. */
   executionId: string;
   manifestLifecycle?: ArtifactManifestLifecycle;
   signal?: AbortSignal;

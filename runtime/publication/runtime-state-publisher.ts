@@ -90,7 +90,10 @@ export function createRuntimeStatePublisher(dependencies: RuntimeStatePublisherD
   };
 }
 
-/** Without it, pages still show what the database knows of the runs. A crash can leave a file that nobody can read. */
+/**
+ * Reads the transcript. Without it, pages still show what the database knows of the runs. A crash can leave a file that
+ * nobody can read.
+ */
 function readTranscript(
   { transcriptActivities }: RuntimeStatePublisherDependencies,
   sessionId: string,

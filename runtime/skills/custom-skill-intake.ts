@@ -14,7 +14,7 @@ import { customSkillsDir } from './skill-sources.js';
 
 export interface SkillIntakeCheck {
   verdict: 'Mechanical pass' | 'Revise';
-  /** As the skill calls itself. */
+  /** The name that the skill gives itself. */
   skill: string | null;
   directory: string;
   blockers: string[];

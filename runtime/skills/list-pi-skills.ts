@@ -28,7 +28,9 @@ export function listPiSkills(roots: SkillRoots): PiSkillSummary[] {
     .map(({ entry, listed }) => summaryOf(entry, listed, version));
 }
 
-/** Those with which the home page invites to try something, under the names that they have in every market. */
+/**
+ * Lists the skills with which the home page invites to try something, under the names that they have in every market.
+ */
 export function listFeaturedPackageSkills(roots: SkillRoots): FeaturedSkillSummary[] {
   const snapshot = buildPiSkillRegistrySnapshot(roots);
   const version = readSkillPackageVersion(snapshot.packageRoot);

@@ -6,7 +6,7 @@ import { buildPiSkillRegistrySnapshot, type PiSkillRegistryEntry } from './pi-sk
 import { createSkillFolders } from './skill-folders-fixture.js';
 import { piSkillPathAliases, skillPathAliasRoots } from './skill-path-aliases.js';
 
-/** Without the two paragraphs above it. */
+/** The list of skills without the two paragraphs above it. */
 const registryOf = (index: string) => index.split('\n').slice(2);
 
 it('lists official skills by category, and says of others what they are for', () => {

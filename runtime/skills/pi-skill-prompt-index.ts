@@ -81,7 +81,7 @@ function promptField(value: unknown): string {
     .replaceAll('|', '&#124;');
 }
 
-/** By code units: the order must not depend on the machine. */
+/** Compares by code units: the order must not depend on the machine. */
 function compare(left: string, right: string): number {
   return left < right ? -1 : left > right ? 1 : 0;
 }

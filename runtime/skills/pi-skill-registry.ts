@@ -79,7 +79,10 @@ export function buildPiSkillRegistrySnapshot(roots: SkillRoots): PiSkillRegistry
   };
 }
 
-/** Whose scripts to run for a name that the model gave. Skills that the model may not choose by itself have them too. */
+/**
+ * Finds the skill whose scripts to run for a name that the model gave. Skills that the model may not choose by itself
+ * have them too.
+ */
 export function resolvePiSkillExecutionTarget(input: SkillRoots & { skillName: string }): PiSkillExecutionTarget {
   const name = input.skillName.trim();
   if (!/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)) throw new Error('Skill name is invalid');

@@ -1,4 +1,4 @@
-/** For files from outside: the members of what should be an object. Anything else has none. */
+/** The members of what should be an object in a file from outside. Anything else has none. */
 export function recordOf(value: unknown): Record<string, unknown> {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 }

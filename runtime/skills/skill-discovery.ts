@@ -2,7 +2,7 @@ import type { Market } from '../../shared/contracts/foundation.js';
 import { skillMediaBaseUrls } from '../../shared/contracts/skill-media-base-urls.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
 
-/** For whom skills are listed, and where their pictures lie. */
+/** The readers for whom skills are listed, and where their pictures lie. */
 export interface SkillDiscoveryContext {
   market: Market;
   locale: AppLocale;

@@ -13,7 +13,7 @@ export interface ListedSkillMedia {
 type MediaKind = 'coverImage' | 'coverVideo' | 'sourceImage';
 
 const fileName = /^[a-z0-9-]+(?:-[1-9][0-9]*)?\.(?:png|jpe?g|webp|gif|avif|svg|mp4|webm)$/i;
-/** In a name, the folders before the last part say only how the package keeps its pictures. */
+/** Names of media: the folders before the last part say only how the package keeps its pictures. */
 const names: Readonly<Record<MediaKind, RegExp>> = {
   coverImage: /^\/skill-covers\/(?:[\w.-]+\/)*[\w.-]+(\.(?:png|jpe?g|webp|gif|avif|svg))$/i,
   coverVideo: /^\/skill-covers\/(?:[\w.-]+\/)*[\w.-]+(\.(?:mp4|webm))$/i,

@@ -28,7 +28,7 @@ export interface SkillPackageCatalogEntry extends ListedSkillGuidance {
   availability?: { markets?: string[] };
 }
 
-/** By the name of the skill. */
+/** The entries by the name of the skill. */
 export type SkillPackageCatalog = ReadonlyMap<string, SkillPackageCatalogEntry>;
 
 /** Empty when it is missing or cannot be read: skills work without it. */

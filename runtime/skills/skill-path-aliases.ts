@@ -75,7 +75,7 @@ export function packageGuides(snapshot: PiSkillRegistrySnapshot): { tag: string;
 /** Tells the agent to write into the folder of the user's own skills, which may still be empty. */
 const skillForWritingSkills = 'create-custom-skill';
 
-/** Those of the roots that the prompt names. */
+/** The roots that the prompt names. */
 export function usedAliasRoots(
   aliasRoots: readonly SkillPathAliasRoot[],
   snapshot: PiSkillRegistrySnapshot,
@@ -87,7 +87,7 @@ export function usedAliasRoots(
   return aliasRoots.filter((root) => used.has(root) || (writesSkills && root.alias === 'CUSTOM'));
 }
 
-/** For the tools that read files: the folder of each alias that the model has been told. */
+/** The folder of each alias that the model has been told, for the tools that read files. */
 export function piSkillPathAliases(roots: SkillRoots): Record<string, string> {
   const snapshot = buildPiSkillRegistrySnapshot(roots);
   const used = usedAliasRoots(skillPathAliasRoots(roots, snapshot), snapshot);

@@ -4,7 +4,7 @@ import type { ListedSkillGuidance, SkillPackageCatalogEntry } from './skill-pack
 
 const mostSimilarSkills = 3;
 
-/** As the skill's own file says it, and the catalog better. */
+/** The guidance as the skill's own file gives it, and the catalog better. */
 export function skillGuidance(markdown: string, listed?: SkillPackageCatalogEntry): SkillGuidance {
   const section = skillSection(markdown, 'How to use');
   const examples = textBlocks(section).map((prompt) => ({ prompt }));

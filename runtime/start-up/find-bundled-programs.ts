@@ -15,7 +15,7 @@ import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 
 /** What an installed application brings along, and a development build stages. */
 export interface BundledPrograms {
-  /** For pictures, films and sounds. */
+  /** The programs for pictures, films and sounds. */
   mediaBundles?: readonly RuntimeBundleManifest[];
   /** Node.js and Python. */
   skillRuntimes?: BundledSkillRuntimes;

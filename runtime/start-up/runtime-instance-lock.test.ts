@@ -20,7 +20,7 @@ function openFolder() {
     holder,
     acquire: (options?: RuntimeInstanceLockOptions) => acquireRuntimeInstanceLock(databasePath, options),
     owner: (): RuntimeInstanceLockOwner => JSON.parse(readFileSync(join(lockPath, 'owner.json'), 'utf8')),
-    /** As another process has left it. */
+    /** Leaves a lock as another process does. */
     leave: (content: string | object) => {
       mkdirSync(lockPath);
       writeFileSync(join(lockPath, 'owner.json'), typeof content === 'string' ? content : JSON.stringify(content));

@@ -7,7 +7,7 @@ const required = [
   ...['run', '11', '11', '2', nonce, '0.1.0'],
 ];
 
-/** With some of them, counted from 1, put in other words. */
+/** Parses arguments with some of them, counted from 1, put in other words. */
 function parse(changes: Record<number, string> = {}) {
   const env: NodeJS.ProcessEnv = {};
   const values = [...required];

@@ -80,7 +80,7 @@ export class RuntimeLifecycleCoordinator {
     return this.#startupRecovery;
   }
 
-  /** When the tasks that a crash has left are looked after, as far as that is possible now. Never fails. */
+  /** Resolves when the tasks that a crash has left are looked after, as far as that is possible now. Never fails. */
   async ready(): Promise<void> {
     await this.#startupRecovery;
   }
@@ -98,7 +98,7 @@ export class RuntimeLifecycleCoordinator {
     return this.#options.taskScope.drain({ timeoutMs });
   }
 
-  /** For the end of the process, which waits for nothing. */
+  /** Stops at the end of the process, which waits for nothing. */
   stop(): void {
     this.#beginStop();
     this.#closeTargets();

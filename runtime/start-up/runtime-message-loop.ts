@@ -30,7 +30,7 @@ export interface RuntimeMessageLoop {
   shutdown(): Promise<void>;
 }
 
-/** As it came: nothing but the identity is certain. */
+/** A request as it came: nothing but the identity is certain. */
 interface Request {
   requestId: string;
   kind?: unknown;

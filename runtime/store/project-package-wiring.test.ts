@@ -25,7 +25,7 @@ function copyOf(projectRoot: string, folder: string): string {
   return copy;
 }
 
-/** As another installation does that gets the folder. */
+/** Reads a package as another installation does that gets the folder. */
 function readPackage(projectRoot: string) {
   const manifest = readPortableProjectManifest(projectRoot);
   if (manifest?.schema !== 'ambrel.project.v2') throw new Error('The folder has no package');

@@ -25,7 +25,10 @@ export interface StoreFoundation {
   workspaceCatalog: WorkspaceCatalogRepository;
   getAppLocale(): AppLocale;
   setAppLocale(locale: string): void;
-  /** These three read the locale at each call, so a change reaches the next stored text. */
+  /**
+   * The copy of the workspace. Like the next two it reads the locale at each call, so a change reaches the next stored
+   * text.
+   */
   workspaceCopy: WorkspaceCopy;
   conversationCopy: ConversationCopy;
   safeAssetLabel: AssetLabel;

@@ -196,7 +196,7 @@ const steps = {
     symlinkSync(elsewhere, outputs);
   },
   restart: ({ me }: Turn) => me.restart(),
-  /** As a tool that clears up hidden folders does it. */
+  /** Removes the package as a tool that clears up hidden folders does it. */
   loseThePackage(turn: Turn) {
     const project = present(turn);
     if (project) rmSync(join(project.root, '.ambrel/project-state.sqlite'), { force: true });

@@ -253,7 +253,7 @@ const runContext = JSON.stringify({
   ],
 });
 
-/** It was running when the application ended; the lease on its resource may be that of another worker. */
+/** A task that was running when the application ended; the lease on its resource may be that of another worker. */
 function durableTask(id: string, resourceLease: { lease_token: string }): [table: string, row: Row][] {
   const item = {
     id: 'item',

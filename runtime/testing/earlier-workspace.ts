@@ -71,7 +71,7 @@ function installFirstSchema(database: SQLiteConnection): void {
   `);
 }
 
-/** From schema 5 on the releases have left what their steps left. */
+/** Upgrades as the releases did: from schema 5 on they have left what their steps left. */
 function upgrade(database: SQLiteConnection, version: number): void {
   if (version <= 4) return;
   const runner = new SQLiteMigrationRunner(database);

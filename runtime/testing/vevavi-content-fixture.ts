@@ -95,7 +95,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     trashRestore: new VevaviTrashRestoreService(deps),
     splits: new VevaviNodeSplitService(deps),
     node: (nodeId: string) => documents.findNodeRecord(vevaviId, nodeId)!,
-    /** In the canvas folder, with their content. */
+    /** The files in the canvas folder, with their content. */
     files: () =>
       Object.fromEntries(
         readdirSync(workspace!.vevaviRoot).map((name) => [

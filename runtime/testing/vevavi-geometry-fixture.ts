@@ -36,7 +36,7 @@ export function openVevaviGeometry() {
         sessionOrVevaviId: vevaviId,
         positions: positions.map(([nodeId, x, y]): VevaviNodeMove => ({ nodeId, x, y })),
       }),
-    /** As a page reports the card that it has drawn. */
+    /** A measure as a page reports the card that it has drawn. */
     measured: (nodeId: string, width: number, height: number) => ({
       nodeId,
       geometryKey: vevaviNodeGeometryKey(node(nodeId)),

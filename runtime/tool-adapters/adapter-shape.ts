@@ -50,7 +50,7 @@ export function adapterContract(contract: {
   };
 }
 
-/** For `supports` of an effect handler: was the effect planned by this very adapter? */
+/** Answers `supports` of an effect handler: was the effect planned by this very adapter? */
 export function servesExecution(
   { digest, offers }: Pick<ToolAdapter, 'digest' | 'offers'>,
   execution: ToolEffectExecution,
@@ -65,7 +65,9 @@ function offersCapability(
   return offers.some((offer) => offer.capability === capability && offer.specVersions.includes(specVersion));
 }
 
-/** For effects that write no record of their own: the receipt is what says that they have happened. */
+/**
+ * Completes the receipt of an effect that writes no record of its own: the receipt is what says that it has happened.
+ */
 export function completeReceipt(
   receipts: Pick<ToolReceiptSQLite, 'transition'>,
   execution: ToolEffectExecution,
@@ -77,7 +79,7 @@ export function completeReceipt(
   return completion.result;
 }
 
-/** The same for the same call of the model, so that a repeated one finds its task. */
+/** The id of a task, the same for the same call of the model, so that a repeated one finds it. */
 export function toolCallDurableTaskId(
   family: string,
   label: string,

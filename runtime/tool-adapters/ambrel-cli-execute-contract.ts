@@ -10,9 +10,9 @@ export const AMBREL_CLI_EXECUTE_ITEM_ID = 'execute';
 export const AMBREL_CLI_EXECUTE_SPEC_VERSION = 1;
 export const AMBREL_CLI_EXECUTE_ADAPTER_ID = 'builtin.ambrel-cli.execute';
 export const AMBREL_CLI_EXECUTE_ADAPTER_VERSION = '1';
-/** In plans: wherever the finished media lie. */
+/** The destination in plans: wherever the finished media lie. */
 export const AMBREL_ARTIFACT_DESTINATION = 'provider-returned-public-https-artifact';
-/** In plans: the CLI, signed in with the account of the user. */
+/** The process in plans: the CLI, signed in with the account of the user. */
 export const AMBREL_PROCESS_CLASS = 'builtin.ambrel-cli.oauth-v1';
 /** The charge is the one effect that is carried out. It has all the others in it, in their order. */
 export const PRIMARY_EFFECT_ORDINAL = 5;

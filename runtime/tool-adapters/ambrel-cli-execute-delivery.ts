@@ -37,7 +37,7 @@ export interface AmbrelCliDeliveryParts {
   artifactDeliveries: Pick<PiArtifactCollectionDeliveryService, 'deliver'>;
   artifactRoot: string;
   mediaNetwork: GeneratedMediaNetwork;
-  /** Between questions to a service that is away. */
+  /** The pause between questions to a service that is away. */
   pause?: OutageOptions['pause'];
   notifySnapshot(sessionId: string): void;
   conversationCopy: ConversationCopy;
@@ -52,7 +52,7 @@ export interface LeasedExecution {
   leaseMs: number;
   /** The service has said before that there is nothing to be had for this order. Said again, it is believed. */
   wasLost: boolean;
-  /** Then the journal stays as it is, and the next attempt goes on from there. */
+  /** Tells whether it was interrupted. Then the journal stays as it is, and the next attempt goes on from there. */
   isInterrupted(): boolean;
 }
 

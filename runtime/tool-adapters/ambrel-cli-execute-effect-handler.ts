@@ -50,7 +50,7 @@ export interface AmbrelCliExecuteOptions extends AmbrelCliDeliveryParts, AmbrelO
 
 const statusProvider = 'ambrel.cli.status';
 const dayMs = 24 * 60 * 60 * 1_000;
-/** Beyond the time that the CLI has, for storing and delivering. */
+/** Time beyond that of the CLI, for storing and delivering. */
 const leaseReserveMs = 5 * 60_000;
 
 /**
@@ -250,7 +250,10 @@ class PaidCall {
     };
   }
 
-  /** For failures that nobody has foreseen: an order that seems to be under way would be placed once more. */
+  /**
+   * Leaves an order fetchable after a failure that nobody has foreseen: one that seems to be under way would be placed
+   * once more.
+   */
   #leaveFetchable(id: string, error: unknown): void {
     const { executions } = this.#options;
     const { phase, externalExecutionId } = executions.requireRecord(id);

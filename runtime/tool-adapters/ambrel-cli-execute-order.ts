@@ -31,7 +31,7 @@ export interface AmbrelOrderDetails {
   leased: LeasedExecution;
   input: AmbrelCliExecuteInput;
   approval: AmbrelCliRunInput['approval'];
-  /** Of an order that was placed long ago, and that the user asks for by its id. */
+  /** The id of an order that was placed long ago, and that the user asks for by it. */
   explicitStatusExecutionId: string | undefined;
   /** Fails while nothing is ordered: for what has no room, or cannot be made. */
   readyMaterials(): Promise<AssetAccessDescriptor[]>;
@@ -178,7 +178,7 @@ export class AmbrelOrder {
     executions.markSubmissionUnknown(recordId, owner, message);
   }
 
-  /** From here on a crash costs nothing: the next start fetches what was ordered. */
+  /** Notes the order: from here on a crash costs nothing, as the next start fetches what was ordered. */
   #notePlaced(executionId: string): void {
     const { executions } = this.#parts;
     const { leased, onPlaced } = this.#details;

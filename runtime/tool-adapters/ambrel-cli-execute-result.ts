@@ -23,7 +23,7 @@ export interface AmbrelCliFailure {
   code: string;
   message: string;
   errorFingerprint?: string;
-  /** In the words of the service, one for each thing that was not made. */
+  /** The reasons in the words of the service, one for each thing that was not made. */
   reasons?: string[];
   /** What the caller hears. */
   error: Error;
@@ -116,7 +116,7 @@ export function orderOfKey({ executionId, apiError }: AmbrelCliRunResult): 'plac
   return saysNeverPlaced(apiError) ? 'never placed' : undefined;
 }
 
-/** As below, for the question by key: who may not ask now may do so later. */
+/** Tells an outage in the answer to the question by key: who may not ask now may do so later. */
 export function isKeyOutage(outcome: unknown): boolean {
   if (outcome instanceof Error) return isQueryOutage(outcome);
   const result = outcome as AmbrelCliRunResult;

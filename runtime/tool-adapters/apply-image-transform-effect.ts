@@ -87,7 +87,7 @@ export async function applyImageTransformEffect(
   return outcome!;
 }
 
-/** Which piece of a split picture it is, if it is one. */
+/** The piece of a split picture that it is, if it is one. */
 function findPiece(run: AgentRun | undefined, { agentToolCallId }: TransformedImage): PicturePiece | undefined {
   const calls = run?.steps.filter(({ toolCallId }) => isPieceCall(toolCallId)) ?? [];
   const index = calls.findIndex(({ id }) => id === agentToolCallId);

@@ -26,7 +26,7 @@ export * from './asset-mutations-contract.js';
 
 const adapterId = 'builtin.asset.mutations.sqlite';
 const adapterVersion = '1';
-/** There is one personal library, so collections from every conversation wait for one another. */
+/** The lock of the one personal library, for which collections from every conversation wait for one another. */
 const personalCatalogKey = `asset-catalog:${stableToolId('ambrel.personal-catalog-lock.v1', ['ambrel.local', 'local-user'])}:mutation`;
 
 /** Collects a version, or puts it on the canvas. */

@@ -25,7 +25,7 @@ export interface DurableTool {
   executionError?: BoundToolDescriptor['executionError'];
   createSpec(sessionId: string, input: unknown, copy?: ConversationCopy, identity?: ToolCallIdentity): DurableTaskSpec;
   decodeInput(persisted: unknown): DecodedToolTaskInput;
-  /** The same for the same call of the model, so that a repeated one finds its task. */
+  /** The id of the task, the same for the same call of the model, so that a repeated one finds it. */
   taskId(agentRunId: string, toolCallId: string): string;
 }
 

@@ -72,7 +72,7 @@ const isPublication = exactRecord({
   status: oneOf('published'),
 } satisfies Record<keyof HtmlPublication, ValueTest>);
 
-/** With these members and no others, there is no place in it for a path or a secret. */
+/** Normalizes a publication: with these members and no others, there is no place in it for a path or a secret. */
 export function normalizeHtmlPublication(value: unknown): HtmlPublication {
   if (!isPublication(value)) throw new Error(`${HTML_PUBLISH_CAPABILITY} output is invalid`);
   return value as HtmlPublication;

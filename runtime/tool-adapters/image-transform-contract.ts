@@ -19,14 +19,14 @@ export const IMAGE_TRANSFORM_ADAPTER_ID = 'builtin.image.transform.sharp';
 export const IMAGE_TRANSFORM_ADAPTER_VERSION = '1';
 
 export type ImageTransformInput = JsonRecord<Omit<ImageTransform, 'crop'>> & {
-  /** Of the source. */
+  /** The version of the source. */
   versionId: string;
   crop?: JsonRecord<NonNullable<ImageTransform['crop']>>;
 };
 
 const pieceCall = 'picture-piece-';
 
-/** For one of the calls by which a run splits a picture: their results belong together. */
+/** An id for one of the calls by which a run splits a picture: their results belong together. */
 export const newPieceCallId = (): string => pieceCall + randomUUID();
 
 export const isPieceCall = (toolCallId: string): boolean => toolCallId.startsWith(pieceCall);
@@ -50,7 +50,7 @@ export type ImageTransformPublication = {
 const { maxEdge } = imageTransformLimits;
 const edge = wholeNumber(1, maxEdge);
 
-/** In the order in which they are looked at. */
+/** The rules in the order in which they are looked at. */
 const inputRules: readonly (readonly [field: string, test: ValueTest, problem: string])[] = [
   ['versionId', isOpaqueId, 'must be an opaque ID'],
   ['width', optional(edge), `must be an integer between 1 and ${maxEdge}`],
@@ -106,7 +106,7 @@ const isOutput = exactRecord({
   collectionNodeId: isOpaqueId,
 } satisfies Record<keyof ImageTransformPublication, ValueTest>);
 
-/** With these members and no others, there is no place in it for a path or a secret. */
+/** Normalizes a publication: with these members and no others, there is no place in it for a path or a secret. */
 export function normalizeImageTransformPublication(value: unknown): ImageTransformPublication {
   if (!isOutput(value)) throw new Error(`${IMAGE_TRANSFORM_CAPABILITY} output is invalid`);
   return value as ImageTransformPublication;

@@ -58,7 +58,7 @@ async function readSource(
   return { id: versionId, name: source.name, bytes: await readVerifiedAssetBytes(source, MAX_GENERATED_IMAGE_BYTES) };
 }
 
-/** For whoever looks at the result. */
+/** What whoever looks at the result goes by. */
 function criteriaOf(input: ImageTransformInput): string[] {
   const { format, width = 'auto', height = 'auto', fit, crop, rotate, flipHorizontal, flipVertical } = input;
   const yesOrNo = (value: boolean) => (value ? 'yes' : 'no');

@@ -15,7 +15,7 @@ export const PROJECT_SHELL_ITEM_ID = 'execute';
 export const PROJECT_SHELL_SPEC_VERSION = 1;
 
 export type ProjectShellInput = { command: string; timeoutMs: number };
-/** Of a command that has succeeded; any other one fails its call. */
+/** The output of a command that has succeeded; any other one fails its call. */
 export type ProjectShellOutput = { runId: string; status: 'completed'; exitCode: 0; output: string };
 
 const { maxCommandLength, defaultTimeoutMs, maxTimeoutMs } = projectShellLimits;

@@ -56,7 +56,7 @@ export function createSystemFileMetadataProbe({ executable = '/usr/bin/file', ti
   return probe;
 }
 
-/** Its message tells no place of this machine. */
+/** A failure whose message tells no place of this machine. */
 class AssetProbeError extends Error {}
 
 const timedOut = 'Asset metadata probe timed out';

@@ -14,7 +14,7 @@ export const VEVAVI_INSPECT_ITEM_ID = 'inspect';
 export type VevaviInspectInput = {
   cursor: number;
   limit: number;
-  /** Also the files of each card. */
+  /** True when the files of each card are wanted, too. */
   includeItems: boolean;
   query?: string;
   nodeIds?: string[];
@@ -53,7 +53,7 @@ function isNodeIds(value: unknown): value is string[] {
   return Array.isArray(value) && value.length <= 100 && value.every((id) => typeof id === 'string' && id !== '');
 }
 
-/** The same for the same call, so that a call which a restart has interrupted finds its task. */
+/** The id of the task, the same for the same call, so that one which a restart has interrupted finds it. */
 export function vevaviInspectDurableTaskId(agentRunId: string, toolCallId: string): string {
   requireText(agentRunId, 'agentRunId');
   requireText(toolCallId, 'toolCallId');

@@ -119,7 +119,7 @@ export function fenceToolEffect(
     resourceKeys: readonly string[];
     timestamp: number;
     binding: ExpectedEffectBinding;
-    /** Without `activeTask` the task itself is not looked at. */
+    /** What the failures say. Without `activeTask` the task itself is not looked at. */
     messages: { itemLease: string; activeTask?: string; resourceLeases: string; binding: string };
   },
 ): DurableTaskEffectBinding & { projectedAgentToolCallId: string } {

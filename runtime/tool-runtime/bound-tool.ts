@@ -34,7 +34,7 @@ export interface BoundToolDescriptor {
   recoveryDetail?: string;
   normalizeInput(input: unknown): ToolJson;
   createSpec(sessionId: string, input: ToolJson, identity: ToolCallIdentity): DurableTaskSpec;
-  /** The same for the same call. */
+  /** The id of the task, the same for the same call. */
   durableTaskId(agentRunId: string, toolCallId: string): string;
   decodeTaskInput(persisted: unknown): DecodedToolTaskInput;
   executionError(...failure: ConstructorParameters<typeof BoundToolDurableTaskExecutionError>): Error;
@@ -56,7 +56,7 @@ export class BoundToolDurableTaskExecutionError extends PassedOnError {
 export interface ModelToolInvocation extends ToolCallIdentity {
   sessionId: string;
   modelToolName: string;
-  /** As the model wrote it. */
+  /** The input as the model wrote it. */
   input: unknown;
   signal?: AbortSignal;
 }

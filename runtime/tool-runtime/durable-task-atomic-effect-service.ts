@@ -34,7 +34,7 @@ export class DurableTaskAtomicEffectService {
     }
   }
 
-  /** For which agent run and tool call an effect works. */
+  /** The agent run and the tool call for which an effect works. */
   getToolEffectIdentity(
     durableTaskId: string,
     itemId: string,

@@ -51,7 +51,7 @@ export function endOfOrphanedReceipt(
     : end('cancelled', 'scheduler_cancelled', shortText(item.detail) ?? 'Durable Task Item was cancelled');
 }
 
-/** For a call that has begun, and whose receipt tells no end. */
+/** Tells whether a call that has begun, and whose receipt tells no end, may have had an effect. */
 export function mayHaveHadEffect({ idempotency, capability }: ToolManifest, hasEffectRecord: boolean): boolean {
   const leavesRecord = idempotency === 'effect_key' && recordedEffectTables.has(capability);
   return idempotency !== 'read_only' && (!leavesRecord || hasEffectRecord);

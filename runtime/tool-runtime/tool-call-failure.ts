@@ -30,7 +30,7 @@ export function failureToGoOn(error: unknown, { phase, capability, manifest }: T
   return new Error(`${error.message}. ${interruption(capability)}`, { cause: error });
 }
 
-/** For failures without a code of their own. */
+/** The code of failures without one of their own. */
 const plainCode = 'tool_execution_failed';
 
 /** Well below the limit of a receipt, whatever the characters. */

@@ -15,7 +15,7 @@ export interface ExpectedEffectBinding {
 
 export interface ResourceFence {
   execution: ToolEffectExecution;
-  /** In the order of the lease. */
+  /** The keys in the order of the lease. */
   resourceKeys: readonly string[];
   message: string;
 }

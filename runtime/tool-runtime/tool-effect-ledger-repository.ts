@@ -20,7 +20,7 @@ export interface ToolEffectReceipt extends DurableTaskFence {
   approvalId?: string;
 }
 
-/** With an `approvalId` the receipt takes it on, unless it names another one. */
+/** What a receipt says of its approval. With an `approvalId` it takes that on, unless it names another one. */
 export type ReceiptApprovalRule = { approvalId?: string | null } | { approvalIdMustBeNull: true };
 
 export type ReceiptCompletion = {

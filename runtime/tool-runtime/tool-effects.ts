@@ -49,7 +49,7 @@ export interface ToolEffectExecution {
   request: ToolJson;
   inputHash: string;
   manifestHash: string;
-  /** The same on every attempt, like `effectId`. */
+  /** A key that is the same on every attempt, like `effectId`. */
   effectKey: string;
   effectId: string;
   durableTaskId: string;
@@ -57,7 +57,7 @@ export interface ToolEffectExecution {
   attempt: number;
   leaseToken: string;
   receiptId: string;
-  /** At the moment of the call. */
+  /** The revision at the moment of the call. */
   receiptRevision: number;
   sessionId: string;
   vevaviId?: string;

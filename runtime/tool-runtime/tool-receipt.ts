@@ -2,7 +2,7 @@ import type { ToolJson, ToolJsonObject } from '../kernel/tool-json.js';
 import { stableToolId } from '../kernel/tool-json.js';
 import type { ToolManifest, ToolOutcome } from './tool-effects.js';
 
-/** In these a tool works. They follow each other in this order, and each may be left out. */
+/** The phases in which a tool works. They follow each other in this order, and each may be left out. */
 export type ToolWorkingPhase = 'running' | 'waiting_external' | 'staging' | 'validating' | 'publishing';
 
 export type ToolReceiptPhase =
@@ -44,7 +44,7 @@ export interface ToolReceipt {
   leaseToken: string;
   /** Epoch milliseconds, like the other times. */
   leaseExpiresAt: number;
-  /** There only when `completed`. */
+  /** The result, there only when `completed`. */
   result?: ToolOutcome;
   error?: ToolJsonObject;
   createdAt: number;

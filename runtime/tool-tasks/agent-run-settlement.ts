@@ -9,7 +9,7 @@ import type { BoundTask } from './bound-task-identity.js';
 import { outcomeOf, stepOf } from './bound-task-outcome.js';
 import type { BoundTaskProjection, TaskCoordinatorServices } from './bound-task-projection.js';
 
-/** These say what to do next, whatever has become of the call. The others report a success. */
+/** Details that say what to do next, whatever has become of the call. The others report a success. */
 const detailsForAnyOutcome: ReadonlySet<PersistedConversationCopyKey | undefined> = new Set([
   'durable.recovery.browser',
   'durable.recovery.projectShell',

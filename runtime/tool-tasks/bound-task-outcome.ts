@@ -46,7 +46,7 @@ function terminalStepErrorText({ status, error, detail }: DurableTaskStep): stri
     : (detail ?? error ?? 'Cancelled by user');
 }
 
-/** The same for the context of the run. */
+/** The outcome of a task for the context of the run. */
 export function outcomeOf(task: BoundTask): DurableTaskToolOutcome {
   try {
     return { type: 'json', value: requireOutput(task) };

@@ -49,7 +49,7 @@ export class BoundTaskProjection {
     return true;
   }
 
-  /** For a task that has nothing to show, because this release does not know what it was. */
+  /** Ends a task that has nothing to show, because this release does not know what it was. */
   end({ agentRunId, toolCallId }: Pick<DurableTaskBinding, 'agentRunId' | 'toolCallId'>, reason: string): void {
     const { agentToolCallReads, agentToolCallLifecycle } = this.#parts.services;
     const shown = agentToolCallReads.findByToolCall(agentRunId, toolCallId);
@@ -75,7 +75,7 @@ export class BoundTaskProjection {
     }
   }
 
-  /** For a run that was ended as failed although its only task has succeeded. */
+  /** Completes a run that was ended as failed although its only task has succeeded. */
   completeFailedRun(task: BoundTask, detail: string): void {
     const { durableTaskProjections } = this.#parts.services;
     durableTaskProjections.recoverFailedRunCompletedDurableTask(toProjection(task), stepOf(task), detail);

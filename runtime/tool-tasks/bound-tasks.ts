@@ -98,7 +98,7 @@ export class BoundTasks {
     return { record, binding, tool };
   }
 
-  /** Whose task is it? An open one must also be what its tool would make of the call today. */
+  /** Finds out whose task it is. An open one must also be what its tool would make of the call today. */
   requireBoundTask(record: DurableTaskRecord): BoundTask {
     const { id, spec, status } = record;
     const refuse = (problem: string): never => {
@@ -118,7 +118,10 @@ export class BoundTasks {
     return { record, binding, tool };
   }
 
-  /** For a task that has ended. Its receipt may be open still, after a crash. Tells whether there was anything to show. */
+  /**
+   * Closes a task that has ended. Its receipt may be open still, after a crash. Tells whether there was anything to
+   * show.
+   */
   close(task: Pick<BoundTask, 'record' | 'binding'>): boolean {
     this.#parts.toolRuntime.reconcileDurableTaskTerminal(task.record.id, task.binding.itemId);
     return this.projection.projectRun(task);

@@ -22,7 +22,7 @@ export interface DurableTaskRecoveryReport {
   /** What pages show of these has changed. */
   changedRunIds: string[];
   failures: { runId: string; error: string }[];
-  /** When the next task ends that recovery carries on now. Then another pass has something to do. */
+  /** Resolves when the next task ends that recovery carries on now. Then another pass has something to do. */
   nextEnd?: Promise<void>;
 }
 
@@ -121,7 +121,7 @@ export class DurableTaskRecovery {
     return work;
   }
 
-  /** Its caller lives and does what is to be done with the outcome. */
+  /** Leaves a task to its caller, who lives and does what is to be done with the outcome. */
   leaveToCaller(durableTaskId: string): void {
     this.#settled.add(durableTaskId);
   }
@@ -153,7 +153,10 @@ export class DurableTaskRecovery {
     tasks.close(task);
   }
 
-  /** For a task that cannot go on, for instance because an update has changed its tool. Open, it would keep its run open. */
+  /**
+   * Gives up a task that cannot go on, for instance because an update has changed its tool. Open, it would keep its run
+   * open.
+   */
   async #giveUp(binding: DurableTaskBinding, failure: unknown): Promise<void> {
     const { tasks, scheduler, services } = this.#parts;
     const isUnknown = failure instanceof UnknownBoundTaskError;
@@ -165,7 +168,7 @@ export class DurableTaskRecovery {
     else tasks.close({ binding, record });
   }
 
-  /** So that a task of an earlier release keeps neither its run nor the log busy for ever. */
+  /** Abandons a task of an earlier release, which would keep its run and the log busy for ever. */
   async #abandon(task: UnsettledDurableTask, reason: Error, settlement: AgentRunSettlement): Promise<boolean> {
     const { durableTasks, services } = this.#parts;
     const { durableTaskId, agentRunId, status, parentStatus } = task;

@@ -16,7 +16,7 @@ import { DurableTaskRecovery, type DurableTaskRecoveryReport } from './durable-t
 import { linkStopSignals } from './link-stop-signals.js';
 
 export interface TaskCoordinatorParts extends BoundTaskParts {
-  /** Of the runtime. When it ends, tasks are left as they are, for the next start. */
+  /** The scope of the runtime. When it ends, tasks are left as they are, for the next start. */
   scope: Pick<TaskScope, 'signal' | 'ownResource'>;
   scheduler?: Partial<Omit<DurableTaskSchedulerOptions, 'port' | 'executors' | 'copy'>>;
 }
@@ -97,7 +97,10 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     }
   }
 
-  /** For a run that the user stops: reaches also what recovery carries on and what was called without a signal. */
+  /**
+   * Cancels the tasks of a run that the user stops: reaches also what recovery carries on and what was called without a
+   * signal.
+   */
   async cancelAgentRunTasks(agentRunId: string, reason?: string): Promise<void> {
     for (const task of this.#parts.durableTasks.listUnsettledSingleToolTasks()) {
       if (task.agentRunId !== agentRunId || isTerminalDurableTaskStatus(task.status)) continue;
@@ -105,7 +108,9 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
     }
   }
 
-  /** Before an interrupted run goes on: waits for what recovery still carries on, so that every call has its outcome. */
+  /**
+   * Waits, before an interrupted run goes on, for what recovery still carries on, so that every call has its outcome.
+   */
   settleAgentRunTasks(agentRunId: string): Promise<void> {
     return this.#recovery.settleAgentRun(agentRunId);
   }

@@ -60,7 +60,7 @@ import {
 import { createSkillScriptPackage } from './skill-script-package.js';
 import { createVevaviToolsPackage, type VevaviToolServices } from './vevavi-tools-package.js';
 
-/** Their handlers ask for more than the general gate: where data may go, and which access was allowed. */
+/** Capabilities whose handlers ask for more than the general gate: where data may go, and which access was allowed. */
 const capabilitiesWithOwnGate: ReadonlySet<string> = new Set([
   AMBREL_CLI_EXECUTE_CAPABILITY,
   ELEVATED_PROJECT_SHELL_CAPABILITY,
@@ -77,15 +77,15 @@ export interface RuntimeToolCompositionOptions {
     ImageTransformEffectParts['services'] &
     HtmlPublishEffectParts['services'] &
     Services<'projectWorkspaceQueries' | 'agentApprovalGates'>;
-  /** Of the runtime: tools stop with it. */
+  /** The scope of the runtime: tools stop with it. */
   scope: TaskScope;
   /** Where new pictures and pages are stored. */
   artifactRoot: string;
   projectShell: ShellAdapterParts['projectShell'];
   hostRuntimes: ShellAdapterParts['hostRuntimes'];
-  /** Without it, nothing can be generated. */
+  /** What paid generation needs; without it, nothing can be generated. */
   generation?: PaidGenerationParts;
-  /** Without it, no script of a skill can run. */
+  /** The service that runs scripts of skills; without it, none can run. */
   structuredSkillScripts?: StructuredSkillScriptService;
   environment?: Readonly<Record<string, string | undefined>>;
 }

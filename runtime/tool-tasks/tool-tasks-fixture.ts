@@ -65,7 +65,7 @@ function testTool(capability: TestCapability, members?: Partial<BoundToolDescrip
   };
 }
 
-/** For an adapter that works until it is released or told to stop. */
+/** A tool with an adapter that works until it is released or told to stop. */
 export function heldTool() {
   let begin = () => {};
   let release = (_answer: string) => {};

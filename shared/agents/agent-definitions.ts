@@ -137,7 +137,7 @@ export const materialLibraryAgentDefinition: AgentDefinition = {
   tools: { allow: 'all' },
 };
 
-/** Of two versions of one agent the later in this list serves new conversations. */
+/** The agents of this release. The later of two versions of one agent serves new conversations. */
 export const builtInAgentDefinitions: readonly AgentDefinition[] = Object.freeze([
   vevaviAgentDefinition,
   nodeAgentDefinition,

@@ -22,7 +22,7 @@ interface ToolInSettings {
   readonly approval?: 'user' | 'conditional';
 }
 
-/** They come from a model, and are not checked yet. */
+/** Arguments that come from a model, and are not checked yet. */
 interface ToolCallArguments {
   readonly args: Readonly<Record<string, unknown>>;
   /** The card that the call writes to, if any. */
@@ -60,7 +60,7 @@ export const loopTools = {
   ls: fileTool('ls', ['查看文件夹', 'List']),
 } as const satisfies Record<string, AgentToolFacts>;
 
-/** They come with the agent loop's extension for memory. */
+/** Tools that come with the agent loop's extension for memory. */
 export const memoryTools = {
   memory_add: { step: ['记住', 'Remember'], settings: null, cards: null },
   memory_replace: { step: ['更新记忆', 'Correct a memory'], settings: null, cards: null },

@@ -38,7 +38,10 @@ export function resolveTovinAgentModel(
   return offered ?? (first.id || wishes[1]);
 }
 
-/** Until the gateway has answered, the list holds the configured model alone, without what only the catalog tells of it. */
+/**
+ * Tells a list that stands in until the gateway has answered: it holds the configured model alone, without what only
+ * the catalog tells of it.
+ */
 function isStandIn(available: readonly { id: string; protocol?: string }[], configured: string): boolean {
   return available.length === 1 && available[0]?.id === configured && available[0].protocol === undefined;
 }

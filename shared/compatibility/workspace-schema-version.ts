@@ -6,7 +6,7 @@ export const minimumWorkspaceReaderVersion = 6;
 export const workspaceSchemaVersionMetadataKey = 'workspace_schema_version';
 export const workspaceMinimumReaderVersionMetadataKey = 'workspace_minimum_reader_version';
 
-/** As much of a SQLite connection as the record needs; host and runtime each bring their own. */
+/** The part of a SQLite connection that the record needs; host and runtime each bring their own. */
 export interface SchemaVersionDatabase {
   prepare(sql: string): {
     get(...values: unknown[]): unknown;

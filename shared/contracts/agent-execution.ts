@@ -114,7 +114,7 @@ export type ApprovalNotice =
       action: 'click' | 'fill' | 'select' | 'press';
       /** What can be read on the element, or beside it. */
       target?: string;
-      /** Such as `button`. */
+      /** The role of the element, such as `button`. */
       role?: string;
       key?: string;
       sessionGrant?: 'formInput' | 'linkNavigation' | 'keyboardInput';

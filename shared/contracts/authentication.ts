@@ -11,7 +11,7 @@ export interface AuthSnapshot {
   };
   errorCode?: 'network_unavailable' | 'session_expired';
   signOutReason?: 'user_initiated';
-  /** This system has no key store: a sign-in lasts until the application closes. */
+  /** True where the system has no key store: a sign-in lasts until the application closes. */
   lastsUntilClosed?: true;
 }
 

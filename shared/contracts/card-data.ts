@@ -44,7 +44,7 @@ const anyRecord = record({});
 /** Whoever reads it from stored data looks at it first. */
 const unsure = <T>(inFiles: Test<T> = shaped<T>(anything)) => leftToService(inFiles);
 
-/** Of chosen widths and heights. */
+/** The limits of chosen widths and heights. */
 export const cardLengths = { least: 24, most: 10_000 };
 const length = leftToService(number(cardLengths.least, cardLengths.most), Number.isFinite);
 
@@ -120,7 +120,7 @@ export const cardMembers = {
 } as const satisfies Record<string, CardMember>;
 export type VevaviNodeData = ValuesIn<typeof cardMembers> & { title: string };
 
-/** Of what an item of a card tells, most holds only where its file lies. */
+/** How far each member of an item travels: most hold only where its file lies. */
 const itemReach: Readonly<Record<keyof ArtifactItem, Reach>> = {
   id: 'anywhere',
   name: 'anywhere',

@@ -5,14 +5,14 @@ interface CommandPart<Fields extends FieldTests = FieldTests> {
   readonly fields: Fields;
   /** What a page is told when one of them is wrong. Without it the host passes them on, and the runtime alone looks at them. */
   readonly refusal?: string;
-  /** For what one field says about another. The fields have passed their own tests. */
+  /** Tests what one field says about another. The fields have passed their own tests. */
   readonly whole?: (values: never) => boolean;
 }
 
 export interface CommandDescription<Fields extends FieldTests = FieldTests> {
   /** Everything else is the host's own to send. */
   readonly isForPages: boolean;
-  /** In the order in which they are looked at. */
+  /** The parts in the order in which they are looked at. */
   readonly parts: readonly CommandPart[];
   readonly fields: Fields;
 }

@@ -37,7 +37,7 @@ export interface DesktopUpgradeSnapshot {
   canRestoreBackup?: boolean;
   /** Instead of restoring a backup, of which there is none: the projects are opened again from their folders. */
   startsAnew?: boolean;
-  /** Of a backup that is older than the data it would replace: what was done since is not in it. */
+  /** When the backup was made, if it is older than the data it would replace: what was done since is not in it. */
   backupMadeAt?: string;
   canOpenBackupDirectory?: boolean;
   /** The folder with the data that cannot be read. */

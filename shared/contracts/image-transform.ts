@@ -20,7 +20,7 @@ export interface ImageTransformCrop {
 
 export type ImageTransform = Omit<RuntimeCommandOf<'image.transform.run'>, 'type' | 'sessionId'>;
 
-/** In which a result can be written. */
+/** The formats in which a result can be written. */
 export const transformedFormats = ['png', 'jpeg', 'webp'] as const;
 
 const maxCropEdge = 65_536;

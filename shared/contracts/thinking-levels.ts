@@ -1,6 +1,6 @@
 import type { ThinkingLevel } from './foundation.js';
 
-/** From none to the most. */
+/** The levels from none to the most. */
 export const thinkingLevels: readonly ThinkingLevel[] = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'];
 
 export const isThinkingLevel = (value: unknown): value is ThinkingLevel =>

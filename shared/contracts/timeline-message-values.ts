@@ -5,7 +5,7 @@ const roles: readonly unknown[] = ['user', 'assistant', 'system'] satisfies Time
 const kinds: readonly unknown[] = ['message', 'event', 'approval'] satisfies TimelineMessage['kind'][];
 const reference = record({ nodeId: id(200), marker: id(100), title: id(160) });
 
-/** Of one message. */
+/** The most references of one message. */
 export const maximumMessageReferences = 64;
 
 export const isMessageRole = (value: unknown): value is TimelineMessage['role'] => roles.includes(value);

@@ -98,11 +98,11 @@ export const anyOf = <Tests extends readonly ValueTest[]>(...tests: Tests) =>
     (value) => tests.some((each) => kindOf(each)(value)),
   );
 
-/** For what the parts of a value say about one another. */
+/** Adds a test of what the parts of a value say about one another. */
 export const within = <T>(whole: Test<T>, fits: (value: T) => boolean): Test<T> =>
   test<T>((value) => whole(value) && fits(value), whole.kind);
 
-/** For a value of which the test names only what matters: all of it is a T. */
+/** Makes a test that names only what matters stand for the whole type: all of the value is a T. */
 export const shaped = <T>(partial: ValueTest): Test<T> => test<T>(partial, kindOf(partial));
 
 /** A service has words of its own for such a value, so that in the runtime only `kind` is asked before. */

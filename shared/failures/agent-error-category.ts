@@ -129,7 +129,7 @@ export interface RuntimeErrorEnvelope {
   diagnostic?: string;
 }
 
-/** Of a call that the user has refused. */
+/** The code of a call that the user has refused. */
 export const userDeclined = 'USER_DECLINED';
 
 /** Codes from outside: business codes of the Ambrel service, codes of its command-line tool, and of the platform. */

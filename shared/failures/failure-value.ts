@@ -23,7 +23,7 @@ export function parseJsonText(value: unknown): object | undefined {
   }
 }
 
-/** So many levels are more than any failure has. */
+/** How deep JSON is searched: more levels than any failure has. */
 const deepestJson = 1_000;
 
 /** The parser takes seconds for millions of brackets that open one within the other, and no rule looks that deep. */

@@ -2,7 +2,7 @@ import type { AgentFailureRef } from '../contracts/agent-execution.js';
 import { isRecord } from '../values/is-record.js';
 import { presentAgentError } from './present-agent-error.js';
 
-/** Their failures are worded by programs and web pages, which may say "401" or "quota exceeded" of anything. */
+/** Tools whose failures are worded by programs and web pages, which may say "401" or "quota exceeded" of anything. */
 const toolsOfForeignWords: ReadonlySet<string | undefined> = new Set(['bash', 'shell_exec', 'skill_script', 'browser']);
 
 /** `text` is what the model reads of the failure, `error` what our own components know of it. */

@@ -109,7 +109,7 @@ export function runtimeErrorDetailFromLegacyText(value: unknown): RuntimeErrorDe
   return legacyDetail(failureText(value));
 }
 
-/** The same for a text that is in lower case already. */
+/** The detail of a text that is in lower case already. */
 export function legacyDetail(text: string): RuntimeErrorDetail | undefined {
   for (const [code, pattern] of legacyTexts) {
     const match = pattern.exec(text);

@@ -13,7 +13,9 @@ export const isMadeByTool = (revision: NodeRevision | undefined): boolean =>
 
 type Card = Pick<VevaviNode, 'file'>;
 
-/** Without the pictures from which a tool has made this card's own: who changes a crop does not mean the whole photo. */
+/**
+ * Leaves out the pictures from which a tool has made this card's own: who changes a crop does not mean the whole photo.
+ */
 export function withoutOrigins<Reference extends Card>(card: Card, references: readonly Reference[]): Reference[] {
   const origins = new Set(toolRevisions(card).flatMap(({ sourceRevisionIds }) => sourceRevisionIds));
   return references.filter(({ file }) => !file?.revisions.some(({ id }) => origins.has(id)));

@@ -36,7 +36,7 @@ export interface DirectModel {
   readonly maxAudios?: number;
   /** Absent means required. */
   readonly promptRequired?: false;
-  /** In the order in which the user sees them. */
+  /** The options in the order in which the user sees them. */
   readonly options: readonly DirectModelOption[];
 }
 

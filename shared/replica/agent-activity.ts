@@ -55,7 +55,7 @@ export function upsertAgentActivity(activities: readonly AgentActivity[], activi
   return isModelRequest(activity) ? next : inCreationOrder(next);
 }
 
-/** The same as one upsert for each additional activity, but sorted once. */
+/** Merges activities: like one upsert for each additional one, but sorted once. */
 export function mergeAgentActivity(
   primary: readonly AgentActivity[],
   additional: readonly AgentActivity[],

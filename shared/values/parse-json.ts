@@ -1,4 +1,4 @@
-/** For JSON from elsewhere. Nothing when it is damaged. */
+/** Parses JSON from elsewhere. Nothing when it is damaged. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

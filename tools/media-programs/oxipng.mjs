@@ -91,7 +91,7 @@ function writeChunk(type, data) {
   return [length, name, data, sum];
 }
 
-/** The same pixels with one filter for all lines, and with the one that seems best for each. */
+/** The picture with one filter for all lines, and with the one that seems best for each. */
 function filterAnew(pixels, header) {
   const [width, height, depth] = [header.readUInt32BE(0), header.readUInt32BE(4), header[8]];
   const channels = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }[header[9]];

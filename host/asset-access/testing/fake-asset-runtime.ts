@@ -17,7 +17,7 @@ import { SnapshotPreparation } from '../snapshot-preparation.js';
 export function openAssetAccess(folder: string) {
   const clock = { now: 1_000_000 };
   const now = () => clock.now;
-  /** By their item or version. */
+  /** The files by their item or version. */
   const files = new Map<string, AssetAccessDescriptor>();
   const queries: RuntimeQuery[] = [];
   /** A test may hold an answer up, or do something while the host waits for it. */

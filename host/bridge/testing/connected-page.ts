@@ -5,7 +5,7 @@ import type { PageAccess } from '../trusted-channels.js';
 
 export interface ConnectedPage {
   desktop: AmbrelDesktop;
-  /** For the registrations under test. */
+  /** What the registrations under test need. */
   access: PageAccess;
   window: ShellWindow;
   /** The channels on which somebody answers or listens. */

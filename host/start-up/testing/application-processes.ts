@@ -19,7 +19,7 @@ export function applicationProcesses(folder: string, title = ''): number[] {
     });
 }
 
-/** At once, and without regard to what it does. */
+/** Ends a process at once, and without regard to what it does. */
 export function killProcess(id: number): void {
   try {
     process.kill(id, 'SIGKILL');

@@ -81,7 +81,7 @@ export class MemoryStore {
     this.#database.prepare('DELETE FROM memories WHERE id = ?').run(id);
   }
 
-  /** Those that hold most words of the question come first, newer ones before older ones. */
+  /** Finds entries. Those that hold most words of the question come first, newer ones before older ones. */
   search(search: {
     query: string;
     project?: string;

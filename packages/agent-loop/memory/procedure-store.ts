@@ -59,7 +59,7 @@ export function replaceSection(markdown: string, heading: string, content: strin
   return [...lines.slice(0, start + 1), content, ...rest].join('\n');
 }
 
-/** Of each line, 0 for one that is no heading: in a block of code, "# " begins a comment. */
+/** The level of each line, 0 for one that is no heading: in a block of code, "# " begins a comment. */
 function headingLevels(lines: readonly string[]): number[] {
   let fence = '';
   return lines.map((line) => {

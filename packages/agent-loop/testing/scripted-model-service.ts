@@ -17,7 +17,7 @@ export interface ScriptedAnswer {
   refusal?: { status: number; headers?: Record<string, string>; body?: string };
   /** An error that the stream reports after the parts. */
   streamError?: Record<string, string>;
-  /** After the parts: the connection breaks, or stays open in silence. */
+  /** What happens after the parts: the connection breaks, or stays open in silence. */
   ending?: 'cut' | 'silence';
   /** Called when the request has arrived, before anything is answered. */
   before?: () => unknown;
@@ -81,7 +81,7 @@ export class ScriptedModelService {
   }
 }
 
-/** In two writes that part the line in the middle, and with it characters of several bytes. */
+/** Sends an event in two writes that part the line in the middle, and with it characters of several bytes. */
 async function send(response: ServerResponse, event: unknown): Promise<void> {
   const line = Buffer.from(`data: ${typeof event === 'string' ? event : JSON.stringify(event)}\n\n`);
   const middle = Math.floor(line.length / 2);

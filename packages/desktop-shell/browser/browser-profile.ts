@@ -7,7 +7,7 @@ interface Preferences {
   [name: string]: unknown;
 }
 
-/** Without these, the browser offers to save passwords, to fill in forms and to translate. */
+/** Settings that keep the browser from offering to save passwords, to fill in forms and to translate. */
 const ourPreferences: Preferences = {
   credentials_enable_service: false,
   browser: { enable_spellchecking: false },

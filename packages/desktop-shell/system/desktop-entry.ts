@@ -32,7 +32,7 @@ export function writeDesktopEntry({
   writeFileSync(file, entry);
 }
 
-/** As the standard for desktop entries has it: once for the line, once for the value. */
+/** Quotes twice, as the standard for desktop entries has it: once for the line, once for the value. */
 function quoted(argument: string): string {
   return `"${argument
     .replace(/["`$\\]/g, '\\$&')

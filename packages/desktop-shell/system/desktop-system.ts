@@ -10,8 +10,8 @@ import { isInstalled, runProgram } from './run-program.js';
 import { askSystem } from './system-scripts.js';
 
 /**
- * On desktops that start no programs themselves, `xdg-open` becomes the program that it opens. One that still runs after this time
- * is showing what it was given.
+ * How long a program must run to count as showing what it was given. On desktops that start no programs themselves,
+ * `xdg-open` becomes the program that it opens.
  */
 const SHOWING_MS = 5_000;
 
@@ -77,7 +77,7 @@ export class DesktopSystem implements ShellSystem {
   }
 }
 
-/** Without a display there is nothing to show; what can be checked is checked. */
+/** A system without a display: there is nothing to show; what can be checked is checked. */
 export class HeadlessSystem implements ShellSystem {
   async openPath(path: string): Promise<string | undefined> {
     return access(path).then(

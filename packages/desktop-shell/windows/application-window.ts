@@ -198,7 +198,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     else inBackground(this.#keepMinimumSize().then(() => this.#rememberPlace()));
   }
 
-  /** For the next start. */
+  /** Notes where the window stands for the next start. */
   async #rememberPlace(): Promise<void> {
     const { placeName } = this.#options;
     const bounds = await this.#bounds();
@@ -209,7 +209,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     if (bounds.windowState === 'maximized') rememberMaximized(profile, placeName);
   }
 
-  /** For the next start. */
+  /** Notes the colour of the page for the next start. */
   #rememberGround(color: number[]): void {
     if (this.#frame) inBackground(rememberGround(this.#frame.browser.options.profile, color));
   }
@@ -224,7 +224,10 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     this.#setBounds({ width: Math.max(bounds.width, least.width), height: Math.max(bounds.height, least.height) });
   }
 
-  /** Only for what a development server shows: elsewhere the user would lose what is not saved yet. */
+  /**
+   * Loads the page again, which only a development server may ask for: elsewhere the user would lose what is not saved
+   * yet.
+   */
   #reload(): void {
     if (this.#isFromServer) this.#runInPage('location.reload()');
   }
@@ -267,7 +270,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   }
 }
 
-/** For what nobody waits for. A window that closes meanwhile needs no report. */
+/** Lets a task run that nobody waits for. A window that closes meanwhile needs no report. */
 function inBackground(task: Promise<unknown>): void {
   task.catch((error) => {
     if (!(error instanceof BrowserGoneError)) console.error(`[desktop-shell] ${error}`);

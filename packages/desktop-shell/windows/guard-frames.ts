@@ -4,7 +4,7 @@ import type { Browser } from '../browser/start-browser.js';
 import { frameScript } from '../page-side/frame-script.js';
 import type { KeyStroke, PageMessage, PageNames } from '../page-side/page-messages.js';
 
-/** Beside the world of the document's own scripts, which have no way here. */
+/** The name of a world beside that of the document's own scripts, which have no way here. */
 const worldName = 'shell';
 
 /**

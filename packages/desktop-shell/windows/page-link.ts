@@ -2,7 +2,7 @@ import { BrowserGoneError, type DebuggingSession } from '../browser/debugging-pi
 import type { PageMessage, PageNames, ShellMessage } from '../page-side/page-messages.js';
 import type { LargeMessages } from './large-messages.js';
 
-/** Beyond this size a message is faster, and disturbs others less, as a response that the page fetches. */
+/** The size beyond which a message is faster, and disturbs others less, as a response that the page fetches. */
 const PIPE_LIMIT = 256 * 1024;
 
 export interface SendingFrame {

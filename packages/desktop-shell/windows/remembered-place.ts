@@ -35,7 +35,7 @@ function readNote(profile: string, name: string): Note {
   }
 }
 
-/** In one step: a crash leaves the old note or the new one. */
+/** Writes a note in one step: a crash leaves the old one or the new one. */
 function writeNote(profile: string, name: string, note: Note): void {
   const file = placeFile(profile, name);
   writeFileSync(`${file}.new`, JSON.stringify(note));

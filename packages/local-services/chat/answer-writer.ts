@@ -15,7 +15,7 @@ export interface AnswerWriter {
   begin(): object[];
   write(piece: AnswerPiece): object[];
   end(billing?: LocalBilling): object[];
-  /** In place of these steps: the answer in one body. */
+  /** Answers in one body, in place of the steps above. */
   whole(pieces: readonly AnswerPiece[], billing?: LocalBilling): object;
 }
 

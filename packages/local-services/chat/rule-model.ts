@@ -7,7 +7,7 @@ import type { ChatRequest } from './chat-request.js';
 import { catalogOf } from './model-catalog.js';
 import type { ChatModel } from './model-gateway.js';
 
-/** In the language of this machine, as the catalog has only one. */
+/** The language of this machine counts, as the catalog has only one. */
 const { LC_ALL, LC_MESSAGES, LANG } = process.env;
 const systemLocale = LC_ALL || LC_MESSAGES || LANG || Intl.DateTimeFormat().resolvedOptions().locale;
 const name = systemLocale.startsWith('zh') ? '简单规则' : 'Simple rules';

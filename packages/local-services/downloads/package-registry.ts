@@ -6,7 +6,7 @@ import { packTarball } from './pack-tarball.js';
 export interface PublishedPackage {
   name: string;
   version: string;
-  /** By path; a `package.json` with name and version is added when there is none. */
+  /** The files by path; a `package.json` with name and version is added when there is none. */
   files: Record<string, string | Uint8Array>;
 }
 

@@ -25,9 +25,12 @@ export interface ServiceRoute {
   /** Below the server's base address; `:name` stands for one part of the path. */
   path: string;
   answer(request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer>;
-  /** It does what it is asked for before it answers, so a scripted answer that is late, lost or wrong comes after that. */
+  /**
+   * True when it does what it is asked for before it answers, so that a scripted answer that is late, lost or wrong
+   * comes after that.
+   */
   actsFirst?: true;
-  /** For scripts that say more than status and body. Without a result they count as any other. */
+  /** Carries out scripts that say more than status and body. Without a result they count as any other. */
   play?(
     request: ServiceRequest,
     scripted: ScriptedAnswer,

@@ -111,7 +111,7 @@ export class ServiceServer {
   }
 }
 
-/** Then the service has done nothing. */
+/** Tells an answer after which the service has done nothing. */
 const isRefusal = ({ status = 200 }: ScriptedAnswer) => status >= 400 && status < 500;
 
 const notFound: ServiceAnswer = { status: 404, body: { error: 'not_found' } };

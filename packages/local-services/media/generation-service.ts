@@ -11,7 +11,7 @@ import {
 import { extensionFor } from './media-store.js';
 import { pointsPerResult } from './prices.js';
 
-/** As many as the application offers. */
+/** The most results of one order, as many as the application offers. */
 const mostResults = 16;
 
 interface Run {
@@ -20,7 +20,7 @@ interface Run {
   media: Promise<GeneratedMedia[]>;
   /** How often its state was asked for. */
   queries: number;
-  /** From the moment of the order. What was not made is given back at its end. */
+  /** What was charged when it was ordered. What was not made is given back at its end. */
   charged: number;
 }
 

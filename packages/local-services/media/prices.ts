@@ -1,2 +1,2 @@
-/** Of one result. */
+/** The price of one result. */
 export const pointsPerResult = { image: 10, video: 50 };

@@ -14,7 +14,7 @@ export async function runFfmpeg(
   return made as Buffer;
 }
 
-/** The same for several files, which the arguments name too: starting ffmpeg costs as much as encoding a track. */
+/** Runs ffmpeg once for several files, which the arguments name too: starting it costs as much as encoding a track. */
 export async function runFfmpegForAll(
   files: Record<string, Uint8Array>,
   args: readonly string[],

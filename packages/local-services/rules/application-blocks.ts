@@ -29,7 +29,7 @@ export const isHostNote = (text: string): boolean => text.startsWith('[HOST_');
 
 export interface UserWords {
   words: string;
-  /** They belong to the task that was under way, although an answer stands before them. */
+  /** True for words that belong to the task that was under way, although an answer stands before them. */
   continues: boolean;
   wantsTitle: boolean;
   canvas?: CanvasRequest;

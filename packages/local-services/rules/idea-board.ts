@@ -102,7 +102,7 @@ function connectTo(task: Task, heading: string, ids: readonly string[]): ChatPar
   return relations.length > 0 ? callTool(task, tools.connect, { relations }) : undefined;
 }
 
-/** The same ideas for a conversation without a canvas. */
+/** Lists the ideas in a conversation without a canvas. */
 function listCards(topic: string, cards: readonly CardText[], { language }: Task): ChatPart[] {
   const lines = cards.map(({ title, text }) => `- **${title}**: ${text}`);
   return [{ text: [`${language.say.ideasAbout(topic)}\n`, ...lines].join('\n') }];

@@ -25,7 +25,7 @@ const grid = 24;
 const gap = 2 * grid;
 /** Room for the lines between cards, and between what does not belong together. */
 const wideGap = 4 * grid;
-/** In a second column beside the first, cards would hide the lines that lead to them. */
+/** The most cards in a column: a second one beside it would hide the lines that lead to the first. */
 const longestColumn = 8;
 
 /**

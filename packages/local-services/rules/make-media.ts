@@ -12,10 +12,10 @@ import { subjectIn, topicIn } from './topic.js';
 
 interface Medium {
   kind: 'image' | 'video';
-  /** Its command has the same name. */
+  /** The name of its model, and of its command. */
   model: string;
   shapes: readonly string[];
-  /** Of the selection, that it goes by. */
+  /** The most pictures of the selection that it goes by. */
   mostPictures: number;
 }
 

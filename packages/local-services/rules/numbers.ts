@@ -1,4 +1,4 @@
-/** From one to nine, in each language. */
+/** The words for one to nine, in each language. */
 const numberWords: readonly (readonly string[])[] = [
   ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine'],
   ['eins', 'zwei', 'drei', 'vier', 'fünf', 'sechs', 'sieben', 'acht', 'neun'],

@@ -13,7 +13,7 @@ import { subjectIn, topicIn } from './topic.js';
 export type TaskEvent =
   | {
       said: string;
-      /** Of the skill that the user has chosen for it, or of what the last answer had offered. */
+      /** The goal that the user's skill gives the task, or what the last answer had offered. */
       goal?: Goal;
     }
   | {
@@ -135,7 +135,7 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
   return subject;
 }
 
-/** After a stop nothing goes on by itself, unless the words say so or add to it. */
+/** Tells whether the task goes on. After a stop nothing does by itself, unless the words say so or add to it. */
 function isGoingOn({ isAfterStop }: Exchange, words: string, language: Language): boolean {
   if (language.wishes.goOn.test(words)) return true;
   if (!isAfterStop || isAside(words, language)) return false;

@@ -16,7 +16,7 @@ export function topicIn(words: string, language: Language, goal?: Goal): string 
   return undefined;
 }
 
-/** The same, or else all that was said of the thing: "a logo for my coffee shop". */
+/** The subject of the words, or else all that was said of the thing: "a logo for my coffee shop". */
 export function subjectIn(words: string, language: Language, goal?: Goal): string | undefined {
   const topic = topicIn(words, language, goal);
   if (topic) return topic;

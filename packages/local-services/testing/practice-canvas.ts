@@ -68,7 +68,7 @@ export class PracticeCanvas {
   readonly interruptions = new Map<number, string>();
   pageSize = 100;
   readonly turns: ChatTurn[] = [];
-  /** By their paths. */
+  /** The files by their paths. */
   readonly files = new Map<string, string>();
   system = '';
   readonly #tools: OfferedTool[];

@@ -21,7 +21,7 @@ import type { InteractionValues } from './interaction-request.js';
 import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
 
 export interface AgentInteractionCardProps {
-  /** Under it the choices are kept until the question is answered, also while the user is elsewhere. */
+  /** The id under which the choices are kept until the question is answered, also while the user is elsewhere. */
   questionId?: string;
   /** What the cards look like that the steps name. */
   references?: ComposerReference[];

@@ -67,7 +67,7 @@ export class ComposerDrafts {
     this.changed(key);
   }
 
-  /** The same draft in other words: no change that anybody would undo. */
+  /** Puts the same draft in other words: no change that anybody would undo. */
   reword(key: string, draft: Draft): void {
     this.history(key).present = draft;
     this.changed(key);

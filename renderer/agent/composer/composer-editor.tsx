@@ -26,7 +26,7 @@ import {
 } from './serialize-composer.js';
 
 export interface ComposerEditorHandle {
-  /** By default the caret goes to the end. */
+  /** Puts the caret at the offset, or else at the end. */
   focus(offset?: number): void;
 }
 

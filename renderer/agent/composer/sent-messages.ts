@@ -3,7 +3,7 @@ import type { Draft } from './composer-drafts.js';
 
 interface SentMessage {
   id: string;
-  /** As it was sent. */
+  /** The text as it was sent. */
   text: string;
   sentAt: string;
   draft: Draft;
@@ -17,7 +17,7 @@ function keep(draftKey: string, messages: readonly SentMessage[]): void {
   else keptTexts.forget(keyOf(draftKey));
 }
 
-/** Those of this window, whose senders hear of a failure themselves. */
+/** The messages of this window, whose senders hear of a failure themselves. */
 const underWay = new Map<string, { draftKey: string }>();
 
 /** Messages on their way, by the draft that they come from. Whatever ends the window or the runtime, they are still there. */

@@ -35,7 +35,7 @@ type MainWindow = AgentCommandsInput & { wording: Wording };
 function agentCommands(window: MainWindow): AgentCommands {
   const { replica, view, wording } = window;
   const { invoke, setError } = replica;
-  /** Without an open conversation there is nothing to ask. */
+  /** The open conversation; without one there is nothing to ask. */
   const openSession = () => replica.getState().snapshot?.activeSession;
   const inSession = async (make: (sessionId: string) => RuntimeCommand): Promise<void> => {
     const session = openSession();

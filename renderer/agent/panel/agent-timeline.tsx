@@ -69,7 +69,10 @@ function entryClass(item: TimelineItem): string | undefined {
   return item.type === 'activity' && item.activity.kind === 'tool' ? 'is-step' : undefined;
 }
 
-/** Not read out: the composer tells what the agent does, and its answer comes once more as a message when it is complete. */
+/**
+ * Tells the items that are not read out: the composer tells what the agent does, and its answer comes once more as a
+ * message when it is complete.
+ */
 function isWork(item: TimelineItem): boolean {
   return item.type === 'process' || (item.type === 'activity' && item.activity.kind !== 'system');
 }

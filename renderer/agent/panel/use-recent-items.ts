@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { nearEnd } from '../timeline/use-stick-to-bottom.js';
 
-/** So many entries are more than a tall window shows. */
+/** How many entries are more than a tall window shows. */
 const recentCount = 60;
 /** How far above the view older entries are drawn. */
 const margin = '1200px';

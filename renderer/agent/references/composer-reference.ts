@@ -95,7 +95,7 @@ export function textWithTokens(text: string, tokens: Iterable<string>): string[]
   return text.split(new RegExp(`(${[skillTokenPattern, ...named].join('|')})`, 'u'));
 }
 
-/** Those of the cards that the text names by their title. */
+/** The cards that the text names by their title. */
 export function cardsNamedIn(text: string, cards: ComposerReference[]): ComposerReference[] {
   const pieces = textWithTokens(
     text,

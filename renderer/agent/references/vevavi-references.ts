@@ -15,7 +15,7 @@ export interface VevaviReference {
   kind: VevaviNode['kind'];
   previewUrl?: string;
   previewKind?: MediaKind;
-  /** Of the picture: the card gets another one with each version, and its address says nothing. */
+  /** The item of the picture: the card gets another one with each version, and its address says nothing. */
   previewItemId?: string;
 }
 

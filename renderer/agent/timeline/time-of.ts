@@ -1,4 +1,4 @@
-/** The same few thousand times are compared again with every word that arrives. */
+/** Times that were parsed: the same few thousand are compared again with every word that arrives. */
 const parsedTimes = new Map<string, number>();
 const mostTimes = 20_000;
 

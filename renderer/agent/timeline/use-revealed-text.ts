@@ -1,7 +1,10 @@
 import { useEffect, useState } from 'react';
 import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 
-/** Of what is still hidden, one part in so many appears with each frame: a fifth of a second behind at most times. */
+/**
+ * How large a part of what is still hidden appears with each frame: one in so many is a fifth of a second behind at
+ * most times.
+ */
 const pace = 10;
 const letter = /[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{N}]/u;
 const longestWord = 24;

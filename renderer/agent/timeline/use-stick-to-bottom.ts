@@ -15,7 +15,7 @@ export function useStickToBottom(
   scroller: RefObject<HTMLElement | null>,
   options: {
     enabled: boolean;
-    /** When the key changes the end is followed again. */
+    /** A key with whose change the end is followed again. */
     resetKey?: string;
     userCanLeave: boolean;
   },

@@ -4,7 +4,7 @@ import { PreviewLoader, type PreviewState } from './preview-loader.js';
 export interface Preview extends PreviewState {
   /** Set when a loading slot is free. */
   src?: string;
-  /** After several tries: show the icon of the kind instead. */
+  /** True after several tries: show the icon of the kind instead. */
   failed: boolean;
   onLoad(): void;
   onError(): void;

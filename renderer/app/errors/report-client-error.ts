@@ -31,7 +31,7 @@ export function reportClientError(event: string, error: unknown, details: Record
   writeErrorLog(event, { ...details, error: describeErrorForLog(error) });
 }
 
-/** Both kinds of error still reach the page's own handling. */
+/** Logs both kinds of error, which still reach the page's own handling. */
 export function installRendererErrorLogging(windowName: string): void {
   window.addEventListener('error', ({ message, filename, lineno, colno, error }) => {
     // No error: sizes that changed while others were being told are told a frame later.

@@ -18,7 +18,7 @@ function environmentLanguages(): readonly string[] {
   return language ? [language] : [];
 }
 
-/** When the storage refuses, the page keeps its new language while it is open. */
+/** Stores the language. When the storage refuses, the page keeps its new one while it is open. */
 export function storeRendererLocale(locale: AppLocale): void {
   pageStorage.write(storageKey, locale);
 }

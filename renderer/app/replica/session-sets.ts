@@ -44,7 +44,10 @@ export function wasInterrupted(previous: readonly AgentRun[] = [], runs: readonl
   return runs.some(({ id, status }) => status === 'queued' && working.has(id));
 }
 
-/** After a crash nobody is at work. Whether a run can be resumed says the next runtime, which takes a while to start. */
+/**
+ * The snapshot after a crash, when nobody is at work. Whether a run can be resumed says the next runtime, which takes a
+ * while to start.
+ */
 export function withStoppedRuns(snapshot: AppSnapshot | undefined): AppSnapshot | undefined {
   const { activeSession } = snapshot ?? {};
   if (!snapshot || !activeSession?.runs.some(({ status }) => status === 'running')) return snapshot;

@@ -29,7 +29,7 @@ export function useActiveVevavi<Slice>(select: (vevavi: ActiveVevavi) => Slice):
   return useWorkspace(({ snapshot }) => select(present(snapshot?.activeVevavi)));
 }
 
-/** Which models there are. Only where a snapshot has come. */
+/** The models that there are. Use it only where a snapshot has come. */
 export function useProviders(): ProviderStatus {
   return useWorkspace(({ snapshot }) => present(snapshot?.providers));
 }

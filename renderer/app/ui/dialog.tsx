@@ -18,7 +18,7 @@ export function Dialog({
 }: {
   className?: string;
   phase: PresencePhase;
-  /** It cannot be closed now. */
+  /** True while it cannot be closed. */
   held?: boolean;
   children: ReactNode;
   onClose(): void;
@@ -71,7 +71,7 @@ export function DialogHead({
   eyebrow?: string;
   heading: string;
   note?: string;
-  /** Without it there is no button that closes: the answers at the foot do. */
+  /** The name of the button that closes. Without it there is none: the answers at the foot close the dialog. */
   closeLabel?: string;
 }): ReactNode {
   const { headingId, held, onClose } = useContext(DialogContext);

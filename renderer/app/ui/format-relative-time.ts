@@ -15,7 +15,7 @@ export function formatRelativeTime(time: string, locale: AppLocale, now: number 
   return dayText(then, locale);
 }
 
-/** The same in few letters, for narrow lists. What is older than a day shows its date. */
+/** Says the time in few letters, for narrow lists. What is older than a day shows its date. */
 export function formatCompactRelativeTime(time: string, now: number, locale: AppLocale): string {
   const then = Date.parse(time);
   if (Number.isNaN(then)) return '';

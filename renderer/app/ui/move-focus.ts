@@ -5,7 +5,7 @@ export function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   moveAmong(event, ':is([role="menuitem"], [role="option"])', event.key);
 }
 
-/** The same keys for plain buttons. Some lie side by side, so all four arrows lead on. */
+/** Moves the focus among plain buttons. Some lie side by side, so all four arrows lead on. */
 export function moveFocusAmongButtons(event: KeyboardEvent<HTMLElement>): void {
   const key = { ArrowRight: 'ArrowDown', ArrowLeft: 'ArrowUp' }[event.key] ?? event.key;
   moveAmong(event, 'button', key);

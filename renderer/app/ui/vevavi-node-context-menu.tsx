@@ -31,7 +31,7 @@ export interface ContextMenuProps {
   onDismiss?(): void;
 }
 
-/** These are the sizes of `.menu` in the style sheet. */
+/** The sizes of `.menu` in the style sheet. */
 const menuWidth = 188;
 const menuPadding = 12;
 const itemHeight = 36;

@@ -65,7 +65,7 @@ export function boxesBetween(boxes: readonly SheetBox[], top: number, bottom: nu
   return { start, end: end < 0 ? boxes.length : end };
 }
 
-/** To which picture a key leads from this one; nothing for keys that do not move. */
+/** The picture to which a key leads from this one; nothing for keys that do not move. */
 export function boxAfterKey(
   boxes: readonly SheetBox[],
   from: number,

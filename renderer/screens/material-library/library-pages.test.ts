@@ -22,7 +22,7 @@ function openPages() {
   const list = desktop.bridge.listMaterialLibrary;
   const waiting: (() => void)[] = [];
   const held = { now: false };
-  /** From which places on the library was read. */
+  /** The places from which on the library was read. */
   const asked: (number | undefined)[] = [];
   window.ambrelDesktop = {
     ...desktop.bridge,

@@ -115,8 +115,8 @@ export class LibraryPages {
   }
 
   /**
-   * The same view as it is now: who has scrolled stays where they are. Of what was scrolled past, only what is in view is
-   * read again, unless the order has changed: what is selected may lie anywhere.
+   * Reads the view again as it is now: who has scrolled stays where they are. Of what was scrolled past, only what is
+   * in view is read again, unless the order has changed: what is selected may lie anywhere.
    */
   async reload(): Promise<MaterialLibraryPage | undefined> {
     const { current: sessionId } = this.#input.replica.activeSessionId;

@@ -22,7 +22,7 @@ export type MaterialAction =
 
 export interface MaterialLibraryItemCardProps {
   item: MaterialLibraryItem;
-  /** Its place in the page. */
+  /** The item's place in the page. */
   index: number;
   box: SheetBox;
   selected: boolean;
@@ -33,7 +33,10 @@ export interface MaterialLibraryItemCardProps {
   adding: boolean;
   busy: boolean;
   menuOpen: boolean;
-  /** The same for good, so that a card is drawn again only when something of it has changed. */
+  /**
+   * Acts on an item. It stays the same function for good, so that a card is drawn again only when something of it has
+   * changed.
+   */
   onAct(index: number, action: MaterialAction): void;
 }
 

@@ -7,7 +7,7 @@ import type {
   MaterialLibraryPage,
 } from '../../../shared/contracts/assets.js';
 
-/** The same asset may lie in two libraries, which makes it two entries. */
+/** The key of an entry: the same asset may lie in two libraries, which makes it two. */
 export function materialItemKey({ scopeId, assetId }: Pick<MaterialLibraryItem, 'scopeId' | 'assetId'>): string {
   return `${scopeId}:${assetId}`;
 }

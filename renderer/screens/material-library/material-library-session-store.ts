@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/values/is-record.js';
 import { pageStorage } from '../../app/bridge/page-storage.js';
 
-/** By canvas: its conversations with the library's agent, the newest first. */
+/** The conversations of each canvas with the library's agent, the newest first. */
 export type MaterialLibrarySessions = Readonly<Record<string, readonly string[]>>;
 
 const storageKey = 'ambrel-material-library-agent-sessions';

@@ -44,7 +44,7 @@ async function openLibrary(items: MaterialLibraryItem[], list?: AmbrelDesktop['l
     text: () => page.container.querySelector('.library')?.textContent,
     sent: <Type extends RuntimeCommandType>(type: Type) =>
       desktop.commands.filter((command): command is RuntimeCommandOf<Type> => command.type === type),
-    /** With the keys on the card, as only then it offers anything. */
+    /** Presses an action with the keys on the card, as only then it offers anything. */
     async pressAt(name: string, action: string) {
       await act(async () => user.button(`View asset details: ${name}`).focus());
       await user.press(`${action}: ${name}`);

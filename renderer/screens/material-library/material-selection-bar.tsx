@@ -20,7 +20,7 @@ export function MaterialSelectionBar({
   adding: boolean;
   busy: boolean;
   onPut(): void;
-  /** Without those of a library that is read only, as below. */
+  /** Stars the materials; absent where the library is read only, as are those below. */
   onFavorite(items: MaterialLibraryItem[]): void;
   onAddTo(collection: MaterialLibraryCollection): void;
   onRemove(items: MaterialLibraryItem[]): void;

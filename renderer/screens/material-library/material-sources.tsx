@@ -18,7 +18,7 @@ export function MaterialSources({
   onNewCollection,
 }: {
   page: MaterialLibraryPage;
-  /** While the user names a new collection. */
+  /** True while the user names a new collection. */
   isNaming: boolean;
   onQuery(change: MaterialLibraryOptions): void;
   onNewCollection(): void;

@@ -7,7 +7,7 @@ import type { MaterialSelection } from './use-material-selection.js';
 const materialDeleteUndoMs = 8_000;
 
 export interface LibraryWork {
-  /** While one of the changes below is on its way, the next has to wait. */
+  /** True while one of the changes below is on its way: the next has to wait. */
   busy: boolean;
   /** What is being put on the canvas: the key of a material, or all that are selected. */
   adding?: string;

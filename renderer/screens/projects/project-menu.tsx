@@ -8,10 +8,10 @@ import type { MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 export interface ProjectMenuActions {
   open(): void;
   rename(): void;
-  /** Only for a project with a folder. */
+  /** Shows the folder of a project that has one. */
   revealFolder?(): void;
   chooseCover(): void;
-  /** Only for a project with a cover. */
+  /** Removes the cover of a project that has one. */
   removeCover?(): void;
   delete(): void;
 }

@@ -10,7 +10,7 @@ import { MusicPackageSetting } from './music-package-setting.js';
 
 export interface SettingsSection {
   id: 'general' | 'feedback' | 'skills' | 'tools';
-  /** The same in every language. */
+  /** A line above the title, the same in every language. */
   eyebrow: string;
   title: MessageKey;
   description: MessageKey;

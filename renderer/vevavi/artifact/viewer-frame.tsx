@@ -86,7 +86,7 @@ function useCloseKeys(enabled: boolean, onClose: () => void): void {
   }, [enabled]);
 }
 
-/** From the dialog itself, where the focus begins, Shift+Tab would leave for the page behind. */
+/** Keeps the focus in the dialog: from the frame itself, where it begins, Shift+Tab would leave for the page behind. */
 function goBackInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Tab' || !event.shiftKey || event.target !== event.currentTarget) return;
   event.preventDefault();

@@ -21,7 +21,7 @@ export type AgentSessionKind = 'vevavi' | 'material-library';
 
 export interface AgentPrompt {
   prompt: string;
-  /** By default the selection of the canvas. */
+  /** The chosen cards; by default the selection of the canvas. */
   selectedNodeIds?: string[];
   nodeWork?: VevaviNodeWork;
   model?: string;

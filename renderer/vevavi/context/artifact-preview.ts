@@ -10,7 +10,7 @@ export interface NodeRelations {
 
 /** What the viewer shows: a card, or a material of the library. */
 export interface ArtifactPreview {
-  /** With its `versionHistory` when there are several versions. */
+  /** The item, with its `versionHistory` when there are several versions. */
   item?: ArtifactItem;
   onVevaviItemIds: string[];
   context?: NodeRelations;

@@ -23,7 +23,7 @@ export type CreativeNodeData = Record<string, unknown> &
   VevaviNodeData & {
     kind?: VevaviNode['kind'];
     agentRunning?: boolean;
-    /** For the user's answer. */
+    /** True while the agent waits for the user's answer. */
     agentWaiting?: boolean;
     /** Something else is being made first. */
     agentQueued?: boolean;

@@ -9,7 +9,7 @@ export interface CameraAngleRequest {
 }
 
 export interface VevaviMaskRequest extends CameraAngleRequest {
-  /** Of the picture on which the mask is painted. */
+  /** The version of the picture on which the mask is painted. */
   versionId: string;
   width: number;
   height: number;

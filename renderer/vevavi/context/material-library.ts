@@ -10,7 +10,7 @@ import type { Store } from '../../app/replica/use-slice.js';
 
 export interface MaterialLibraryState {
   libraryOpen: boolean;
-  /** As far as it was read. */
+  /** The library as far as it was read. */
   materialLibrary?: MaterialLibraryPage;
   /** The newest attempt to read it did not succeed, and the user was told. */
   readFailed: boolean;
@@ -41,7 +41,10 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
   openItem(item: MaterialLibraryItem): void;
   projectMany(items: MaterialLibraryItem[], position?: Point): Promise<boolean>;
   saveItem(item: MaterialLibraryItem): void;
-  /** Both give those with which it has worked; the first failure keeps the rest as they are. */
+  /**
+   * Deletes items. Like the next, it answers those with which it has worked; the first failure keeps the rest as they
+   * are.
+   */
   deleteItems(items: MaterialLibraryItem[]): Promise<MaterialLibraryItem[]>;
   restoreItems(items: MaterialLibraryItem[]): Promise<MaterialLibraryItem[]>;
   setFavorite(items: MaterialLibraryItem[], favorite: boolean): Promise<boolean>;

@@ -11,13 +11,13 @@ export type ImageToolMode = DraftImageTransform['mode'];
 export type NodeTool = ImageToolMode | 'remove-background' | 'expand-image';
 export type NodeToolActions = Readonly<Record<NodeTool, () => void>>;
 
-/** Of a bar whose work can be seen and stopped. */
+/** What a bar can do whose work can be seen and stopped. */
 export interface RunBarActions {
   onDismiss(): void;
   onStop(runId: string): Promise<void>;
 }
 
-/** Of the bar of a tool, which has made a card for its picture. */
+/** What the bar of a tool can do, which has made a card for its picture. */
 export interface ToolBarActions extends RunBarActions {
   /** Takes that card back, as the user does not want the picture. */
   onCancel(): void;

@@ -14,7 +14,7 @@ export interface CardMove {
  */
 export class OwnMoves {
   private readonly history: () => readonly VevaviHistoryEntry[];
-  /** By the entry of the history that makes the move. */
+  /** The moves by the entry of the history that makes them. */
   private moves: ReadonlyMap<string, CardMove> = new Map();
 
   /** `history` answers the newest changes first. */

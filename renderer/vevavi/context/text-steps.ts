@@ -36,7 +36,7 @@ export function newestChange({ vevaviHistory }: Pick<Canvas, 'vevaviHistory'>): 
   return vevaviHistory.entries.find(({ direction }) => direction === 'undo')?.id;
 }
 
-/** After a save that found the canvas as `before` and left it as `now`. */
+/** The steps after a save that found the canvas as `before` and left it as `now`. */
 export function withWrittenText(steps: TextSteps, nodeId: string, before: Canvas, now: Canvas): TextSteps {
   const fileIn = ({ nodes }: Canvas) => nodes.find(({ id }) => id === nodeId)?.file;
   const { currentRevisionId: to, revisions = [] } = fileIn(now) ?? {};
@@ -72,7 +72,7 @@ export function withTextStep(steps: TextSteps, direction: Direction, step: TextS
   return { ...steps, done, undone: step.from ? withLast(undone, step) : undone };
 }
 
-/** After a step of the canvas itself. */
+/** The steps after one of the canvas itself. */
 export function withCanvasStep(steps: TextSteps, direction: Direction, before: Canvas, now: Canvas): TextSteps {
   const [earlier, newest] = [newestChange(before), newestChange(now)];
   if (earlier === newest) return steps;

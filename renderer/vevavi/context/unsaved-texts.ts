@@ -38,7 +38,7 @@ export const unsavedTexts = {
     if (!beingWritten.has(nodeId)) tell();
   },
 
-  /** Until the answered function is called, the card leaves the text to its editor. */
+  /** Opens an editor. Until the answered function is called, the card leaves the text to it. */
   open(nodeId: string): () => void {
     beingWritten.add(nodeId);
     return () => {
@@ -48,7 +48,7 @@ export const unsavedTexts = {
   },
 };
 
-/** For the card itself: nothing while somebody writes there. */
+/** The kept writing that the card itself shows: nothing while somebody writes there. */
 export function useUnsavedText(nodeId: string): KeptWriting | undefined {
   return useSyncExternalStore(subscribe, () => (beingWritten.has(nodeId) ? undefined : unsavedTexts.read(nodeId)));
 }

@@ -9,7 +9,7 @@ import type { TextSteps } from './text-steps.js';
 
 // `clientPoint` counts in window pixels, `position` in canvas coordinates.
 
-/** Without nodes it is the menu of the empty canvas. */
+/** Asks for the menu of nodes; without any it is that of the empty canvas. */
 export interface NodeMenuRequest {
   nodeId?: string;
   nodeIds?: string[];
@@ -25,7 +25,7 @@ export interface CreateNodeRequest {
 
 /** How the user looks at the canvas. Nothing of it is stored. */
 export interface VevaviViewState {
-  /** In the order in which they were added. */
+  /** The ids in the order in which they were added. */
   selectedNodeIds: string[];
   /** Ids of drawn edges, each of which may stand for several stored ones. */
   selectedEdgeIds: string[];
@@ -54,7 +54,7 @@ export interface VevaviViewState {
   arrivingFiles: number;
   /** The last undo has changed nothing that can be seen, and why. Each has an object of its own. */
   unseenUndo?: { message: MessageKey };
-  /** Of all canvases that the window has shown. */
+  /** The steps of all canvases that the window has shown. */
   textSteps: TextSteps;
   preview?: ArtifactPreview;
   /** The card whose viewer shows only its revisions. */
@@ -68,6 +68,6 @@ export interface VevaviViewState {
 
 export interface VevaviViewStore extends Store<VevaviViewState> {
   update(change: Partial<VevaviViewState> | ((state: VevaviViewState) => Partial<VevaviViewState>)): void;
-  /** These and no edge. */
+  /** Selects these nodes and no edge. */
   selectNodes(nodeIds: string[]): void;
 }

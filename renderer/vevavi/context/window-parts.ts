@@ -27,7 +27,7 @@ export interface WindowActions {
   openSettings(): void;
   /** Offered only while somebody is signed in. */
   signOut?(): void;
-  /** Its task pauses when the user signs out. */
+  /** Tells whether the agent is at work. Its task pauses when the user signs out. */
   isAgentAtWork?(): boolean;
 }
 

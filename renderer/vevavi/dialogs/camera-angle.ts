@@ -2,9 +2,9 @@ import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { translate } from '../../app/locale/translate.js';
 
 export interface CameraAngleSettings {
-  /** In degrees, to the right. */
+  /** The angle to the right, in degrees. */
   horizontalAngle: number;
-  /** In degrees, from above. */
+  /** The angle from above, in degrees. */
   pitchAngle: number;
   cameraDistance: number;
   wideAngle: boolean;

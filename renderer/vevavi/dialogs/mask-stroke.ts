@@ -4,13 +4,13 @@ export interface MaskStroke {
   mode: 'paint' | 'erase';
   /** The diameter of the brush, in pixels of the picture. */
   size: number;
-  /** As fractions of the picture's width and height. */
+  /** The points as fractions of the picture's width and height. */
   points: Point[];
 }
 
 export interface MaskInk {
   paint: string;
-  /** Without it an erasing stroke takes away what lies under it. */
+  /** What an erasing stroke leaves. Without it the stroke takes away what lies under it. */
   erase?: string;
 }
 

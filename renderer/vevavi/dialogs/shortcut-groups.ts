@@ -1,7 +1,7 @@
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 
 export interface Shortcut {
-  /** As printed on the keys, or a text that says what to do with the mouse. */
+  /** The keys as printed on them, or a text that says what to do with the mouse. */
   keys: string | { text: MessageKey };
   /** Other keys that do the same. */
   otherKeys?: string;

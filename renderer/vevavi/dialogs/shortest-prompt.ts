@@ -1,2 +1,2 @@
-/** So many characters are needed to say anything about a picture. */
+/** How many characters are needed to say anything about a picture. */
 export const shortestPrompt = 4;

@@ -54,7 +54,7 @@ export function initialPrompt(node: VevaviNode, referenceIds: readonly string[] 
   return placeholderNodeTitles.has(description) || saysOrigin(description) ? '' : description;
 }
 
-/** As it was written, or, where the cards that it names are no longer there, as it was sent. */
+/** The prompt as it was written, or, where the cards that it names are no longer there, as it was sent. */
 function promptOfRecipe(recipe: RevisionRecipe, referenceIds: readonly string[]): string | undefined {
   const { writtenPrompt } = recipe;
   const namesReferences =
@@ -75,7 +75,7 @@ const originKeys = [
   'artifact.agentCliDeliveredDescription',
 ] as const;
 
-/** In pieces, where the names and sizes of the card were put in between. */
+/** Descriptions in pieces, where the names and sizes of the card were put in between. */
 const originDescriptions = [
   ...[...legacyManagedAssetStatusDescriptions].map((text) => [text]),
   ...supportedLocales.flatMap((locale) =>

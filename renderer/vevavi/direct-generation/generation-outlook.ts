@@ -15,7 +15,7 @@ import { isTextCard } from './direct-generation-model.js';
 
 interface GenerationOrder {
   model: DirectModel;
-  /** As it was written. */
+  /** The prompt as it was written. */
   written: string;
   parameters: Readonly<Record<string, string>>;
   node: VevaviNode;

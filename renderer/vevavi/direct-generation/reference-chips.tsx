@@ -8,7 +8,7 @@ import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 const dragType = 'application/x-ambrel-reference';
 
 export interface ReferenceChipsProps {
-  /** In their order. */
+  /** The references in their order. */
   referenceNodes: VevaviNode[];
   disabled: boolean;
   onInsert?(nodeId: string): void;

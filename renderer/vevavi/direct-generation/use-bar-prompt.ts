@@ -30,7 +30,7 @@ interface BarPromptInput {
   onOrderChange(nodeIds: string[]): void;
 }
 
-/** Under it the bar of a card keeps what the user enters there. */
+/** The key under which the bar of a card keeps what the user enters there. */
 export const barKey = (nodeId: string) => `generate ${nodeId}`;
 
 /** Goes on in the prompt of a card, at its end. */

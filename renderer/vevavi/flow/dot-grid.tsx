@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import { whenViewRests } from './when-view-rests.js';
 
 const gap = 24;
-/** By how much the layer is larger than the stage on each side. As wide as the widest gap on the screen. */
+/** How much larger the layer is than the stage on each side: as wide as the widest gap on the screen. */
 const surplus = 72;
 
 /**

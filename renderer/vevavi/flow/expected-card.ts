@@ -19,8 +19,8 @@ function expectedCardSize({ width, height, data }: ProjectedNode, lastSize?: Siz
 }
 
 /**
- * With the size and the handles that the card will have. The graph view has to draw every card once to measure it, which
- * takes seconds for thousands; those that bring their measures are drawn when they come into view.
+ * Gives a card the size and the handles that it will have. The graph view has to draw every card once to measure it,
+ * which takes seconds for thousands; those that bring their measures are drawn when they come into view.
  */
 export function withExpectedMeasures(node: ProjectedNode, lastSize?: Size): ProjectedNode {
   const { width, height } = expectedCardSize(node, lastSize);

@@ -75,7 +75,7 @@ export async function bringIntoView(
   await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration: view.duration });
 }
 
-/** By how much something has to move to lie between the two ends. */
+/** How far something has to move to lie between the two ends. */
 function nearestMove(start: number, length: number, from: number, to: number): number {
   if (start < from) return from - start;
   return Math.min(0, to - (start + length));
@@ -113,7 +113,7 @@ export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string):
   return cardsInView(flow, stage, [nodeId]).length > 0;
 }
 
-/** Those of the cards that are wholly to be seen. The stage is measured once: a canvas has thousands of cards. */
+/** The cards that are wholly to be seen. The stage is measured once: a canvas has thousands of cards. */
 export function cardsInView(flow: FlowControl, stage: HTMLElement, nodeIds: readonly string[]): string[] {
   const { x, y, zoom } = flow.getViewport();
   const free = { left: 0, top: covered.top, right: stage.clientWidth, bottom: stage.clientHeight - covered.bottom };

@@ -13,7 +13,7 @@ const outlineDistance = 8;
 const anchorDistance = 35;
 /** A card is hit even a little beside it. */
 const targetTolerance = 16;
-/** In window pixels; up to here a press is a click. */
+/** How far a press may move to be a click, in window pixels. */
 const clickDistance = 4;
 const menuDistance = 8;
 

@@ -6,7 +6,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
 
-/** From the press of an arrow key until it is let go. */
+/** A move that lasts from the press of an arrow key until it is let go. */
 interface KeyMove {
   start: MoveStart;
   positions: Map<string, Point>;

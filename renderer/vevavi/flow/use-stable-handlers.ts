@@ -4,8 +4,8 @@ import { useNewest } from '../../app/ui/use-newest.js';
 type AnyHandler = (...parameters: unknown[]) => unknown;
 
 /**
- * The same functions for good, each calling the handler of the newest render. The graph view is set up anew whenever one
- * of its handlers changes. Handlers that are not given stay absent.
+ * Keeps the same functions for good, each calling the handler of the newest render. The graph view is set up anew
+ * whenever one of its handlers changes. Handlers that are not given stay absent.
  */
 export function useStableHandlers<Handlers extends object>(handlers: Handlers): Handlers {
   const newest = useNewest(handlers);

@@ -15,7 +15,9 @@ const defaultPreferences: VevaviPreferences = { background: 'dots', minimapOpen:
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** By canvas id. What other versions or people wrote into the storage is read as far as it makes sense. */
+/**
+ * The preferences by canvas id. What other versions or people wrote into the storage is read as far as it makes sense.
+ */
 export function vevaviPreferencesSanitizer(stored: unknown): Record<string, VevaviPreferences> {
   if (!isRecord(stored)) return {};
   const entries = Object.entries(stored)

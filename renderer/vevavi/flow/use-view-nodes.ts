@@ -68,7 +68,7 @@ function withMeasures(nodes: ProjectedNode[], vevaviNodes: readonly VevaviNode[]
   return nodes.map((node) => (node.measured ? node : withExpectedMeasures(node, lastSizes.get(node.id))));
 }
 
-/** When more cards glide to their places at once, the browser cannot keep up. */
+/** The most cards that glide to their places at once: with more, the browser cannot keep up. */
 const mostGlidingCards = 60;
 
 function haveFewOtherPlaces(nodes: ProjectedNode[], shown: ProjectedNode[]): boolean {

@@ -20,9 +20,9 @@ import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
 import { useFirstZoomMarks, ZoomedPicture, ZoomSteps } from './zoom-steps.js';
 
-/** With one of them held, a drag over cards draws a rubber band instead of moving them. */
+/** Keys that turn a drag over cards into a rubber band instead of moving them. */
 export const primaryModifierKeys = ['Meta', 'Control'];
-/** With one of them held, a click adds to the selection or takes from it. */
+/** Keys with which a click adds to the selection or takes from it. */
 export const selectionModifierKeys = ['Meta', 'Control', 'Shift'];
 
 /** One canvas as a graph. Whoever shows another canvas creates another view. */

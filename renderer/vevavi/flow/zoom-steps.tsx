@@ -7,7 +7,7 @@ import { whenViewRests } from './when-view-rests.js';
 const stepFactor = 1.2;
 const mostEnlarged = 5;
 
-/** By how much things on the canvas have to grow to look as large as at 100 %. */
+/** How much things on the canvas have to grow to look as large as at 100 %. */
 export function enlargement(zoom: number): number {
   const steps = Math.round(Math.log(1 / zoom) / Math.log(stepFactor));
   return Math.min(mostEnlarged, stepFactor ** steps);
@@ -16,7 +16,7 @@ export function enlargement(zoom: number): number {
 /** Below this cards are too small for a title. */
 const leastTitledZoom = 0.35;
 
-/** From here on the writing on cards can be read, too. */
+/** The zoom from which on the writing on cards can be read, too. */
 const leastReadableZoom = 0.6;
 
 /** What the element of the graph view tells the style sheets, so that titles, handles and outlines fit the zoom. */
@@ -67,8 +67,8 @@ export function ZoomSteps(): null {
 }
 
 /**
- * While the user zooms, the cards are enlarged as the picture that they are; drawn anew in every frame, some hundred of
- * them would make the canvas stutter. They are sharp again as soon as the view rests.
+ * Enlarges the cards as the picture that they are while the user zooms; drawn anew in every frame, some hundred of them
+ * would make the canvas stutter. They are sharp again as soon as the view rests.
  */
 export function ZoomedPicture(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();

@@ -184,7 +184,7 @@ export async function toggleTrash(context: VevaviContext): Promise<void> {
 
 export const restoredNodeHighlightMs = 1200;
 
-/** It is on its way back. To ask for it once more is the second half of a double click, and would fail. */
+/** The node that is on its way back. To ask for it once more is the second half of a double click, and would fail. */
 let returningNodeId: string | undefined;
 
 export async function restoreNode(context: VevaviContext, nodeId: string): Promise<void> {

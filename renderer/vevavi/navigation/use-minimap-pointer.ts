@@ -21,7 +21,7 @@ interface PointerHandlers {
   onWheel(event: WheelEvent): void;
 }
 
-/** In pixels: cards are small there, and no hand is quite still. */
+/** How far a pointer may move on a click, in pixels: cards are small there, and no hand is quite still. */
 const tolerance = 2;
 const moveMs = 220;
 

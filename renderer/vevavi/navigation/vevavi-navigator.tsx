@@ -12,7 +12,7 @@ import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
 
-/** As high as `.navigator__entry`. */
+/** The height of `.navigator__entry`. */
 const entryHeight = 44;
 
 /** Finds a card by its name, kind or content, and goes there. Stands inside the graph view. */

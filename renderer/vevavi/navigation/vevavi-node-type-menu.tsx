@@ -29,7 +29,7 @@ export function VevaviNodeTypeMenu({
   onSelect,
 }: {
   className?: string;
-  /** In window pixels; without both, the menu stands where its container puts it. */
+  /** The place in window pixels; without both, the menu stands where its container puts it. */
   x?: number;
   y?: number;
   heading?: string;

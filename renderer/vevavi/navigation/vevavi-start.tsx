@@ -10,7 +10,7 @@ export function VevaviStart({
   onCreateNode,
   onRevealFolder,
 }: {
-  /** In the folder of the project. */
+  /** The directory in the folder of the project. */
   directory?: string;
   onCreateNode(kind: NodeTypeKind): void;
   onRevealFolder(): void;

@@ -82,7 +82,7 @@ export function SourcePicture({
 }: {
   node: VevaviNode;
   item: ArtifactItem;
-  /** Its size as it is shown. */
+  /** Tells the bar's size as it is shown. */
   onMeasure?(size: Size): void;
 }): ReactNode {
   const { t } = useLocale();

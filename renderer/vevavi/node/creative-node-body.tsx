@@ -67,7 +67,7 @@ export function CreativeNodeBody({
   );
 }
 
-/** Beside the title, which a question leaves more room than the work itself: it may wait for long. */
+/** Shows the work beside the title, which a question leaves more room than the work itself: it may wait for long. */
 function WorkState({ data: { agentWaiting, agentQueued, agentRunning } }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
   if (agentWaiting) {

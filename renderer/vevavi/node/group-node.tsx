@@ -115,7 +115,10 @@ function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): 
   );
 }
 
-/** On a large canvas a group that leaves the view leaves the page as well, and no field there loses the focus first. */
+/**
+ * Runs when the group is taken away. On a large canvas one that leaves the view leaves the page as well, and no field
+ * there loses the focus first.
+ */
 function useWhenTakenAway(run: () => void): void {
   const newest = useNewest(run);
   useEffect(() => () => newest.current(), [newest]);

@@ -22,7 +22,7 @@ import { usePrefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 
-/** So long after the last change the canvas has found its zoom, and the room for a bar. */
+/** How long after the last change the canvas has found its zoom, and the room for a bar. */
 const restMs = 300;
 
 /** Takes the place of what keeps the bar at the card. */

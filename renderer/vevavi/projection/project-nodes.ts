@@ -23,9 +23,9 @@ export interface NodeProjectionInput {
   nodes: VevaviNode[];
   sessionId?: string;
   activeAgentNodeIds: string[];
-  /** Their work waits for the user's answer. */
+  /** The cards whose work waits for the user's answer. */
   waitingNodeIds?: string[];
-  /** Their paid work comes after that of others. */
+  /** The cards whose paid work comes after that of others. */
   queuedNodeIds?: string[];
   locale: AppLocale;
   view: Pick<
@@ -130,7 +130,10 @@ function groupSize({ data }: VevaviNode): ShownSize {
   return { width: data.width ?? newGroupSize.width, height: data.height ?? newGroupSize.height };
 }
 
-/** Without a size the card is as large as its content. The keys stay, so that the view forgets an earlier size. */
+/**
+ * The size of a card; without one it is as large as its content. The keys stay, so that the view forgets an earlier
+ * size.
+ */
 function cardSize({ kind, data }: VevaviNode): ShownSize {
   const { width, height, items = [] } = data;
   if (data.draft || !Number.isFinite(width) || !Number.isFinite(height)) return { width: undefined, height: undefined };

@@ -2,9 +2,9 @@ import { startTransition, useEffect, useMemo, useState } from 'react';
 import type { VevaviNode, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { isLargeVevavi } from '../flow/use-view-nodes.js';
 
-/** By then the first cards are drawn, and a hand that is on the canvas already has got its answer. */
+/** How long the first cards get to be drawn; a hand that is on the canvas already has got its answer by then. */
 const headStartMs = 150;
-/** Beyond the window, in its pixels: what a first small move brings into view. */
+/** How far beyond the window, in its pixels, cards count as seen: a first small move brings them into view. */
 const margin = 200;
 /** The canvas is never narrower, whatever stands beside it. */
 const leastStageWidth = 268;
@@ -24,8 +24,8 @@ export function useCardsInViewFirst(vevaviId: string, nodes: VevaviNode[], viewp
 }
 
 /**
- * With all groups and their members, which are drawn with regard to each other. Where perhaps nothing is in view, the canvas
- * will open as a whole, which takes all cards.
+ * The cards in view, with all groups and their members, which are drawn with regard to each other. Where perhaps
+ * nothing is in view, the canvas will open as a whole, which takes all cards.
  */
 function cardsInView(nodes: VevaviNode[], { x, y, zoom }: VevaviViewport): VevaviNode[] {
   const isWithin = ({ position, size }: VevaviNode, from: number, width: number, height: number) => {

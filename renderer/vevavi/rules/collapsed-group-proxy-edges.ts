@@ -5,7 +5,7 @@ export interface DisplayEdge {
   id: string;
   source: string;
   target: string;
-  /** At least one stored edge ends inside a collapsed group and is drawn to the group. */
+  /** True when at least one stored edge ends inside a collapsed group and is drawn to the group. */
   proxy: boolean;
   originalEdgeIds: string[];
 }

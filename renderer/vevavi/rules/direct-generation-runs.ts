@@ -30,7 +30,10 @@ export function isDirectGenerationRun({ approval, steps, title, vevaviNodeId }: 
   return vevaviNodeId !== undefined && directRunTitles.has(title);
 }
 
-/** The same map when nothing changed. `previous` still knows the card of a run whose records no longer name it. */
+/**
+ * The card of each run, in the same map when nothing changed. `previous` still knows the card of a run whose records no
+ * longer name it.
+ */
 export function directGenerationRunNodes(
   runs: AgentRun[],
   previous: DirectGenerationRunNodes,

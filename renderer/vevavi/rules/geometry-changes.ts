@@ -7,7 +7,7 @@ export interface GeometryChange {
   size?: Size;
 }
 
-/** By node id. */
+/** The changes by node id. */
 export type GeometryChanges = ReadonlyMap<string, GeometryChange>;
 
 /** The cards as they lie under the user's hand. Members of a group go along with it. */

@@ -25,7 +25,7 @@ export function VevaviRow({
   onCloseMenu,
 }: {
   listed: ListedVevavi;
-  /** As the reader knows the canvas. */
+  /** The title as the reader knows the canvas. */
   title: string;
   active: boolean;
   /** The row is hidden while the canvas is being renamed. */

@@ -11,13 +11,13 @@ import { SignOutDialog } from './sign-out-dialog.js';
 
 export function WorkspaceProfileMenu(props: {
   profile?: AccountProfile;
-  /** Without it the menu keeps its own state. */
+  /** Whether the menu is open. Without it the menu keeps its own state. */
   open?: boolean;
   onOpenChange?(open: boolean): void;
   onOpenTools(): void;
   onOpenSettings(): void;
   onSignOut?(): void;
-  /** Then the user is asked before. */
+  /** Tells whether the agent is at work: then the user is asked before. */
   isAgentAtWork?(): boolean;
 }): ReactNode {
   const { profile } = props;
@@ -130,7 +130,7 @@ export function WorkspaceProfileMenu(props: {
   );
 }
 
-/** The same in both languages. */
+/** Formats an amount, the same in both languages. */
 export function formatUsageAmount(amount?: number): string {
   if (amount === undefined || !Number.isFinite(amount)) return '—';
   return amount.toLocaleString('zh-CN', { maximumFractionDigits: 2 });

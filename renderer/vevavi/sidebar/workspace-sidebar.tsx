@@ -35,7 +35,7 @@ export interface WorkspaceSidebarProps {
   onCreateVevavi(): void;
   onRenameVevavi(vevaviId: string, title: string): void;
   onDeleteVevavi(vevaviId: string, deleteFolder: boolean): void;
-  /** Without it there is no library to open. */
+  /** Opens the library; absent where there is none. */
   onOpenLibrary?(): void;
 }
 

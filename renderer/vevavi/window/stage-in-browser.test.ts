@@ -12,7 +12,7 @@ const browser = new PreviewBrowser();
 beforeAll(() => browser.start(), 60_000);
 afterAll(() => browser.close());
 
-/** Until then the view is not the user's: the canvas still goes to its first place. */
+/** Waits until the view is the user's: before, the canvas still goes to its first place. */
 const shown = (page: Page) =>
   expect.poll(() => page.locator('.stage-views output').textContent(), { timeout: 10_000 }).not.toBe('100%');
 

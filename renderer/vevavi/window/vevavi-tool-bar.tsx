@@ -144,9 +144,9 @@ function Tool({
   tip?: string;
   /** Opens a menu, not a panel. */
   menu?: boolean;
-  /** Only for tools that open something. */
+  /** Given only for tools that open something. */
   expanded?: boolean;
-  /** By this name the host's self-check finds the button. */
+  /** The name by which the host's self-check finds the button. */
   action?: string;
   busy?: boolean;
   disabled?: boolean;

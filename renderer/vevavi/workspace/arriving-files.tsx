@@ -27,14 +27,14 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   if (isThere) await goOnWithCards(context, brought?.nodeIds ?? []);
 }
 
-/** The same for files that the user first chooses in a dialog of the system, for which they may take their time. */
+/** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */
 export function bringChosenFiles(context: VevaviContext, bring: Bring): Promise<void> {
   return bringFiles(context, bring, dialogClosed());
 }
 
 const dialogOpensWithinMs = 500;
 
-/** While the dialog is open, it has the keyboard and not this window. */
+/** Resolves when the dialog is closed: while it is open, it has the keyboard and not this window. */
 function dialogClosed(): Promise<void> {
   return new Promise((resolve) => {
     setTimeout(() => {

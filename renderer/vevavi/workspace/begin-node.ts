@@ -7,7 +7,7 @@ import { appearance, createNode } from '../navigation/node-navigation.js';
 import type { NodeTypeKind } from '../navigation/vevavi-node-type-menu.js';
 import { writeAhead } from '../navigation/writing-ahead.js';
 
-/** Its card is on the way. To ask for the same once more is the second half of a double click. */
+/** The kind whose card is on the way. To ask for the same once more is the second half of a double click. */
 let begunKind: NodeTypeKind | undefined;
 
 /**

@@ -54,7 +54,7 @@ export function nodeMenuTarget(nodes: VevaviNode[], menu?: NodeMenuRequest): Nod
   };
 }
 
-/** By how much `.vevavi-selection-menu` is wider than other menus. */
+/** How much wider `.vevavi-selection-menu` is than other menus. */
 const selectionMenuSurplus = 60;
 
 /** What a menu shows, as it is when it is drawn. */

@@ -20,7 +20,7 @@ import { useVevaviSelection } from './use-vevavi-selection.js';
 import { useVevaviViewport } from './use-vevavi-viewport.js';
 import { otherVevaviState } from './view-state.js';
 
-/** When there are more cards, a canvas without a stored view opens on its last ones. */
+/** How many cards open as a whole: a larger canvas without a stored view opens on its last ones. */
 const firstShownCards = 4;
 
 /** Turns what the user does on the canvas into view state and commands. */

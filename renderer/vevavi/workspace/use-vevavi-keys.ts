@@ -78,7 +78,7 @@ function undoesCard(target: Element, event: KeyboardEvent): boolean {
 }
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
-/** They have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
+/** Elements that have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
 const buttons = 'button, [role="button"]';
 
 const isKey = (event: KeyboardEvent, key: string) => pressedKey(event) === key;

@@ -22,7 +22,7 @@ export async function redo(context: VevaviContext): Promise<void> {
   if (!(await putBackText(context, 'redo'))) await step(context, 'redo');
 }
 
-/** Until a text is back, nobody can tell what the next step is. */
+/** A text on its way back: until it is there, nobody can tell what the next step is. */
 let returningText: Promise<unknown> = Promise.resolve();
 
 /** Answers whether the last thing that the user has done was to write on a card. Then that is taken back, or made again. */
@@ -82,7 +82,10 @@ export function quickAlign(context: VevaviContext): Promise<void> {
   return rearrange(context, { type: 'vevavi.autoLayout' });
 }
 
-/** After every move that is still on its way: what it does must not overtake them. It may move the whole canvas. */
+/**
+ * Rearranges cards after every move that is still on its way: what it does must not overtake them. It may move the
+ * whole canvas.
+ */
 async function rearrange(
   context: VevaviContext,
   command:
@@ -107,7 +110,7 @@ export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds
   if (conversation) await invoke({ type: 'vevavi.clipboard.copy', sessionId: conversation.id, nodeIds });
 }
 
-/** At the point, or else into what the user sees. */
+/** Pastes at the point, or else into what the user sees. */
 export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
   const { conversation, invoke } = context;
   const placement: VevaviPastePlacement | undefined = position
@@ -129,7 +132,7 @@ function viewportPlacement({ flow, stage }: VevaviContext): VevaviPastePlacement
   return { type: 'viewport', visibleBounds: { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width, height } };
 }
 
-/** To the trash. Answers whether all of them went. */
+/** Puts cards into the trash. Answers whether all of them went. */
 async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<boolean> {
   const { conversation, geometry, invoke } = context;
   if (!conversation) return false;

@@ -43,10 +43,13 @@ export class ApprovalWait<T> {
 
 /** Lets the requests of each run through one at a time, in the order in which they came. */
 export class ApprovalLane {
-  /** By run. The first one has its turn. */
+  /** The waits of each run. The first one has its turn. */
   readonly #turns = new Map<string, readonly ApprovalWait<void>[]>();
 
-  /** Over at once when nobody is before it. Whoever enters must leave, also after a failure. */
+  /**
+   * Enters the lane; the wait is over at once when nobody is before it. Whoever enters must leave, also after a
+   * failure.
+   */
   enter(runId: string, signal?: AbortSignal): ApprovalWait<void> {
     const earlier = this.#turns.get(runId) ?? [];
     const turn = new ApprovalWait<void>(signal);

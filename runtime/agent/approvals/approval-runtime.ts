@@ -11,7 +11,7 @@ export interface ApprovalRequestInput {
   agentRunId: string;
   sessionId: string;
   toolCallId: string;
-  /** As the model knows the tool. */
+  /** The name under which the model knows the tool. */
   modelToolName: string;
   capability: string;
   /** Default: `durable_task`. */

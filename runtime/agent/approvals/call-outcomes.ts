@@ -1,4 +1,4 @@
-/** By run: what the database has refused. Only here does anybody know how these calls have ended. */
+/** What the database has refused, by run. Only here does anybody know how these calls have ended. */
 const unwritten = new Map<string, (() => void)[]>();
 
 /**

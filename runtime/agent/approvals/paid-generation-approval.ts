@@ -6,9 +6,9 @@ import type { ApprovalRequestInput } from './approval-runtime.js';
 
 /** The permissions under which a conversation pays for generations without asking again. Stored grants name them. */
 
-/** For what the agent generates. */
+/** The key of the consent to what the agent generates. */
 export const agentPaidGenerationGrantKey = 'paid-generation:v1';
-/** For what the user generates on a card. */
+/** The key of the consent to what the user generates on a card. */
 export const vevaviDirectPaidGenerationGrantKey = 'vevavi-direct-paid-generation:v1';
 
 /** What all questions before a paid generation have in common. */

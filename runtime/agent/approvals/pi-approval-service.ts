@@ -64,9 +64,9 @@ const closed = 'Agent Runtime is closed';
 export class PiApprovalService implements ApprovalRuntime {
   readonly #dependencies: PiApprovalDependencies;
   readonly #lane = new ApprovalLane();
-  /** By approval id: the questions that the user sees, and who waits for the answer. */
+  /** The questions that the user sees, and who waits for the answer, by approval id. */
   readonly #waiting = new Map<string, { runId: string; answer: ApprovalWait<Answer> }>();
-  /** By approval id, until their outcome is recorded. */
+  /** The decided requests by approval id, until their outcome is recorded. */
   readonly #decided = new Map<string, ApprovalRequest>();
   #isClosed = false;
 

@@ -20,16 +20,16 @@ export interface SettlingPiSession {
   released: Promise<void>;
 }
 
-/** By run id, while a session of the run is open. */
+/** The runs by their ids, while a session of the run is open. */
 export const activePiRuns = new Map<string, ActivePiRun>();
 
 /** Conversation to run. Two agents would write into one transcript. */
 export const activeRunBySession = new Map<string, string>();
 
-/** By conversation: what an agent held there could not be released, so no other may begin until the next start. */
+/** Conversations in which an agent held what could not be released, so no other may begin until the next start. */
 export const quarantinedPiSessions = new Map<string, { runId: string; reason: string }>();
 
-/** By conversation: a run that was stopped has not let go of everything yet. */
+/** Conversations in which a run that was stopped has not let go of everything yet. */
 export const settlingPiSessions = new Map<string, SettlingPiSession>();
 
 /** The cards on which agents of this process work now. */
@@ -38,7 +38,7 @@ export function activePiRunNodeIds(vevaviId: string): string[] {
   return [...new Set(runs.flatMap(({ nodeIds }) => [...nodeIds]))].sort();
 }
 
-/** When another run can begin in the conversation, as far as a run that was stopped is in its way. */
+/** Resolves when another run can begin in the conversation, as far as a run that was stopped is in its way. */
 export async function piSessionReleased(sessionId: string): Promise<void> {
   await settlingPiSessions.get(sessionId)?.released;
 }

@@ -38,7 +38,7 @@ export async function openAgentProcess() {
     sessionId,
     send,
     snapshot,
-    /** Until `letSignIn`, whoever asks for the user's sign-in waits for it. */
+    /** Lets whoever asks for the user's sign-in wait until `letSignIn`. */
     holdSignIn() {
       signedIn = new Promise((resolve) => {
         letSignIn = resolve;
@@ -64,7 +64,7 @@ export async function openAgentProcess() {
       const answer = { decision: 'allow_once', interactionResponse } as const;
       return send({ type: 'approval.respond', sessionId, runId, approvalId, expectedRevision, ...answer });
     },
-    /** When pages show this text of the agent. */
+    /** Resolves when pages show this text of the agent. */
     shown: (text: string) =>
       new Promise<void>((resolve) => {
         runtime.child.on('message', (message) => {
@@ -72,7 +72,7 @@ export async function openAgentProcess() {
           if (event.type === 'agent.activity' && event.activity.content === text) resolve();
         });
       }),
-    /** When pages hear that the tool has ended which the run asked about. */
+    /** Resolves when pages hear that the tool has ended which the run asked about. */
     shownEnd: ({ approval }: AgentRun) =>
       new Promise<void>((resolve) => {
         runtime.child.on('message', (message) => {
@@ -82,14 +82,14 @@ export async function openAgentProcess() {
           if (tool && tool.status !== 'running') resolve();
         });
       }),
-    /** As soon as the state is as the test wants it. */
+    /** Resolves as soon as the state is as the test wants it. */
     async once<T>(look: (state: AppSnapshot) => T | undefined | false | Promise<T | false>): Promise<T> {
       for (;;) {
         const found = await look(await snapshot());
         if (found !== undefined && found !== false) return found;
       }
     },
-    /** After a power cut, or after the user has closed the application. */
+    /** Starts again after a power cut, or after the user has closed the application. */
     async restart(how: 'killed' | 'closed' = 'killed') {
       if (how === 'killed') runtime.child.kill();
       else runtime.post({ kind: 'runtime.control.shutdown' });
@@ -112,7 +112,7 @@ function applicationIn(folder: string): string {
 /** The newest run of the conversation in front. */
 export const lastRun = ({ activeSession }: AppSnapshot): AgentRun | undefined => activeSession?.runs[0];
 
-/** So short that the runtime asks for another one each time. */
+/** A credential so short that the runtime asks for another one each time. */
 async function credentialOf({ addresses, signIn }: LocalServices) {
   const { access_token: accessToken } = await signIn();
   return { ok: true, ...addresses, accessToken, expiresAt: Date.now() + 60_000 };

@@ -249,7 +249,7 @@ describe('what a conversation keeps of a run', () => {
     return { ...answer([], { stopReason: 'error', errorMessage: 'HTTP 402' }), ambrelFailure };
   };
 
-  /** With activities that are stored, as the running application has them. */
+  /** Opens a workspace with activities that are stored, as the running application has them. */
   function openStored() {
     const runs = openPiRuns();
     const { services, sessionId } = runs;

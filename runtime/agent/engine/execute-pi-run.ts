@@ -24,10 +24,10 @@ export interface PiRunRequest {
   modelId?: string;
   thinkingLevel?: ThinkingLevel;
   selectedNodeIds?: readonly string[];
-  /** For work on one card. Such a run does not speak in the conversation. */
+  /** The card on which the run works. Such a run does not speak in the conversation. */
   nodeWork?: VevaviNodeWork;
   workspaceContext?: AgentWorkspaceContext;
-  /** For making the content of a card anew. */
+  /** True when the content of a card is made anew. */
   allowExistingOutputTarget?: boolean;
 }
 

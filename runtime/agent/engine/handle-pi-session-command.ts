@@ -38,7 +38,7 @@ export interface PiSessionCommandDependencies {
 interface Sender {
   command: RuntimeCommandOf<'agent.command'>;
   session: SessionNavigationRecord;
-  /** For conversations that have none of their own. */
+  /** The choice for conversations that have none of their own. */
   choice: ModelChoice;
 }
 
@@ -95,7 +95,10 @@ class SlashCommands {
     this.#answer(conversationListMessage(this.#conversations(), this.#sender.session.id, getAppLocale()));
   }
 
-  /** Those that the panel offers, too: the canvas and its material library each have an agent and conversations. */
+  /**
+   * The conversations that the panel offers, too: the canvas and its material library each have an agent and
+   * conversations.
+   */
   #conversations(): SessionSummary[] {
     const { id: ownId, vevaviId, agentDefinitionId } = this.#sender.session;
     const isOfLibrary = (definitionId: string) => definitionId === materialLibraryAgentDefinition.id;
@@ -166,7 +169,7 @@ class SlashCommands {
     return sessionId;
   }
 
-  /** With the model of the conversation itself, and how much that one thinks. */
+  /** Runs a prompt with the model of the conversation itself, and how much that one thinks. */
   async #run(sessionId: string, prompt: string | undefined): Promise<void> {
     if (prompt === undefined) return;
     const { services, executePiRun } = this.#dependencies;

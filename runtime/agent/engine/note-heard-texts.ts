@@ -6,8 +6,8 @@ import { findUnheardTask, forgetUnheardTask } from './unheard-task.js';
 type HeardTextsContext = PiTranscriptContext & { services: Services<'agentInputs' | 'agentRunReads'> };
 
 /**
- * Before a run goes on: finds what the agent knows although the database does not say so. The transcript is written first,
- * and after a stop in between the agent would be told the same again, and might do it again.
+ * Finds, before a run goes on, what the agent knows although the database does not say so. The transcript is written
+ * first, and after a stop in between the agent would be told the same again, and might do it again.
  */
 export function noteHeardTexts(run: { sessionId: string; runId: string }, context: HeardTextsContext): void {
   const { services } = context;

@@ -13,7 +13,7 @@ export type Reply = (text: string, session: ScriptedSession) => unknown;
 /** A session without a loop: each prompt has one reply. */
 export class ScriptedSession implements AgentSession {
   readonly messages: AgentMessage[] = [];
-  /** With which tools each of the prompts came. */
+  /** The prompts, and the tools with which each of them came. */
   readonly heard: { text: string; toolNames: string[] }[] = [];
   hasUnheardText = false;
   readonly steer = vi.fn(async () => false);

@@ -29,7 +29,7 @@ interface FinalAnswer {
 }
 
 export interface PiRunSegmentParts {
-  /** Of the run. Its signal fires when the run is stopped. */
+  /** The context of the run. Its signal fires when the run is stopped. */
   context: PiRunContext;
   /** What sessions and tools get: its signal also fires when the budget is used up. */
   executionContext: PiRunContext & { signal: AbortSignal };
@@ -40,7 +40,7 @@ export interface PiRunSegmentParts {
   wantsTitle: boolean;
 }
 
-/** From a prompt to the answer that ends the run, or to whatever stops it before. */
+/** A part of a run, from a prompt to the answer that ends the run, or to whatever stops it before. */
 export class PiRunSegment {
   readonly #parts: PiRunSegmentParts;
   readonly #nodeIds: Set<string>;
@@ -199,7 +199,7 @@ export class PiRunSegment {
     throw new Error('Agent Run terminal-state write encountered a concurrency conflict');
   }
 
-  /** After the signal: a budget that is used up is a failure, unless the run was stopped as well. */
+  /** Ends after the signal: a budget that is used up is a failure, unless the run was stopped as well. */
   #stopped(): undefined {
     const { context, budget } = this.#parts;
     if (!isRunCancelled(context)) budget.throwIfExceeded();
@@ -218,7 +218,7 @@ export class PiRunSegment {
   }
 }
 
-/** Also once the runtime stops: its record says then that the run goes on later. */
+/** True also once the runtime stops: its record says then that the run goes on later. */
 export function isRunCancelled({ runId, signal, services }: PiRunContext): boolean {
   return signal?.aborted === true || services.agentRuns.getStatus(runId) === 'cancelled';
 }

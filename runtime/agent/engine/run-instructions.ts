@@ -2,7 +2,7 @@ import type { AgentInput } from '../../modules/agent-execution/ports/agent-input
 
 export type QueuedInputs = readonly Pick<AgentInput, 'content'>[];
 
-/** When the user's words were found: after an answer, or when the run was about to end with it. */
+/** What the user is told whose words were found after an answer, or when the run was about to end with it. */
 const closingSentences = {
   duringTask:
     "These are the user's latest instructions added during the current task. Incorporate completed results, then continue under the latest instructions.",
@@ -15,7 +15,7 @@ export function steeringBlock(inputs: QueuedInputs, moment: keyof typeof closing
   return ['[USER_STEERING]', joined(inputs), '[/USER_STEERING]', closingSentences[moment]].join('\n');
 }
 
-/** With what an interrupted run goes on. */
+/** The message with which an interrupted run goes on. */
 export function resumeInstruction(inputs: QueuedInputs): { message: string } {
   const message =
     joined(inputs) ||

@@ -24,16 +24,16 @@ export function findUnheardTask(runId: string, { agentRuns }: RunContexts): RunT
 }
 
 /**
- * From here on the transcript has it. The run has done nothing yet, so its context holds nothing else than the user's first
- * words: they may say how it generates, also after a restart. Nor would an empty one do, because after a crash a context
- * tells the run of an agent from one that a command has started.
+ * Forgets the task that the transcript has from now on. The run has done nothing yet, so its context holds nothing else
+ * than the user's first words: they may say how it generates, also after a restart. Nor would an empty one do, because
+ * after a crash a context tells the run of an agent from one that a command has started.
  */
 export function forgetUnheardTask(runId: string, services: RunContexts): void {
   const firstWords = findUnheardTask(runId, services)?.userText;
   services.agentRunUpdates.update(runId, { context: { messages: [], firstWords } });
 }
 
-/** With which words of the user the run has begun, once the model has heard them. */
+/** The words of the user with which the run has begun, once the model has heard them. */
 export function findFirstWords(runId: string, { agentRuns }: RunContexts): string {
   const context = readJson(agentRuns.getContext(runId));
   return isRecord(context) && typeof context.firstWords === 'string' ? context.firstWords : '';

@@ -13,10 +13,10 @@ export interface AgentHostEnvironment {
   cwd: string;
   workspaceKind: 'project_folder' | 'session_workspace';
   projectFolderBound: boolean;
-  /** As YYYY-MM-DD, where the user is. */
+  /** The date where the user is, as YYYY-MM-DD. */
   currentDate: string;
   timezone: string;
-  /** In which the user reads the application. */
+  /** The language in which the user reads the application. */
   interfaceLanguage?: string;
   shell: ProjectShellRuntime;
   sandbox: SandboxRuntimeCapability;

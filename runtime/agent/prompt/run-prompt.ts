@@ -22,7 +22,7 @@ export type AgentWorkspaceContext =
 export interface RunPromptContext {
   nodeWork?: PreparedVevaviNodeWork;
   selectedNodeIds?: readonly string[];
-  /** These three hold over those of the node work. */
+  /** The references, which like the next two hold over those of the node work. */
   referenceAssets?: VevaviReferenceContext[];
   targetContext?: VevaviTargetContext;
   pendingExecutions?: PendingVevaviExecution[];
@@ -65,8 +65,8 @@ export function composePromptForRun(
 }
 
 /**
- * For a message to an agent at work, sent with another selection. Where that would be longer than such a message may be, it
- * tells less of each card: the agent can look at the rest, but must hear what the user says.
+ * Words a message to an agent at work, sent with another selection. Where that would be longer than such a message may
+ * be, it tells less of each card: the agent can look at the rest, but must hear what the user says.
  */
 export function promptForVevaviSelectionUpdate(
   userPrompt: string,
@@ -96,7 +96,7 @@ function withAssets(reference: VevaviReferenceContext, limit: number): VevaviRef
   return { ...reference, omittedAssetCount: omittedAssetCount + assets.length - kept.length, assets: kept };
 }
 
-/** The same for what the user sees. Where it would be too long, it tells of fewer things. */
+/** Tells the agent what the user sees now. Where it would be too long, it tells of fewer things. */
 export function promptForWorkspaceContextUpdate(
   userPrompt: string,
   workspaceContext: AgentWorkspaceContext,

@@ -36,7 +36,7 @@ export function createAgentToolBatchMiddleware(
   };
 }
 
-/** The same tools, by name, which wait at the gate for their turn. */
+/** Wraps tools, by name, so that they wait at the gate for their turn. */
 export function wrapToolsWithAgentToolBatchGate<Tool extends GatedTool>(
   tools: ReadonlyMap<string, Tool>,
   gate: OrderedAgentToolBatchGate,

@@ -18,10 +18,10 @@ export interface VisibleToolTurn {
   toolCalls: { toolCallId: string; toolName: string }[];
 }
 
-/** In the order in which they run. */
+/** The tools in the order in which they run. */
 const orderedBatchTools = ['vevavi_inspect', 'vevavi_auto_layout'];
 
-/** Of several calls, the one with the lowest number is made: looking comes before changing. */
+/** The rank of each tool. Of several calls, the one with the lowest number is made: looking comes before changing. */
 const serialPriorities: ReadonlyMap<string, number> = new Map([
   ['vevavi_inspect', 10],
   ['asset_catalog_search', 10],
@@ -37,7 +37,7 @@ const otherPriority = 100;
 
 const maximumInputLength = 256 * 1024;
 
-/** Its text is the message alone, because the model receives just that. */
+/** A failure whose text is the message alone, because the model receives just that. */
 export class ModelVisibleToolOutcomeError extends Error {
   override toString(): string {
     return this.message;
@@ -115,7 +115,7 @@ export function visibleToolTurn(content: unknown): VisibleToolTurn | undefined {
   return text && toolCalls.length > 0 ? { text, toolCalls } : undefined;
 }
 
-/** In the order in which they run; none when the response is no ordered batch. */
+/** The calls in the order in which they run; none when the response is no ordered batch. */
 export function orderedVevaviToolBatchCallIds(content: unknown): string[] {
   return idsOf(sequenceVevaviToolBatch(readRawToolCalls(content)) ?? []);
 }
@@ -143,7 +143,7 @@ export function modelVisibleToolFailure(error: unknown): unknown {
   return text === undefined ? error : new ModelVisibleToolOutcomeError(text, { cause: error });
 }
 
-/** Of failures that are meant to be read by the model. */
+/** The words of a failure that is meant to be read by the model. */
 function wordedOutcome(error: unknown): string | undefined {
   if (error instanceof DomainError) {
     const { code, details: values, message } = error;

@@ -212,7 +212,10 @@ function fetchInstead({ services, sessionId }: PiRunContext, input: AmbrelCliExe
   );
 }
 
-/** After three equal failures in a row only another model goes on, and only with the user's word. */
+/**
+ * Refuses a fourth attempt: after three equal failures in a row only another model goes on, and only with the user's
+ * word.
+ */
 function assertFallbackAllowed(
   { services, sessionId }: PiRunContext,
   { args, targetNodeId, fallback: declared }: AmbrelCliExecuteInput,

@@ -63,7 +63,7 @@ interface ExternalAccess {
   access: 'read' | 'write';
   /** The place to ask for, when this is why the tool has failed. `path` is what the model wrote. */
   pathOutside(error: unknown, path: string): string | undefined;
-  /** The same tools, in the same order, for a place that the user has allowed. */
+  /** Makes the same tools, in the same order, for a place that the user has allowed. */
   toolsFor(path: string): AgentTool[];
 }
 

@@ -77,7 +77,7 @@ export function formatBrowserToolResult(
   };
 }
 
-/** After these the model reads on. After the others it needs to know what can be used, and what went wrong. */
+/** Actions after which the model reads on. After the others it needs to know what can be used, and what went wrong. */
 const readingActions: readonly BrowserActionResult['action'][] = ['open', 'back', 'reload', 'screenshot'];
 
 /** A page costs the model little more than its text. */
@@ -96,7 +96,7 @@ function readableResult({ page, ...result }: Omit<BrowserActionResult, 'screensh
   };
 }
 
-/** For instance `textbox Name: Ada` or `button Send (disabled)`. */
+/** Describes an element, for instance `textbox Name: Ada` or `button Send (disabled)`. */
 function elementLine({ role, name, value, checked, disabled }: BrowserInteractiveElement): string {
   const states = [checked && 'checked', disabled && 'disabled'].filter(Boolean);
   return `${role} ${name}${value ? `: ${value}` : ''}${states.length > 0 ? ` (${states.join(', ')})` : ''}`;

@@ -14,10 +14,10 @@ export const resolutions = ['1K', '2K', '4K', '720p', '1080p'] as const;
 
 /** What the user has approved for one step of a plan, in the form in which a draft keeps it. */
 export interface ConfirmedGenerationSettings {
-  /** In the order of the images in the prompt. */
+  /** The source cards in the order of the images in the prompt. */
   sourceNodeIds?: string[];
   model?: string;
-  /** By option name. */
+  /** The parameters by option name. */
   parameters: Record<string, string>;
   aspectRatio?: AspectRatio;
   resolution?: (typeof resolutions)[number];
@@ -26,7 +26,7 @@ export interface ConfirmedGenerationSettings {
 
 type Values = CompletedInteraction['values'];
 
-/** From the newest form of the run that has the step; `undefined` when none has. */
+/** The settings from the newest form of the run that has the step; `undefined` when none has. */
 export function confirmedGenerationSettings(
   context: GenerationChoiceContext,
   stepId: string,

@@ -2,8 +2,8 @@ import type { PiRunContext } from './pi-run-context.js';
 import { publishAgentState, type VevaviStep } from './vevavi-tool-steps.js';
 
 /**
- * For files that become cards, which takes more than one transaction. `settle` is called with what the model hears, within
- * the change that makes the cards: a call that is repeated after a crash makes no second ones.
+ * Delivers files that become cards, which takes more than one transaction. `settle` is called with what the model
+ * hears, within the change that makes the cards: a call that is repeated after a crash makes no second ones.
  */
 export async function deliverOnce(
   context: PiRunContext,

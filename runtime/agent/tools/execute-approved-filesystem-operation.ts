@@ -5,7 +5,7 @@ import { type ApprovedCallContext, runApproved } from './approved-call.js';
 export interface ApprovedFilesystemOperation<T> {
   context: ApprovedCallContext & { sessionId: string; signal?: AbortSignal; approvalRuntime: ApprovalRuntime };
   toolCallId: string;
-  /** As the model knows the tool. */
+  /** The name under which the model knows the tool. */
   toolName: string;
   /** Absolute and without links, so that it means the same place afterwards. */
   path: string;

@@ -22,7 +22,7 @@ const modes: readonly ModeWords[] = [
   },
 ];
 
-/** Within a clause, a negation reaches everything that follows it. */
+/** The end of a clause: within it, a negation reaches everything that follows. */
 const clauseEnd = /[,.;:!?。、\n]|\b(?:but|just|instead)\b|但是?|而是/;
 const negation =
   /(?<!why )\bnot\b|\b(?:never|no|without|avoid|don't|won't|can't)\b|不(?:要|用|走|必|想|能|得|许|准|可|是|需要)|无[需须]|勿|禁止|关闭|取消|(?<![分特类区])别(?!的)/;
@@ -38,7 +38,7 @@ const automaticRequest =
 const draftsOnly =
   /\b(?:(?:only|just) (?:make|create|prepare)|(?:make|create|prepare) (?:only|just)) (?:me )?(?:the |some |a )?drafts?\b|\bdrafts only\b|[只仅](?:需要?|要)?(?:创建|新建|制作|准备|做|建)草稿/;
 
-/** In the sentence that names the mode, whatever it is about. */
+/** Words that refuse or doubt in the sentence that names the mode, whatever they are about. */
 const refusalOrDoubt =
   /\b(?:no|not|never|none|nor|dont|wont|cant|without|avoid|unless|until|if|whether|but|except|instead|rather|stop|cancel|disable|off|skip|refuse|ask|wait|before|maybe|perhaps|should|could|why|wrong|hate)\b|n't\b|\?|[不勿无没非否吗呢停禁拒免先暂等]|(?<![分特类区])别|取消|关闭|如果|但/;
 
@@ -59,8 +59,8 @@ const holdsBack = (sentence: string) =>
   condition.test(sentence) || (refusalOrDoubt.test(sentence) && (aboutTheTask.test(sentence) || isShort(sentence)));
 
 /**
- * It costs money, so it takes a plain request, and no sentence may hold it back. Whoever is not understood is asked, which
- * is harmless.
+ * Tells a plain request for automatic generation. It costs money, so no sentence may hold it back. Whoever is not
+ * understood is asked, which is harmless.
  */
 function asksForAutomatic(text: string): boolean {
   const sentences = sentencesOf(text);
@@ -76,7 +76,10 @@ const normalized = (message: string) =>
     .toLowerCase()
     .trim();
 
-/** For a task that goes on: what was said last holds, unless what the user has added since may take it back. */
+/**
+ * Infers the mode of a task that goes on: what was said last holds, unless what the user has added since may take it
+ * back.
+ */
 export function inferLatestGenerationExecutionMode(
   firstWords: string,
   addedWords: readonly string[],

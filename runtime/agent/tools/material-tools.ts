@@ -17,7 +17,7 @@ const longestAssetPage = 50;
 const versionId = textOf(1, 240);
 const musicSettingsLink = '[Open Music Package Settings](#ambrel-settings-music-package)';
 
-/** For what lies ready to be used: materials, music and files of the project. */
+/** Tools for what lies ready to be used: materials, music and files of the project. */
 export function createMaterialTools(context: PiRunContext): AgentTool[] {
   const { services, sessionId, musicPackage } = context;
   return [

@@ -69,7 +69,7 @@ function openGeneration(...answers: Answer[]) {
     balances,
     media,
     journal: () => agent.services.providerExecutions.list(),
-    /** With the user's consent. */
+    /** Generates with the user's consent. */
     async generate(args: object = order) {
       const result = agent.call('ambrel_cli', args);
       result.catch(() => {});

@@ -32,7 +32,7 @@ export interface PiCustomToolsInput {
   cwd: string;
   /** Whether the chosen model can look at pictures. */
   modelSupportsImages?: boolean;
-  /** Of the session, on machines that have one. */
+  /** The browser of the session, on machines that have one. */
   browser?: BrowserAutomationSession;
 }
 

@@ -25,7 +25,7 @@ import type { GenerationExecutionPolicy } from './generation-execution-policy.js
 export interface PiRunServices {
   services: StoreServices;
   capabilityRuntime: CapabilityRuntime;
-  /** For looking at what generation offers and has made; what costs runs as a durable task. */
+  /** The program that tells what generation offers and has made; what costs runs as a durable task. */
   ambrelCli: Pick<AmbrelCliService, 'run'>;
   approvalRuntime: ApprovalRuntime;
   browserInteractions: LiveBrowserInteractionRegistry;
@@ -57,7 +57,7 @@ export interface PiRun {
   musicPackage: SessionMusicPackage;
   /** Given when the run is about one card: the card that it writes to, and what it may take from. */
   nodeWork?: Pick<PreparedVevaviNodeWork, 'targetNodeId' | 'references'>;
-  /** Without it, nobody guards paid generation. */
+  /** The policy that guards paid generation; without it nobody does. */
   generationExecutionPolicy?: GenerationExecutionPolicy;
   modelId?: string;
   thinkingLevel?: ThinkingLevel;

@@ -29,7 +29,7 @@ export interface CompletedInteraction {
 /** A call is stored under its capability while the user is asked. */
 const toolNames = ['request_user_interaction', 'agent.request_user_interaction'];
 
-/** Those of the run, the newest first. */
+/** The completed interactions of the run, the newest first. */
 export function* completedInteractions({ runId, services }: GenerationChoiceContext): Generator<CompletedInteraction> {
   const calls = toolNames
     .flatMap((name) => services.agentToolCallReads.listByToolName(runId, name))

@@ -79,7 +79,7 @@ export function createStructuredSkillScriptTool(
   });
 }
 
-/** With what the user agrees to: the hash of the packages, or the real paths of the folders. */
+/** Adds what the user agrees to: the hash of the packages, or the real paths of the folders. */
 async function bindInput(
   scripts: StructuredSkillScriptService,
   sessionId: string,

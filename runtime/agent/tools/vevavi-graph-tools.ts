@@ -19,7 +19,7 @@ const layoutParameters = closedObject({
   nodeIds: Type.Optional(listOf(nodeId, 0, 100)),
 });
 
-/** For how cards are connected, and where they stand. */
+/** Tools for how cards are connected, and where they stand. */
 export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
   const { services, sessionId, vevaviId } = context;
   return [

@@ -13,7 +13,7 @@ import { checkpointedVevaviMutation, executePiHostCapability, vevaviMutation } f
 const nodeId = Type.String({ minLength: 1 });
 const nodeIds = listOf(nodeId, 1, 100);
 
-/** For reading the canvas, and for what its cards say. */
+/** Tools for reading the canvas, and for what its cards say. */
 export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
   const { services, sessionId, runId: agentRunId, nodeWork } = context;
   return [

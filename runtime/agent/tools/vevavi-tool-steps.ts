@@ -18,7 +18,7 @@ export function vevaviMutation(context: StepContext, step: VevaviStep, effect: (
   );
 }
 
-/** For an effect that commits more than once, so that no single transaction can hold it and the record of the call. */
+/** Runs an effect that commits more than once, so that no single transaction can hold it and the record of the call. */
 export function checkpointedVevaviMutation(
   context: StepContext,
   step: VevaviStep,

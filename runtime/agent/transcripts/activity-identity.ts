@@ -1,4 +1,4 @@
-/** By these ids live updates and the transcript tell of the same thing. */
+/** The id by which live updates and the transcript tell of the same answer. */
 export const assistantActivityId = (timestamp: number): string => `assistant:${timestamp}`;
 export const toolActivityId = (toolCallId: string): string => `tool:${toolCallId}`;
 

@@ -12,7 +12,7 @@ import { presentToolResult } from './tool-result-presentation.js';
 import { TranscriptProjection } from './transcript-projection.js';
 import { TranscriptReading } from './transcript-reading.js';
 
-/** Of the conversations that were open last. */
+/** The readings of the conversations that were open last. */
 const readings = new RecentEntries<TranscriptReading>(8);
 
 /** The activities of the active branch, the oldest first; none while there is no file. Lines that are damaged are left out. */

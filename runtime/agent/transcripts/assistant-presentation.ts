@@ -9,7 +9,7 @@ import { clipText } from './renderer-safe-value.js';
 
 /** Some models end their answer with calls in a language of their own. */
 const protocolMarker = /<[|｜]\s*DSML\s*[|｜]/i;
-/** And some begin it with their private reasoning. */
+/** The tags with which some models begin their private reasoning. */
 const thinkingTag = /^\s*<think(?::([a-z0-9_-]{1,64}))?>/i;
 const unfinishedThinkingTag = /^\s*<(?:t|th|thi|thin|think|think:[a-z0-9_-]{0,64})?$/i;
 

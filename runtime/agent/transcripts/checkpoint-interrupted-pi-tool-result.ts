@@ -23,7 +23,7 @@ export function checkpointInterruptedPiToolResult(
   return recordToolResult(openPiTranscript(result.sessionId, context), result);
 }
 
-/** The same in a transcript that is open already. */
+/** Records the result in a transcript that is open already. */
 export function recordToolResult(transcript: SessionManager, recovered: InterruptedToolResult): boolean {
   const branch = messagesIn(transcript.activeBranch());
   const stored = branch.map(({ message }) => message).find((message) => isResultOf(message, [recovered.toolCallId]));

@@ -47,7 +47,7 @@ export function lifecycleActivity(
   }
 }
 
-/** The same live and in a transcript. */
+/** What a compaction says, live as in a transcript. */
 export function compactionCompleted(locale: AppLocale): Pick<AgentActivity, 'status' | 'content' | 'lifecycle'> {
   return {
     status: 'completed',

@@ -34,7 +34,7 @@ export class LiveAgentActivity {
     else this.#timer ??= setTimeout(() => this.flush(), waitMs).unref();
   }
 
-  /** Also ends it: nothing is left to tell afterwards. */
+  /** Tells what is left and ends the activity: there is nothing to tell afterwards. */
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;

@@ -13,8 +13,8 @@ import { type InterruptedRun, reconcileInterruptedPiToolSteps } from './reconcil
 import { readStoredToolCalls, storedOutcome } from './stored-tool-outcomes.js';
 
 /**
- * Before a run goes on: settles the calls that the user had approved when the application stopped. Nobody knows what they
- * did, so they fail and are not made again, unless their outcome was stored. The caller tells pages.
+ * Settles, before a run goes on, the calls that the user had approved when the application stopped. Nobody knows what
+ * they did, so they fail and are not made again, unless their outcome was stored. The caller tells pages.
  */
 export function reconcileInterruptedApprovedPiToolCalls(run: InterruptedRun, context: PiTranscriptContext): void {
   const { agentApprovalService, conversationCopy, sessionTranscripts } = context.services;

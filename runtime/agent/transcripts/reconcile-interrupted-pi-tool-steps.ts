@@ -18,7 +18,7 @@ export interface InterruptedRun {
 }
 
 /**
- * Before a run goes on: writes into the transcript what came of its tool calls, so that the model makes none of them
+ * Writes into the transcript, before a run goes on, what came of its tool calls, so that the model makes none of them
  * again. A call that was cut off in the middle fails. Gives the number of changes. No tool runs.
  */
 export function reconcileInterruptedPiToolSteps(

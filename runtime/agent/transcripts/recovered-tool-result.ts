@@ -6,10 +6,10 @@ import { equivalentLegacyNormalizedPiToolResult } from './legacy-asset-version-a
 /** What came of a tool call whose result the transcript may lack. */
 export interface InterruptedToolResult {
   sessionId: string;
-  /** For the log. */
+  /** The run that the log names. */
   runId?: string;
   toolCallId: string;
-  /** As the transcript knows the tool. */
+  /** The name under which the transcript knows the tool. */
   toolName: string;
   toolInput?: unknown;
   /** A text, any JSON value, or what the tool itself has answered. */

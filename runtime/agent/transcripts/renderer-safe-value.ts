@@ -31,7 +31,10 @@ function jsonText(value: unknown): string {
   }
 }
 
-/** Without secrets and files, and cut to a size that pages can take, before anybody makes one long text of it. */
+/**
+ * Makes a value safe for pages: without secrets and files, and cut to a size that they can take, before anybody makes
+ * one long text of it.
+ */
 export function rendererSafeValue(value: unknown, locale: AppLocale, name = '', depth = 0): unknown {
   if (secretName.test(name)) return '[redacted]';
   if (depth > maxDepth) return persistedConversationCopy(locale, 'agent.transcript.nestedContentOmitted');

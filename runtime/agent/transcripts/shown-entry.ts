@@ -17,7 +17,7 @@ export interface ShownEntry {
   activities: AgentActivity[];
 }
 
-/** For an entry that has no time at all. */
+/** The time of an entry that has none at all. */
 const unknownTime = new Date(0).toISOString();
 
 export function showEntry(entry: TranscriptEntry, locale: AppLocale): ShownEntry {

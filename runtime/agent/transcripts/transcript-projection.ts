@@ -24,7 +24,7 @@ export class TranscriptProjection {
     this.#leafId = shown.id;
   }
 
-  /** Of the active branch, the oldest first. */
+  /** The activities of the active branch, the oldest first. */
   activities(): AgentActivity[] {
     const activities = new Map<string, AgentActivity>();
     /** The calls of the turn that still lack their result. */

@@ -7,7 +7,7 @@ import { type ProxyRoutes, proxyAuthorization, serverName } from './proxy-route.
 
 /** What clients read in place of a page. Without it the answer is empty, and programs such as `curl` take that for a success. */
 export interface ProxyExplanations {
-  /** For addresses that are not public. It says nothing of the network behind them. */
+  /** What is said of addresses that are not public. It tells nothing of the network behind them. */
   refused: string;
   unreachable: string;
 }
@@ -71,7 +71,7 @@ function forwardedUrl(address: string): URL {
   return url;
 }
 
-/** These speak of one connection only, not of the whole way. */
+/** Headers that speak of one connection only, not of the whole way. */
 const hopByHopHeaders = new Set([
   'connection',
   'keep-alive',

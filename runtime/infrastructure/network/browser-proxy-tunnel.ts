@@ -38,7 +38,7 @@ export async function handleConnect(
   await ended;
 }
 
-/** For clients that have no response object: their connection ends with the status. */
+/** Ends a client that has no response object: its connection ends with the status. */
 export function endWithStatus(client: Duplex, status: string, ...headers: string[]): void {
   client.end([`HTTP/1.1 ${status}`, ...headers, 'Connection: close', '', ''].join('\r\n'));
 }

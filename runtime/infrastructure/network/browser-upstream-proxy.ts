@@ -2,11 +2,11 @@ import { readMacosSystemProxyConfiguration } from '../../../platform/system-prox
 
 /** The proxies that the user has set up, as addresses. The scheme of an entry says how to speak to it. */
 export interface BrowserUpstreamProxies {
-  /** For plain requests. */
+  /** The proxy for plain requests. */
   http?: string;
-  /** For `https` requests and every tunnel. */
+  /** The proxy for `https` requests and every tunnel. */
   https?: string;
-  /** For whatever has no entry of its own. */
+  /** The proxy for whatever has no entry of its own. */
   socks?: string;
 }
 

@@ -9,7 +9,7 @@ const bufferCount = 4;
  * make long downloads several times as fast.
  */
 export class LargeReads {
-  /** For the connection that is to be read. */
+  /** The reader that the connection gets. */
   readonly onread: OnReadOpts;
   #source?: Socket;
 

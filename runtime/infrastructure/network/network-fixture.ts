@@ -35,7 +35,7 @@ export async function serveUpstream(targetPort: number) {
   return { asked, port: await listen(server) };
 }
 
-/** The same for SOCKS 5, without a sign-in. */
+/** Serves SOCKS 5 without a sign-in. */
 export async function serveSocks(targetPort: number) {
   const asked: string[] = [];
   const port = await listen(

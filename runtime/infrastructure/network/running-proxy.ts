@@ -24,7 +24,7 @@ export class RunningProxy {
   readonly #connections = new ProxyConnections();
   readonly #listeners: Server[] = [];
   readonly #routes: Promise<ProxyRoutes>;
-  /** On 127.0.0.1, chosen by the system. */
+  /** The port on 127.0.0.1, chosen by the system. */
   readonly port: Promise<number>;
 
   constructor(options: BrowserNetworkProxyOptions, authorization: string) {

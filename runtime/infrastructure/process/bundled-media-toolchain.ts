@@ -8,7 +8,7 @@ export const bundledMediaCommands = ['image-tool', 'ffmpeg', 'ffprobe', 'exiftoo
 
 const manifestName = 'toolchain-manifest.json';
 
-/** Its folder, whose programs come first for everything that this process starts. */
+/** Puts the programs of the toolchain's folder first for everything that this process starts. */
 export function configureBundledMediaToolchain(
   input: RuntimeFolders & { env?: NodeJS.ProcessEnv; platform?: string },
 ): string {
@@ -84,7 +84,7 @@ const imageProgramParts = (root: string) => [
   join(root, 'node_modules', 'sharp', 'package.json'),
 ];
 
-/** On macOS an application is a folder whose parts need each other. */
+/** The folder of an application: on macOS it is one whose parts need each other. */
 function applicationBundleRoot(path: string): string {
   const end = /\.app(?=\/|$)/i.exec(path);
   return end ? path.slice(0, end.index + end[0].length) : dirname(path);

@@ -20,7 +20,7 @@ export interface BundledNodeComponentRequest
 /** Runs scripts of the application itself, confined like those of anybody else. */
 export interface BundledNodeComponentRunner {
   run(request: BundledNodeComponentRequest): Promise<{ stdout: string; exitCode: number | null }>;
-  /** Its output. Fails unless the script succeeds. */
+  /** Runs a script and answers its output. Fails unless the script succeeds. */
   runRequired(request: BundledNodeComponentRequest): Promise<string>;
 }
 

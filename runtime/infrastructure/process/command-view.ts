@@ -21,7 +21,7 @@ type CommandPlaces = Pick<
   'readRoots' | 'writeRoots' | 'closedRoots' | 'runtimeBundles' | 'environment'
 >;
 
-/** Of links that lead to links. */
+/** How many links may lead to links. */
 const mostLinks = 10;
 
 const readable = (path: string): Mount => ({ kind: '--ro-bind', source: path, target: path });
@@ -90,8 +90,8 @@ export class CommandView {
   }
 
   /**
-   * For files and folders that the command may write but that do not exist: it gets an empty folder in place of the one
-   * around them, and what it makes there under the allowed name is moved over at the end.
+   * Mounts for files and folders that the command may write but that do not exist: it gets an empty folder in place of
+   * the one around them, and what it makes there under the allowed name is moved over at the end.
    */
   #placesToMake(writableRoots: readonly string[], readableRoots: readonly string[]): Mount[] {
     const missing = writableRoots.filter((path) => !existsSync(path));

@@ -7,7 +7,7 @@ export class HeldFolders {
   readonly #holders = new Map<string, number>();
   readonly #note: string | undefined;
 
-  /** With the path of a note, what a process that was killed has left there is removed now. */
+  /** Removes what a process that was killed has left, when the path of its note is given. */
   constructor(note?: string) {
     this.#note = note;
     for (const folder of readNote(note).reverse()) removeUnlessUsed(folder);

@@ -18,7 +18,10 @@ function openProxyPort(port: number): void {
   setInterval(() => process.connected || process.exit(1), 1_000);
 }
 
-/** Until Node.js 22.21 and 24.5 its `fetch` does not look at `HTTP_PROXY`, whatever `NODE_USE_ENV_PROXY` says. */
+/**
+ * Sends `fetch` through the proxy: until Node.js 22.21 and 24.5 it does not look at `HTTP_PROXY`, whatever
+ * `NODE_USE_ENV_PROXY` says.
+ */
 function fetchThroughProxy(): void {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
   if (major > 24 || (major === 24 && minor >= 5) || (major === 22 && minor >= 21)) return;

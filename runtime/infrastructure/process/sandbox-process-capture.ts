@@ -95,7 +95,7 @@ function endWithin(text: string, maxBytes: number): string {
   return end.subarray(start).toString();
 }
 
-/** For a child that leads a group of its own. */
+/** Ends a child that leads a group of its own, and that group. */
 export function killProcessGroup(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   try {
     if (child.pid !== undefined) process.kill(-child.pid, signal);

@@ -64,7 +64,7 @@ function executableReadRoot(executable: string): string {
   return comparable(win32.basename(parent)) === 'usr' ? win32.dirname(parent) : parent;
 }
 
-/** Of the runtime's own environment the command gets what describes the machine, and nothing of the user. */
+/** The environment of a command: what describes the machine in the runtime's own, and nothing of the user. */
 function commandEnvironment(request: SandboxRunnerRequest, host: Environment): { name: string; value: string }[] {
   const variables = new Map<string, { name: string; value: string }>();
   const bundles = runtimeBundleEnvironment(request, { ignoreCase: true });
@@ -104,7 +104,7 @@ function lookUp(environment: Environment, name: string): string | undefined {
   return Object.entries(environment).find(([other]) => comparable(other) === comparable(name))?.[1];
 }
 
-/** Such as `C:`; nothing for a share of the network. */
+/** The drive of a path, such as `C:`; nothing for a share of the network. */
 function driveOf(path: string): string | undefined {
   return /^[a-z]:\\/i.test(path) ? path.slice(0, 2) : undefined;
 }

@@ -1,8 +1,8 @@
 import Database from 'better-sqlite3';
 
 /**
- * Its own `transaction()` is not for us: a nested call makes a savepoint there, while our units of work join.
- * Use `withSQLiteTransaction`.
+ * A connection to the database. Its own `transaction()` is not for us: a nested call makes a savepoint there, while our
+ * units of work join. Use `withSQLiteTransaction`.
  */
 export type SQLiteConnection = Database.Database;
 
@@ -129,7 +129,7 @@ function runInSavepoint<T>(database: SQLiteConnection, operation: () => T): T {
   }
 }
 
-/** For every operation inside a transaction: a promise would go on writing after the end. */
+/** Runs an operation inside a transaction: a promise would go on writing after the end. */
 export function runSynchronously<T>(operation: () => T): T {
   const result = operation();
   if (isThenable(result)) throw new Error('A synchronous SQLite transaction cannot return a Promise');

@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/values/message-of.js';
 export interface DamagedValue {
   table: string;
   column: string;
-  /** Of the row. */
+  /** The id of the row. */
   id: string;
 }
 

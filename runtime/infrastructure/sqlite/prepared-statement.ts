@@ -4,8 +4,8 @@ import type { SQLiteConnection } from './connection.js';
 const statements = new WeakMap<SQLiteConnection, Map<string, Statement>>();
 
 /**
- * To compile a statement often takes longer than to run it, and a change of a large canvas runs the same ones thousands of
- * times. Each stays as long as its connection: only for texts that stand in the code, with their values bound.
+ * Compiles a statement once for its connection. To compile one often takes longer than to run it, and a change of a
+ * large canvas runs the same ones thousands of times. Only for texts that stand in the code, with their values bound.
  */
 export function preparedStatement<Values extends unknown[] | object = unknown[], Row = unknown>(
   database: SQLiteConnection,

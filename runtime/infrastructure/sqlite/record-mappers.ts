@@ -110,7 +110,7 @@ export function mapOperationRun(row: SQLiteRow): Omit<AgentRun, 'steps'> {
   };
 }
 
-/** Those that can be read. */
+/** The references that can be read. */
 function messageReferences({ id, references_json }: SQLiteRow): MessageReference[] {
   const place = { table: 'messages', column: 'references_json', id: String(id) };
   const stored = readStoredJson(references_json, place);

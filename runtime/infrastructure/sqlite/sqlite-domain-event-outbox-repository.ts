@@ -86,7 +86,7 @@ export class SQLiteDomainEventOutboxRepository implements DomainEventOutbox {
     this.#deleteSuperseded.run(aggregateType, aggregateId, aggregateRevision, eventType);
   }
 
-  /** Those that nobody has marked as published and that may be published at the given time. */
+  /** The events that nobody has marked as published and that may be published at the given time. */
   listUnpublished(availableAt: Instant, limit: number): StoredDomainEvent[] {
     const latest = requiredTime('Domain Event availableAt', availableAt);
     assertLimit(limit);

@@ -97,7 +97,7 @@ export class MaterialProjectionService {
   }
 
   /**
-   * The same for `addCards`: the files lie in the project folder before, large as they may be. Those that were copied
+   * Brings the files that `addCards` needs into the project folder before, large as they may be. Those that were copied
    * there for work that fails go with it.
    */
   async withFilesAtHand<T>(sessionId: string, versionIds: readonly string[], work: () => T): Promise<T> {

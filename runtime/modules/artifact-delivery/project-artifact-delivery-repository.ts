@@ -47,7 +47,7 @@ export interface ProjectArtifactDeliveryRepository {
   markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void;
   markDeliveryFailed(key: ProjectDeliveryKey, error: string): void;
   forgetDelivery(key: ProjectDeliveryKey): void;
-  /** Without those whose file was there until somebody has deleted or changed it. */
+  /** Lists deliveries, but not those whose file was there until somebody has deleted or changed it. */
   listDeliveries(): StoredProjectDelivery[];
   /** The cards without a file of their own, in projects that have a folder. */
   listCardsWithoutFile(): { sessionId: string; vevaviId: string; kind: string; dataJson: string }[];

@@ -27,7 +27,7 @@ function openProject() {
     writeFileSync(file, 'cat');
     return file;
   };
-  /** Without a path, the delivery is still under way. */
+  /** Delivers a version. Without a path, the delivery is still under way. */
   const deliver = (versionId: string, relativePath: string | null) =>
     insertRow(database, 'project_artifact_deliveries', {
       version_id: versionId,

@@ -112,8 +112,8 @@ export class ArtifactObjectManifestService {
   }
 
   /**
-   * Those whose tool call has ended without using them. Each is given again at every call until its files are deleted and
-   * `completeQuarantine` has said so.
+   * Claims artifacts whose tool call has ended without using them. Each is given again at every call until its files
+   * are deleted and `completeQuarantine` has said so.
    */
   claimQuarantine({ maxAgeMs = dayMs, nowMs = Date.now() } = {}): ArtifactObjectManifest[] {
     return this.#unitOfWork.run(() => {

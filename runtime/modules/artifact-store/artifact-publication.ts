@@ -59,7 +59,9 @@ async function placeNewFile(stagingPath: string, path: string): Promise<boolean>
   return true;
 }
 
-/** Beside the files, so that whoever asks for the same execution again finds them. Gives the key. */
+/**
+ * Writes the manifest beside the files, so that whoever asks for the same execution again finds them. Gives the key.
+ */
 export async function persistManifest(
   artifactRoot: string,
   stagingFolder: string,

@@ -17,7 +17,7 @@ import { normalizeArtifactReachabilityManifest } from './normalize-artifact-reac
 import { closeStagingFolder } from './staging-folders.js';
 
 export interface ArtifactExecutionOptions {
-  /** The same id gives the same files again. */
+  /** The id of the execution: the same one gives the same files again. */
   executionId: string;
   signal?: AbortSignal;
 }

@@ -201,7 +201,7 @@ export class ArtifactVerificationLedger {
     return idsByItem(records);
   }
 
-  /** Since an id follows from all that it stands for, a record that has it matches. */
+  /** Finds the records that match: since an id follows from all that it stands for, one that has it does. */
   #matchingRecords({ sessionId, agentToolCallId, items, gate }: ArtifactDeliveryCheck): ArtifactVerificationRecord[] {
     if (items.length !== gate.verificationIds.length) {
       throw new Error('Artifact delivery and Verification Receipt counts do not match');

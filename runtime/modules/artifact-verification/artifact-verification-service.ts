@@ -32,11 +32,11 @@ export interface VerifyArtifactsInput {
   signal?: AbortSignal;
 }
 
-/** Those who look at what rules alone cannot judge. */
+/** The reviewers who look at what rules alone cannot judge. */
 export interface ArtifactReviewers {
-  /** Without it, no page can be published. */
+  /** Shows pages; without it, none can be published. */
   htmlRenderer?: HtmlArtifactRenderer;
-  /** Without it, images are delivered as unverified. */
+  /** Looks at images; without it, they are delivered as unverified. */
   multimodalVerifier?: MultimodalVerifier;
 }
 

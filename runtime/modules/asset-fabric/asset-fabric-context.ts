@@ -8,7 +8,7 @@ export interface AssetFabricContext {
   readonly database: SQLiteConnection;
   readonly now: () => string;
   readonly copy: WorkspaceCopy;
-  /** By whose rules names are sorted. */
+  /** The language by whose rules names are sorted. */
   readonly locale: () => AppLocale;
   /** A transaction, or a savepoint in that of the caller, which then survives a failure. */
   write<T>(action: () => T): T;

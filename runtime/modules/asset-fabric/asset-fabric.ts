@@ -27,7 +27,7 @@ export interface AssetMember extends AssetMemberInput {
 }
 
 export interface AssetIngestInput {
-  /** The same key with the same input gives the same version again. */
+  /** A key that with the same input gives the same version again. */
   ingestKey: string;
   name: string;
   kind: MediaKind;
@@ -102,7 +102,7 @@ export interface AssetSearchOptions {
 }
 
 export interface AssetCollectInput {
-  /** The same effect with the same input gives the first result again. */
+  /** An id that with the same input gives the first result again. */
   effectId: string;
   /** What `assetCollectInputHash` gives for the rest. */
   inputHash: string;
@@ -214,7 +214,7 @@ export interface AssetFabricGateway {
 
   /** Gives the replica of the id, or without one the best, which may be offline: test its `state`. */
   resolveReplicaForRuntime(sessionId: string, versionId: string, replicaId?: string): RuntimeReplica;
-  /** The same for many versions at once, by their ids. Those that the session may not use are left out. */
+  /** Finds the replicas of many versions at once, by their ids. Those that the session may not use are left out. */
   resolveReplicasForRuntime(sessionId: string, versionIds: readonly string[]): Map<string, RuntimeReplica>;
   /** The best first. Their files may be gone all the same. */
   listAvailableReplicas(sessionId: string, versionId: string): RuntimeReplica[];

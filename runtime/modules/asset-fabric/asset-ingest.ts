@@ -63,7 +63,7 @@ function newVersion(
   return { sessionId, request, scope, assetRef: { assetId, versionId, shape }, versionNumber, now: context.now() };
 }
 
-/** To add a version to an asset that exists, the session must own a library that lists it. */
+/** Ensures that the asset can get a version: when it exists, the session must own a library that lists it. */
 function ensureAsset({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {
   const { assetId, shape } = assetRef;
   const existing = preparedStatement<[string], { tenant_id: string; shape: AssetShape }>(

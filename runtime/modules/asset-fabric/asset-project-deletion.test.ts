@@ -6,7 +6,7 @@ import { assetFabricIn } from './asset-fabric-fixture.js';
 const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspaceDatabase(), sessionIds);
 
 describe('deleting a project', () => {
-  /** As the deletion of a project does it: plan, delete its own rows, finish. */
+  /** Opens a workspace that deletes projects as the application does: plan, delete its own rows, finish. */
   function workspace() {
     const opened = openAssetFabric('atlas/1', 'borneo/1');
     const { database, fabric } = opened;

@@ -55,7 +55,7 @@ const libraryRank = `
   2 * (entry.scope_id NOT IN (${ownedScopes}))
   + (SELECT kind = 'personal' FROM asset_fabric_scopes WHERE id = entry.scope_id)`;
 
-/** For the connection on which assets are searched. */
+/** Defines functions for the connection on which assets are searched. */
 export function defineSearchFunctions(database: SQLiteConnection): void {
   database.function('holds_words', { deterministic: true }, (query, text) =>
     Number(holdsWords(String(query), String(text))),

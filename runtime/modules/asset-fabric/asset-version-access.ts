@@ -24,7 +24,7 @@ export interface AssetVersionRow {
 export interface AssetVersionAccessRow extends AssetVersionRow {
   shape: AssetShape;
   tenant_id: string;
-  /** Through which the session reaches the version. */
+  /** The scope through which the session reaches the version. */
   scope_id: string;
 }
 
@@ -79,7 +79,7 @@ export type FileVersionRow = Pick<
   'id' | 'asset_id' | 'shape' | 'content_digest' | 'total_bytes'
 >;
 
-/** Those of the versions that the session may use, by their ids. */
+/** The versions that the session may use, by their ids. */
 export function findAccessibleVersions(
   context: AssetFabricContext,
   sessionId: string,

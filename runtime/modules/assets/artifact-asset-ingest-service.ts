@@ -49,7 +49,7 @@ export class ArtifactAssetIngestService {
     return this.#reuseImport(input, file, metadata) ?? this.#ingest(input, file, metadata);
   }
 
-  /** The same file imported twice is one asset with two places. */
+  /** Uses an import again: the same file imported twice is one asset with two places. */
   #reuseImport(
     { sessionId, item, metadata: { provider } }: ArtifactIngest,
     { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,

@@ -4,7 +4,7 @@ import type { AssetFabricGateway, RuntimeReplica } from '../asset-fabric/asset-f
 
 export type ReplicaReads = Pick<AssetFabricGateway, 'resolveReplicaForRuntime' | 'listAvailableReplicas'>;
 
-/** With the size of the file, where it is in its place. */
+/** A replica, with the size of the file where it is in its place. */
 export type FoundReplica = RuntimeReplica & { fileSize?: number };
 
 /** The best copy that is in its place. Without one it is the best of all, and whoever reads it finds out what is wrong. */

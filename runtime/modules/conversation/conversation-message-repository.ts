@@ -14,7 +14,7 @@ export interface TimelineInsert extends StoredTimelineMessage {
 export interface ConversationMessageRepository {
   /** Gives the message as it is stored. */
   insert(sessionId: string, message: TimelineMessage): TimelineMessage;
-  /** The same, once. Fails when its id stands for another message. */
+  /** Inserts a message once. Fails when its id stands for another message. */
   insertIdempotent(sessionId: string, message: TimelineMessage): TimelineInsert;
   /** Inserts a message into the conversation in which the run works. */
   insertAgentRunUpdate(input: { runId: string; message: TimelineMessage }): TimelineInsert;

@@ -32,7 +32,10 @@ export interface SessionCreationOptions {
   activate?: boolean;
 }
 
-/** Without `vevaviId` the conversation gets a canvas of its own, without `projectId` in the active project. */
+/**
+ * What a conversation begins with. Without `vevaviId` it gets a canvas of its own, without `projectId` in the active
+ * project.
+ */
 export interface SessionCreationInput {
   title?: string;
   projectId?: string;

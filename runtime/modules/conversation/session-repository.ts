@@ -49,7 +49,7 @@ export interface SessionRepository {
   /** Oldest first; nothing when the source is no conversation of this canvas. */
   copyableMessages(sourceSessionId: string, vevaviId: string): CopyableMessage[] | undefined;
 
-  /** Without a thinking level a stored one is removed. */
+  /** Sets the model. Without a thinking level a stored one is removed. */
   setModel(input: { sessionId: string; modelId: string; thinkingLevel?: ThinkingLevel; timestamp: string }): boolean;
   getApprovalMode(sessionId: string): ApprovalMode | undefined;
   /** Whether an agent works in it, waits its turn or waits for the user. */

@@ -78,8 +78,8 @@ export function resolvePiSessionTranscript(
 }
 
 /**
- * The same, for whoever is about to write. Fails while the folder of the project is away: made anew, it would hide the
- * transcript as soon as the drive is back.
+ * Prepares the transcript for whoever is about to write. Fails while the folder of the project is away: made anew, it
+ * would hide the transcript as soon as the drive is back.
  */
 export function prepareSessionTranscript(
   transcripts: SessionTranscripts,

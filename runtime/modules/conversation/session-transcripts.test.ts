@@ -26,7 +26,7 @@ function setUp() {
     pathOf,
     create: (preferredId: string, boundNodeId?: string) =>
       creation.create({ vevaviId: 'canvas', preferredId, options: { boundNodeId } }),
-    /** As a run of the agent leaves it. */
+    /** Writes a transcript as a run of the agent leaves it. */
     write: (sessionId: string, content: string) => {
       const path = pathOf(sessionId);
       mkdirSync(join(path, '..'), { recursive: true });

@@ -7,7 +7,7 @@ export interface DurableTaskAtomicEffectRepository {
   getSpecJson(durableTaskId: string): string | undefined;
   /** Nothing unless an agent tool call shows the item and says so itself. */
   getToolEffectIdentity(durableTaskId: string, itemId: string): ToolEffectIdentity | undefined;
-  /** Like the next one false when the task has ended or is being cancelled. */
+  /** Updates the run; like the next one false when the task has ended or is being cancelled. */
   updateRunAggregate(task: {
     durableTaskId: string;
     status: DurableTaskStatus;

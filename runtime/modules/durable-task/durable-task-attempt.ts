@@ -54,7 +54,7 @@ export class DurableTaskAttempt {
     this.#controller.abort(reason);
   }
 
-  /** After the machine has slept, before somebody else takes what the attempt still holds. */
+  /** Keeps the lease after the machine has slept, before somebody else takes what the attempt still holds. */
   async keepLease(): Promise<void> {
     if (this.#leaseEndsAt <= this.#parts.now()) await this.#beat();
   }

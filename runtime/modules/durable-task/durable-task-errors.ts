@@ -77,7 +77,7 @@ export function readStoredFailure(text: string): StepFailure {
   }
 }
 
-/** Their texts say everything already. */
+/** Codes of failures whose texts say everything already. */
 const untoldCodes: ReadonlySet<string> = new Set([attemptLostCode, 'command_failed', 'operation_aborted']);
 
 /** What the model reads of a failure: the words of the tool, and the code where the instructions of the model know some. */

@@ -40,7 +40,7 @@ export interface DurableTaskStep {
   /** What the error is, where one of our own components knew it. */
   reason?: FailureReason;
   detail?: string;
-  /** There exactly while the step runs. */
+  /** The lease, there exactly while the step runs. */
   lease?: DurableTaskLease;
 }
 
@@ -93,7 +93,10 @@ export function requireDurableTaskStep(record: DurableTaskRecord, itemId: string
   return step;
 }
 
-/** Also when its time is over: the machine may have slept. Whoever takes the step over gives it another token. */
+/**
+ * Tells whether the token holds the lease, also when its time is over: the machine may have slept. Whoever takes the
+ * step over gives it another token.
+ */
 export function holdsLease(step: DurableTaskStep, leaseToken: string): boolean {
   return step.status === 'running' && step.lease?.token === leaseToken;
 }

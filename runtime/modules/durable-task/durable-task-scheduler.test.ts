@@ -54,7 +54,7 @@ function untilAborted(log: unknown[] = []) {
     );
 }
 
-/** As a crash leaves it: the first attempt of the item holds a lease for a minute. */
+/** Holds a lease as a crash leaves it: the first attempt of the item has it for a minute. */
 function holdByDead(port: DurableTaskSQLitePort, taskId = 'task'): Promise<void> {
   return port.transact(taskId, ({ steps }) => {
     const lease = { token: 'dead', owner: 'dead', expiresAt: start + minute, resourceKeys: [] };

@@ -115,8 +115,8 @@ export class DurableTaskSQLitePort implements DurableTaskSchedulerPort {
   }
 
   /**
-   * For the start of the runtime, before any task runs: the instance lock proves that every holder of a lease is dead,
-   * so nobody need wait for them.
+   * Ends all leases at the start of the runtime, before any task runs: the instance lock proves that every holder of
+   * one is dead, so nobody need wait for them.
    */
   expireLeases(): void {
     this.#requireOpen();

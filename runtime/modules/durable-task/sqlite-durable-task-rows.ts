@@ -31,7 +31,7 @@ export class DurableTaskRows {
     };
   }
 
-  /** Without an agent run the task belongs to its capability. */
+  /** Inserts a task. Without an agent run it belongs to its capability. */
   insert(record: DurableTaskRecord, agentRunId?: string): void {
     this.#statements.insertSpec.run({
       taskId: record.id,

@@ -76,7 +76,10 @@ export class ProjectPackageProjectionService {
     }
   }
 
-  /** When the package was written. Nothing when the project has changed since, or the folder has another package. */
+  /**
+   * The time when the package was written. Nothing when the project has changed since, or the folder has another
+   * package.
+   */
   wholeSince(projectId: string): string | undefined {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
     const isWhole = candidate && !candidate.projectionPending && hasWholePackage(candidate);
@@ -149,7 +152,7 @@ export class ProjectPackageProjectionService {
     }
   }
 
-  /** It cannot be merged with what was changed here, but whoever wrote it must not lose it. */
+  /** Keeps a newer package: it cannot be merged with what was changed here, but whoever wrote it must not lose it. */
   #keepNewerPackage({ id: projectId, projectRoot }: ProjectPackageSource): void {
     const { repository, onKeptBeside } = this.#deps;
     const found = findProjectPackage({ projectId, projectRoot });

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.resetAllMocks();
 });
 
-/** As while a card is dragged. */
+/** Changes a project again and again, as while a card is dragged. */
 function change(projectId: string, { everyMs, forMs }: { everyMs: number; forMs: number }) {
   for (let passed = 0; passed < forMs; passed += everyMs) {
     schedule.request(projectId);

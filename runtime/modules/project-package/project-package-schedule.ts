@@ -38,7 +38,7 @@ export class ProjectPackageSchedule {
     this.#deps.projections.persist(projectId);
   }
 
-  /** The same for a change that is committed, and no failure because its package is behind for a while. */
+  /** Writes the package after a change that is committed; no failure because it is behind for a while. */
   tryToPersist(projectId: string): void {
     try {
       this.persistProjectPackage(projectId);

@@ -19,7 +19,7 @@ import type { PortableRestore } from './portable-project-restore.js';
 /** The items of the workspace, by the ids that the package has for them. */
 export type RestoredItems = ReadonlyMap<unknown, ArtifactItem>;
 
-/** By the ids that their versions have in the package. */
+/** The delivered assets by the ids that their versions have in the package. */
 export type DeliveredAssets = ReadonlyMap<unknown, DeliveredAsset>;
 
 interface DeliveredAsset extends ProjectAssetManifestEntry {

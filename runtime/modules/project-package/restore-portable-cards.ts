@@ -28,7 +28,7 @@ interface RestoredCard {
   data: VevaviNodeData;
   /** What the card showed in the other workspace, by the ids of the package. */
   itemIds: readonly unknown[];
-  /** The same, as the checkpoint has it. */
+  /** The items as the checkpoint has them. */
   storedItems: readonly unknown[];
   /** The file of a card that is not in the trash. */
   file?: CardFile;

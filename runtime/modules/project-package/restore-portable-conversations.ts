@@ -51,7 +51,7 @@ export function insertPortableSession(restore: PortableRestore, row: CheckpointR
   return sessionId;
 }
 
-/** Which conversation each came from. The first packages knew one kind of source. */
+/** Connects each conversation with the one that it came from. The first packages knew one kind of source. */
 export function connectPortableSessions({ services, project, ids }: PortableRestore): void {
   const vevaviOf = new Map(project.state.sessions.map((row) => [row.id, row.vevavi_id]));
   for (const row of project.state.sessions) {

@@ -3,7 +3,7 @@ import { isDateText } from '../../project-folder/project-package.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 const categories: readonly unknown[] = ['failure', 'correction', 'insight', 'preference', 'convention', 'tool-quirk'];
-/** As long as the agent may write one. */
+/** The longest memory, as long as the agent may write one. */
 const longestMemory = 4_000;
 
 /** What the agent has learned in the project. What it knows of a user belongs to no project, and does not travel. */

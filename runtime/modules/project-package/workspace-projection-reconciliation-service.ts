@@ -16,7 +16,7 @@ export class WorkspaceProjectionReconciliationService {
     this.#deps = deps;
   }
 
-  /** With `onFailure` the other projects go on; without it the first failure is thrown. */
+  /** Reconciles the projects. With `onFailure` the others go on; without it the first failure is thrown. */
   run({ onFailure = rethrow }: MaintenanceOptions = {}): void {
     const { repository, vevaviFolders, projections } = this.#deps;
     for (const { projectId, vevaviIds } of repository.listProjectsWithFolders()) {

@@ -60,7 +60,10 @@ export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Pr
   };
 }
 
-/** Its call has ended without a word about it, as when the disk was full. The pictures of image.generate are looked after. */
+/**
+ * Tells an order whose call has ended without a word about it, as when the disk was full. The pictures of
+ * image.generate are looked after.
+ */
 function isBrokenOff(order: ProviderExecution): boolean {
   const action = providerExecutionAction(order);
   return order.capability !== 'image.generate' && (action === 'query' || action === 'reconcile');

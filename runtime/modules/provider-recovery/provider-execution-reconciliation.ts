@@ -13,7 +13,7 @@ import {
 } from './recovered-ambrel-delivery.js';
 
 export interface ProviderReconciliationParts extends RecoveredDeliveryParts {
-  /** Until there is one, nobody knows which model judges images now. */
+  /** Tells whether there is a catalog of models: until then, nobody knows which one judges images now. */
   hasModelCatalog(): boolean;
   publishRuns(sessionId: string): void;
   publishCatalog(): void;
@@ -94,7 +94,7 @@ export function createProviderReconciliation(parts: ProviderReconciliationParts)
   };
 }
 
-/** With a pass every 15 seconds an hour: what has not gone by then stays until somebody looks. */
+/** The most failures: with a pass every 15 seconds an hour. What has not gone by then stays until somebody looks. */
 const mostFailures = 240;
 
 function isPictureOrder({ provider, capability }: ProviderExecution): boolean {

@@ -9,7 +9,10 @@ export interface ProviderRecoveryWorkerDependencies {
   intervalMs?: number;
 }
 
-/** At the start nobody else writes, so whatever lies in the staging folder was left behind. */
+/**
+ * How old files in the staging folder must be at the start: nobody else writes then, so whatever lies there was left
+ * behind.
+ */
 const startupStagingAgeMs = 1;
 const stagingAgeMs = 60_000;
 

@@ -26,7 +26,9 @@ export class ActiveSessionQueryService {
     this.#deps = deps;
   }
 
-  /** For a page that takes the whole conversation: a change of its runs goes into it, and makes no delta. */
+  /**
+   * The session for a page that takes the whole conversation: a change of its runs goes into it, and makes no delta.
+   */
   get(sessionId: string): ActiveSession {
     const { runs, ...session } = this.read(sessionId);
     const stream = this.#streamOf(sessionId);
@@ -34,7 +36,7 @@ export class ActiveSessionQueryService {
     return { ...session, agentRunStreamId: stream.id, agentRunRevision: stream.revision, runs };
   }
 
-  /** For readers inside the runtime: pages miss no delta because of it. */
+  /** The session for readers inside the runtime: pages miss no delta because of it. */
   read(sessionId: string): Omit<ActiveSession, 'agentRunStreamId' | 'agentRunRevision'> {
     const { summary, timelineRevision } = this.#requireSession(sessionId);
     return {

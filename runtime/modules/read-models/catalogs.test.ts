@@ -7,7 +7,7 @@ import { SQLiteConversationSessionProjectionRepository } from './sqlite-conversa
 import { SQLiteWorkspaceCatalogProjectionRepository } from './sqlite-workspace-catalog-projection-repository.js';
 import { WorkspaceCatalogQueryService } from './workspace-catalog-query-service.js';
 
-/** With the canvases "canvas" and "second" of "project", and "foreign" of "other". */
+/** A workspace with the canvases "canvas" and "second" of "project", and "foreign" of "other". */
 let workspace: WorkspaceFixture;
 beforeEach(() => {
   workspace = workspaceIn(createWorkspaceDatabase());

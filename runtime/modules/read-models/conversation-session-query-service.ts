@@ -19,7 +19,10 @@ export class ConversationSessionQueryService {
     return this.#repository.listActive();
   }
 
-  /** For a page that takes everything anew: a change since the last reading goes into it, and makes no delta. */
+  /**
+   * The snapshot for a page that takes everything anew: a change since the last reading goes into it, and makes no
+   * delta.
+   */
   snapshot(): ConversationSessionSnapshot {
     const sessions = this.#repository.listActive();
     this.#stream.advance(sessions);

@@ -13,7 +13,10 @@ export class WorkspaceCatalogQueryService {
     this.#stream.advance(repository.load());
   }
 
-  /** For a page that takes everything anew: a change since the last reading goes into it, and makes no delta. */
+  /**
+   * The snapshot for a page that takes everything anew: a change since the last reading goes into it, and makes no
+   * delta.
+   */
   snapshot(): WorkspaceCatalogSnapshot {
     const catalog = this.#repository.load();
     this.#stream.advance(catalog);

@@ -279,7 +279,7 @@ describe('the sample of the first builds', () => {
     cpSync(join(workspace.template, sampleName), path, { recursive: true });
     return services.workspaceCreation.createProjectWithFolder(legacyName, { path, name: legacyName });
   };
-  /** As such a build has left the workspace. */
+  /** Starts a workspace as such a build has left it. */
   const startLater = () => {
     workspace.forget('legacy_sample_project_removed');
     workspace.start();

@@ -1,7 +1,7 @@
 /** The name of the project and its folder in every language: the home page finds the sample by it. */
 export const SAMPLE_PROJECT_FOLDER_NAME = 'Sample Workflows';
 
-/** Beside the folder of the packaged sample; changes with its content. */
+/** The name of a file beside the folder of the packaged sample; its text changes with the sample's content. */
 export const sampleReleaseFile = 'release.txt';
 
 /** The canvases that the home page and the featured skills open, by their titles. */

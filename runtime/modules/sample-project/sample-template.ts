@@ -69,7 +69,7 @@ function projectIdIn(folder: string): string | undefined {
   }
 }
 
-/** Under its name it is complete. */
+/** Copies the sample; under its name it is complete. */
 function copyWhole(source: string, target: string, root: string): void {
   const staging = join(root, `${passingPrefix}${randomUUID()}`);
   try {

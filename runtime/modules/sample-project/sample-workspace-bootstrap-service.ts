@@ -82,7 +82,7 @@ export class SampleWorkspaceBootstrapService {
     }
   }
 
-  /** In which the user reads the application, as far as that is known before its first window. */
+  /** The language in which the user reads the application, as far as that is known before its first window. */
   #locale(): AppLocale {
     const preferred = this.#deps.catalog.getMetadata('app_locale');
     return resolveLocale({ preferred, systemLanguages: systemLanguages(), fallbackLocale: 'en-US' });

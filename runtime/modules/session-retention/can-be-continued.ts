@@ -1,7 +1,7 @@
 /**
- * For open rows of `agent_runs` that wait for the user. An interrupted one is let go on or stopped on the card that it is
- * about, and there the question before a generation is answered. Once the card is in the trash nobody can do either, and the
- * run must not keep its canvas from being put away or deleted for ever.
+ * Tells open rows of `agent_runs` that can go on when the user wants it. An interrupted one is let go on or stopped on
+ * the card that it is about, and there the question before a generation is answered. Once the card is in the trash
+ * nobody can do either, and the run must not keep its canvas from being put away or deleted for ever.
  */
 export const canBeContinued = `(
   NOT (agent_runs.status = 'queued' OR agent_runs.status = 'waiting_approval'

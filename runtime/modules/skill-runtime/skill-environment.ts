@@ -20,7 +20,10 @@ export interface EnvironmentPurpose {
 interface SkillEnvironmentMarker extends EnvironmentPurpose {
   schema: string;
   architecture: string;
-  /** This and the next two are of Python. Paths begin at the environment, with `/` between names. */
+  /**
+   * Where the packages of Python lie; like the next two only in its environments. Paths begin at the environment, with
+   * `/` between names.
+   */
   sitePackages?: string;
   interpreterPath?: string;
   interpreterDigest?: string;

@@ -22,7 +22,7 @@ export interface MadeArtifact<Input extends ToolJson = ToolJson, Artifact extend
   /** Normalised. */
   input: Input;
   artifact: Artifact;
-  /** Under which the file was written. */
+  /** The execution under which the file was written. */
   artifactExecutionId: string;
   verification: ArtifactVerificationGate;
   agentRunId: string;

@@ -52,7 +52,7 @@ export function nodeFrame({ position, size, data }: VevaviNode): Rectangle {
   };
 }
 
-/** Without its path and its preview, which mean nothing outside of this machine. */
+/** An item without its path and its preview, which mean nothing outside of this machine. */
 export function inspectedItem(item: ArtifactItem): VevaviInspectionItem {
   const { width, height, assetRef, projectFile } = item;
   return {

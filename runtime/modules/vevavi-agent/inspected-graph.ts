@@ -7,7 +7,7 @@ export interface InspectedGraph {
   nodes: VevaviNode[];
   groups: VevaviNode[];
   edges: VevaviEdge[];
-  /** In the order of the edges. */
+  /** The sources of a node in the order of the edges. */
   sourcesOf(nodeId: string): readonly string[];
   outgoingCount(nodeId: string): number;
   /** The cards that once had these revisions. */

@@ -5,7 +5,7 @@ export interface PendingVevaviExecution {
   targetNodeId: string;
   provider: string;
   capability: string;
-  /** As the journal has it. */
+  /** The phase as the journal has it. */
   phase: string;
   externalExecutionId?: string;
   remoteStatus?: string;

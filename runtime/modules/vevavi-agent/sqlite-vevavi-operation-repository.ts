@@ -31,7 +31,7 @@ export class SQLiteVevaviOperationRepository {
     this.#sql = new SQLiteStatements(database);
   }
 
-  /** In the order of the canvas, with those in the trash. */
+  /** Lists nodes in the order of the canvas, with those in the trash. */
   listOperationNodes(vevaviId: string): { id: string; isActive: boolean }[] {
     return this.#sql
       .rows<{ id: string; isActive: number }>(

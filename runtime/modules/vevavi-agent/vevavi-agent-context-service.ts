@@ -91,7 +91,7 @@ export class VevaviAgentContextService {
     });
   }
 
-  /** In the order of the request. */
+  /** Resolves references in the order of the request. */
   resolveReferences(sessionId: string, references: References): VevaviReferenceContext[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
     return references.map(({ token, nodeId }) => {
@@ -143,9 +143,9 @@ export class VevaviAgentContextService {
   prepareNodeWork(input: {
     sessionId: string;
     request: VevaviNodeWork;
-    /** Of the run. */
+    /** The prompt of the run. */
     prompt: string;
-    /** For making a card anew: drafts and finished cards both pass. */
+    /** True when a card is made anew: drafts and finished cards both pass. */
     allowExistingNode?: boolean;
   }): PreparedVevaviNodeWork {
     const { sessionId, prompt } = input;

@@ -13,7 +13,7 @@ export interface VevaviAgentAsset {
   availability: 'asset' | 'project_file' | 'unavailable';
   assetVersionId?: string;
   projectFile?: ProjectFileLocation;
-  /** Of a copy that may be read where it lies. */
+  /** The path of a copy that may be read where it lies. */
   absolutePath?: string;
   width?: number;
   height?: number;

@@ -72,7 +72,7 @@ function generationParameters(args: readonly string[]): VevaviGenerationParamete
   };
 }
 
-/** Of the first of these names that is given with a value. */
+/** The value of the first of these names that is given with one. */
 function flagValue(args: readonly string[], ...flags: readonly string[]): string | undefined {
   const positions = flags.map((flag) => args.indexOf(flag));
   const position = positions.find((at) => at >= 0 && at + 1 < args.length);

@@ -71,7 +71,7 @@ export interface VevaviInspectionNode {
   omittedItemCount?: number;
 }
 
-/** Without the place on this machine. */
+/** A revision without the place on this machine. */
 export type VevaviInspectionRevision = Pick<
   NodeRevision,
   | 'id'

@@ -38,7 +38,7 @@ export class VevaviOperationProjectionService {
     this.#deps = deps;
   }
 
-  /** For a run that has no card of its own. Name it at the creation of the run, in the same unit of work. */
+  /** Adds a card for a run that has none of its own. Name it at the creation of the run, in the same unit of work. */
   addRunCard(sessionId: string, { title, sourceNodeIds }: { title: string; sourceNodeIds: readonly string[] }): string {
     const { host } = this.#deps;
     const description = host.copy('vevavi.operation.runDescription');
@@ -60,7 +60,7 @@ export class VevaviOperationProjectionService {
     });
   }
 
-  /** The same for a single tool call. */
+  /** Finds or adds the card of a single tool call. */
   ensureAgentToolCallVevaviNode(stepId: string, sourceNodeIds: readonly string[] = []): string {
     const { operations, unitOfWork, host } = this.#deps;
     const call = operations.findAgentToolCall(stepId);

@@ -46,7 +46,7 @@ export function noteFileWrite(
   noteFileWrites(vevavi, journal, [note]);
 }
 
-/** The same for many at once. */
+/** Notes many writes at once. */
 export function noteFileWrites(
   vevavi: NotedVevavi,
   journal: VevaviFileJournalEntry[],

@@ -51,8 +51,8 @@ export interface ExaminedChanges {
 }
 
 /**
- * As one change, and answers the new cards. Undo passes over it: what somebody does elsewhere is taken back there. Whatever
- * could be wrong with a file has been found out before.
+ * Takes changes over as one, and answers the new cards. Undo passes over it: what somebody does elsewhere is taken back
+ * there. Whatever could be wrong with a file has been found out before.
  */
 export function takeOverOutsideChanges(
   deps: TakeOverDeps,

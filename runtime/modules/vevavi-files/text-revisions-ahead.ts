@@ -14,7 +14,7 @@ import { noteFileWrites } from './file-write-notes.js';
 
 /** The copy of its content that the first revision of a new card has. */
 export interface RevisionCopy extends FileContentIdentity {
-  /** Of the revision. */
+  /** The id of the revision. */
   id: string;
   copy: string;
 }
@@ -25,14 +25,14 @@ export interface NewCardText {
   text: string;
 }
 
-/** By the id of their card. */
+/** The written copies by the id of their card. */
 const written = new Map<string, RevisionCopy>();
 
 const writtenAtOnce = 4;
 
 /**
- * For work that makes thousands of text cards within one synchronous change: half of what each of them needs on disk is
- * there before, and others get their turn meanwhile. The folder of the canvas stays as it is until the change.
+ * Does work that makes thousands of text cards within one synchronous change: half of what each of them needs on disk
+ * is there before, and others get their turn meanwhile. The folder of the canvas stays as it is until the change.
  */
 export async function withTextRevisionsAhead<T>(
   workspace: VevaviWorkspace,

@@ -103,8 +103,8 @@ export class VevaviFileBindingService {
   }
 
   /**
-   * With a journal, its owner decides what becomes of the files. Without one, they are kept or put back together with the
-   * rows here; a larger transaction around that must not fail afterwards.
+   * Changes files and rows together. With a journal, its owner decides what becomes of the files. Without one, they are
+   * kept or put back together with the rows here; a larger transaction around that must not fail afterwards.
    */
   #change(
     vevaviId: string,

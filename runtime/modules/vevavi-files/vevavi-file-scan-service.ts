@@ -125,8 +125,8 @@ export class VevaviFileScanService {
   }
 
   /**
-   * Before a program runs that may write in the folder of the canvas: what only the files of cards hold gets copies, which
-   * the card can go back to.
+   * Copies what only the files of cards hold, before a program runs that may write in the folder of the canvas: the
+   * card can go back to that.
    */
   async keepContents(vevaviId: string): Promise<void> {
     const { folders, documents, keeper, unitOfWork } = this.#deps;
@@ -192,7 +192,7 @@ export class VevaviFileScanService {
     }
   }
 
-  /** On Linux a name can hold what leads elsewhere on other systems, as in `a\b.md`. Such a file gets another. */
+  /** Renames files whose names lead elsewhere on other systems, as `a\b.md` does, which Linux allows. */
   #withPortableNames({ vevaviId, vevaviRoot }: VevaviWorkspace, files: readonly UnknownFile[]): UnknownFile[] {
     return files.map((file) => {
       if (isPortableRelativePath(file.filePath)) return file;

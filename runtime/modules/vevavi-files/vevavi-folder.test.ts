@@ -128,7 +128,7 @@ it('does nothing for a project without a folder', () => {
   expect(existsSync(projectRoot)).toBe(false);
 });
 
-/** Without notes of what was under way, as after a power cut. */
+/** Opens folders without notes of what was under way, as after a power cut. */
 it.each<[string, Record<string, string>, string]>([
   ['a lost file', { 'Plan.md.rollback': 'One' }, 'One'],
   ['a file with content that no row has', { 'Plan.md': 'Half', 'Plan.md.rollback': 'One' }, 'One'],

@@ -82,7 +82,7 @@ export class VevaviWorkspacePersistenceService {
     if (projectId !== undefined) this.#deps.projectPackages.request(projectId);
   }
 
-  /** The same for a change that is committed, and no failure because its folder is behind for a while. */
+  /** Writes the folder after a change that is committed; no failure because it is behind for a while. */
   tryToPersist(vevaviId: string): void {
     this.#behind.add(vevaviId);
     try {

@@ -17,7 +17,7 @@ import { isRecord } from '../../../shared/values/is-record.js';
 import { isShallow } from '../../../shared/values/is-shallow.js';
 import { chosenLength } from '../vevavi/layout/vevavi-node-size.js';
 
-/** With what would change how objects behave. */
+/** Members that stay here, and those that would change how objects behave. */
 const leftOut = new Set([...membersLeftOut('for any machine'), '__proto__', 'constructor', 'prototype']);
 
 const invalidData = 'Vevavi JSON Node data is invalid';

@@ -8,7 +8,7 @@ export interface VevaviClipboard {
   vevaviId: string;
   /** The conversation in which it was copied; releases before did not note it. */
   sourceSessionId?: string;
-  /** The same id stands in the clipboard of the system, as long as nobody copies anything else. */
+  /** An id that also stands in the clipboard of the system, as long as nobody copies anything else. */
   clipboardId: string;
   /** Where the upper left corner of the fragment was. */
   sourceOrigin: Point;

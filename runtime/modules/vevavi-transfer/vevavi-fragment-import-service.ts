@@ -54,7 +54,7 @@ export interface PlacedVevaviFragment extends VevaviFragmentImportResult {
   withoutOwnFile: ArtifactItem[];
 }
 
-/** Of the new cards, by those that were copied. */
+/** The ids of the new cards, by those that were copied. */
 type CardIds = ReadonlyMap<string, string>;
 
 interface NewCard {
@@ -224,7 +224,7 @@ function withTextsOfLostFiles(prepared: PreparedVevaviFragment): PreparedVevaviF
   return { ...prepared, fragment: { ...fragment, nodes } };
 }
 
-/** From where the copied cards come. */
+/** The place from which the copied cards come. */
 interface CardOrigin {
   isElsewhere: boolean;
   /** What is written on media that stand on a canvas of this workspace already. */
@@ -268,7 +268,10 @@ function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin):
   );
 }
 
-/** On another canvas, a draft that is to change a picture which was not copied starts without it. */
+/**
+ * The draft of a copied card: on another canvas, one that is to change a picture which was not copied starts without
+ * it.
+ */
 function draftFor(
   draft: VevaviNodeDraft,
   versionIds: ReadonlyMap<unknown, string | undefined>,

@@ -33,7 +33,7 @@ export interface VevaviFragmentExportInput {
   nodeIds: readonly string[];
 }
 
-/** From where the cards were copied. */
+/** The place from which the cards were copied. */
 export interface VevaviFragmentImportSource {
   vevaviId: string;
   sessionId?: string;

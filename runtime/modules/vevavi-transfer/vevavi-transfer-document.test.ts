@@ -16,7 +16,7 @@ const node = (id: string, more: Partial<VevaviDocumentNode> = {}): VevaviDocumen
 
 const write = (nodes: VevaviDocumentNode[], edges: { id: string; source: string; target: string }[] = []) =>
   writeTransferDocument({ title: 'Tea', exportedAt: '2026-01-01T00:00:00.000Z', nodes, edges });
-/** As the file holds it. */
+/** Reads a document as the file holds it. */
 const reread = (document: unknown) => readTransferDocument(JSON.parse(JSON.stringify(document)));
 
 describe('what is written', () => {

@@ -11,7 +11,7 @@ import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.
 export interface MovedDataDependencies {
   database: SQLiteConnection;
   catalog: Pick<WorkspaceCatalogRepository, 'getMetadata' | 'setMetadata' | 'listProjectFolders'>;
-  /** In the folder of all data, as are the files that the application keeps. */
+  /** The folder of managed projects, in that of all data, as are the files that the application keeps. */
   managedProjectsRoot: string;
   now: () => string;
 }

@@ -80,8 +80,8 @@ function locate(
 }
 
 /**
- * While a renaming waits to be finished, whoever opens the canvas makes its old folder anew, without the files. The real
- * one lies further on its way.
+ * Tells a folder that was made anew. While a renaming waits to be finished, whoever opens the canvas makes its old
+ * folder again, without the files. The real one lies further on its way.
  */
 function isStandIn(projectRoot: string, operation: WorkspaceVevaviPathOperation): boolean {
   const { source } = locate(projectRoot, operation);

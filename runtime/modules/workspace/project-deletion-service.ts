@@ -33,8 +33,8 @@ export class ProjectDeletionService {
   }
 
   /**
-   * For whoever is about to throw the folder away. Refuses as `delete` does, so that the folder of a project that cannot
-   * be deleted stays, and when it would take other projects along.
+   * Inspects a project for whoever is about to throw the folder away. Refuses as `delete` does, so that the folder of a
+   * project that cannot be deleted stays, and when it would take other projects along.
    */
   inspect(projectId: string): WorkspaceProjectDeletionInspection {
     const { vevaviIds, ...inspection } = this.#inspect(projectId);
@@ -64,7 +64,7 @@ export class ProjectDeletionService {
     this.#warned.delete(projectId);
   }
 
-  /** For projects of which nobody will miss anything. */
+  /** Deletes a project of which nobody will miss anything. */
   deleteAsItIs(projectId: string): void {
     const { repository, unitOfWork, sessionRetention, activation, assetFabric, measurements } = this.#deps;
     const { vevaviIds, sessionIds } = this.#inspect(projectId);

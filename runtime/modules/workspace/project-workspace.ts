@@ -28,7 +28,7 @@ export interface VevaviWorkspace {
   vevaviTitle: string;
   /** The path of the canvas in the project folder, with `/` between its segments. */
   directory: string;
-  /** The same as an absolute path. */
+  /** The directory as an absolute path. */
   vevaviRoot: string;
 }
 

@@ -11,7 +11,7 @@ import { planReadableProjectPaths } from './readable-path-plan.js';
 /** What has been told of a change stays as it was told, and the others count changes. */
 const otherTables = ['domain_event_outbox', 'project_package_outbox', 'project_package_metadata', 'metadata'];
 
-/** Of every table with rows, the columns that hold text. */
+/** The columns that hold text, of every table with rows. */
 function textColumns(database: SQLiteConnection): [table: string, columns: string[]][] {
   const tables = database
     .prepare<[], string>("SELECT name FROM pragma_table_list WHERE type = 'table' AND schema = 'main'")

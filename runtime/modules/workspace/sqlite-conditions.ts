@@ -8,8 +8,8 @@ export const isPlainSession = `(sessions.scope = 'vevavi'
   AND sessions.agent_definition_id <> '${materialLibraryAgentDefinition.id}')`;
 
 /**
- * For rows of `canvases`: nothing of the canvas may be moved or put away. With `?`, the run whose id is bound there does not
- * count.
+ * A condition for rows of `canvases`: nothing of the canvas may be moved or put away. With `?`, the run whose id is
+ * bound there does not count.
  */
 export const vevaviHasActiveTask = (exceptRunId: '?' | 'NULL' = 'NULL'): string => `EXISTS (
   SELECT 1 FROM sessions WHERE sessions.vevavi_id = canvases.id AND (

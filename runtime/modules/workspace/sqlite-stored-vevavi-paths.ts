@@ -44,7 +44,7 @@ export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFold
   rewriteStoredPaths(sql, rewriteFor(move));
 }
 
-/** The same for the folder of a whole project. */
+/** Rewrites the folder of a whole project. */
 export function rewriteProjectRoot(
   sql: SQLiteStatements,
   move: { projectId: string; sourceRoot: string; targetRoot: string; timestamp: string },

@@ -15,7 +15,7 @@ export interface WorkspaceNoticesDependencies {
   now: () => string;
 }
 
-/** Of damaged data, the name of the file says as much. */
+/** The title of a card; where its data are damaged, the name of the file says as much. */
 const titleOfCard = "iif(json_valid(data_json), data_json ->> '$.title', file_path)";
 
 /** How a damaged value of each table is called, and the canvas beside which its user hears of it. */

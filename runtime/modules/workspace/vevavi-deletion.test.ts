@@ -42,7 +42,7 @@ function setUp() {
     vevavies: new WorkspaceVevaviDeletionService(deletionPorts),
     projects: new ProjectDeletionService(deletionPorts),
     selection: () => ['project', 'vevavi', 'session'].map((name) => workspace.catalog.getMetadata(`active_${name}_id`)),
-    /** With a revision, which the schema protects, and its file. */
+    /** Adds a card with a revision, which the schema protects, and its file. */
     addCard: (vevaviId: string, id: string) => {
       insert('vevavi_nodes', { id, vevavi_id: vevaviId, kind: 'artifact', x: 0, y: 0, data_json: '{}' });
       insert('node_revisions', {

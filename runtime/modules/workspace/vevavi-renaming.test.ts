@@ -193,7 +193,7 @@ describe('a renaming that a crash interrupts', () => {
     expect(titles.join(' ')).toMatch(/^(Poster ){5,}(Banner ?){8,}$/);
   });
 
-  /** After so many steps nothing happens any more, also no cleaning up. */
+  /** Renames in a process that dies: after so many steps nothing happens any more, also no cleaning up. */
   function renameInDyingProcess({ ports, pathPorts, vevaviId }: ReturnType<typeof setUp>, steps: number): boolean {
     let left = steps;
     const step = () => {

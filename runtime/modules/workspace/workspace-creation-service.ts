@@ -57,7 +57,7 @@ export class WorkspaceCreationService {
     this.#deps = { ...deps, createId: deps.createId ?? randomUUID };
   }
 
-  /** This and the next two write rows alone, in the transaction of the caller. */
+  /** Creates a project. Like the next two it writes rows alone, in the transaction of the caller. */
   createProject(name: string): string {
     const { catalog, copy, now, createId } = this.#deps;
     const id = createId();

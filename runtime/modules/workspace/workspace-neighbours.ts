@@ -10,7 +10,7 @@ export interface VevaviFolders {
   get(vevaviId: string): VevaviWorkspace | undefined;
   /** Brings the manifest in the folder up to date. */
   persist(vevaviId: string): void;
-  /** The same for what is committed: when the folder cannot be written, the next change or start does it. */
+  /** Writes the folder of what is committed: when it cannot be written, the next change or start does it. */
   tryToPersist(vevaviId: string): void;
 }
 

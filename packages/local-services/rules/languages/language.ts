@@ -1,6 +1,6 @@
 /** What the rules understand and say in one language. */
 export interface Language {
-  /** As in "en-US". */
+  /** A code such as "en-US". */
   code: string;
   /** Words that tell the language from the others; each match counts. */
   marks: RegExp;
@@ -14,14 +14,14 @@ export interface Language {
     cards: RegExp;
     board: RegExp;
     music: RegExp;
-    /** To write something, whatever it is. */
+    /** Wishes to write something, whatever it is. */
     text: RegExp;
 
     summary: RegExp;
     arrange: RegExp;
-    /** To draw or paint. */
+    /** Wishes to draw or paint. */
     drawing: RegExp;
-    /** To change a picture that is there. */
+    /** Wishes to change a picture that is there. */
     change: RegExp;
 
     /** One more thing, in the middle of a task. */
@@ -33,13 +33,13 @@ export interface Language {
   grammar: {
     /** Begins a clause that tells what is not wanted. */
     refusal: RegExp;
-    /** The same in the middle of a clause, with what it refuses: "without pictures". */
+    /** Words that refuse a thing in the middle of a clause, with what they refuse: "without pictures". */
     without: RegExp;
-    /** Between what is to be done first and what next. */
+    /** What stands between the first thing to be done and the next. */
     next: RegExp;
     /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
     about: RegExp;
-    /** Before the thing that is wanted: "Can you make me". */
+    /** What stands before the thing that is wanted: "Can you make me". */
     asking: RegExp;
     /** A thing without a verb that could be seen: "a red fox in the snow". */
     thing: RegExp;
@@ -64,7 +64,7 @@ export interface Language {
    * one introduces something to its readers.
    */
   writings: [kind: RegExp, write: (topic: string, Topic: string) => string][];
-  /** For everything else that could be written: what to fill in. */
+  /** An outline to fill in, for everything else that could be written. */
   outline(topic: string, Topic: string): string;
   /** A short film that suits any topic. */
   film: {
@@ -84,7 +84,7 @@ export interface Language {
     offer(offers: string): string;
     /** Ends each offer. */
     whichOne: string;
-    /** To a question that rules cannot answer. */
+    /** The answer to a question that rules cannot answer. */
     noAnswer: string;
 
     /** A topic when the user has named none. */
@@ -106,10 +106,10 @@ export interface Language {
     copies: string;
     mediaReady: string;
     mediaDone: Record<'image' | 'video', string>;
-    /** There is no picture to change. */
+    /** Said when there is no picture to change. */
     selectPicture: string;
     placed(title: string): string;
-    /** With a link to the settings where it can be downloaded. */
+    /** Says that there is no music yet, with a link to the settings where it can be downloaded. */
     noMusic: string;
 
     newSkill: string;

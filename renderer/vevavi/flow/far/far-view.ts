@@ -3,7 +3,10 @@ import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
 // From far away a large canvas shows thousands of cards. As elements they would take the browser seconds to make and
 // many frames to move; so they are painted as one picture, and only the cards that the user is busy with are elements.
 
-/** With more cards in view than the first, they are painted; with fewer than the second they are elements again. */
+/**
+ * How many cards in view lead to another way of drawing: with more than the first they are painted, with fewer than the
+ * second they are elements again.
+ */
 const cardsInView = { toPaint: 260, toDraw: 180 };
 
 export function isFarView(count: number, wasFar: boolean): boolean {

@@ -58,7 +58,7 @@ function fill({ x, y, width, height }: Rectangle, color: string, { surface }: Ca
   surface.fillRect(x, y, width, height);
 }
 
-/** Too small to read, a text is a few grey lines. */
+/** Paints a text that is too small to read as a few grey lines. */
 function paintLines({ x, y, width, height }: Rectangle, { surface, colors }: CardPaint): void {
   surface.fillStyle = colors.line;
   for (let line = y + 16; line < y + height - 14; line += 20) surface.fillRect(x + 12, line, width - 24, 7);

@@ -5,7 +5,7 @@ import { copyShownPictures } from './card-pictures.js';
 import { type DrawnCards, isFarView, noCards, withPaintedCards, withPaintedEdges } from './far-view.js';
 import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
 
-/** So many elements can be made within a frame or two. */
+/** How many elements can be made within a frame or two. */
 const mostMadeOnTheMove = 40;
 
 /**
@@ -47,7 +47,7 @@ function leaveToPainting({ optionsStore, nodesStore, edgesStore }: FlowStores, d
   setEdges(withPaintedEdges(edgesStore.getState().edges));
 }
 
-/** From so many views per second on, nobody reads what crosses the stage. */
+/** How many views per second are a rush: nobody reads what crosses the stage. */
 const leastRush = 0.8;
 /** A longer time since the last move was a rest. */
 const longestFrameMs = 50;

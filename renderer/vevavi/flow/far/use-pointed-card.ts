@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { type FlowStores, isCard, isInside, placedIn, vevaviArea } from './placed-cards.js';
 
-/** In window pixels: the handles beside a card belong to it. */
+/** The reach of a card in window pixels: the handles beside it belong to it. */
 const reach = 32;
 
 /** The card under the pointer becomes an element, so that it can be taken hold of like any other. */

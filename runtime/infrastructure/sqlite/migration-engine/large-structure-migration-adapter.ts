@@ -17,7 +17,10 @@ export interface LargeStructureMove {
   kind: 'file' | 'directory';
   source: string;
   target: string;
-  /** Of the source now and of the target afterwards, as `verifiedFileDigest` and `verifiedDirectoryDigest` give it. */
+  /**
+   * The digest of the source now and of the target afterwards, as `verifiedFileDigest` and `verifiedDirectoryDigest`
+   * give it.
+   */
   expectedDigest: string;
 }
 
@@ -75,7 +78,9 @@ export function defineLargeStructureMigrationDescriptor(
   };
 }
 
-/** With absolute paths. Whatever could make a move destroy its own source, or the record of it, is refused. */
+/**
+ * The moves with absolute paths. Whatever could make a move destroy its own source, or the record of it, is refused.
+ */
 function checkedMoves({ operations, stateRoot }: LargeStructureMigrationContext): LargeStructureMove[] {
   if (operations.length === 0) refuse('operations must not be empty');
   const seenTargets = new Set<string>();

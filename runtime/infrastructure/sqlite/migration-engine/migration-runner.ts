@@ -64,7 +64,9 @@ export class SQLiteMigrationRunner {
     }
   }
 
-  /** For steps that rebuild tables to which others refer. Not inside a transaction: SQLite ignores the switch there. */
+  /**
+   * Runs steps that rebuild tables to which others refer. Not inside a transaction: SQLite ignores the switch there.
+   */
   runWithForeignKeysDisabled(migration: JournalledMigration): boolean {
     const { id, migrate } = migration;
     if (this.#database.inTransaction) {

@@ -9,12 +9,12 @@ export interface WorkspaceTableDigest {
   digest: string;
 }
 
-/** The same for the same rows, in whatever order they stand. `undefined` without such a table. */
+/** Digests a table: the same for the same rows, in whatever order they stand. `undefined` without such a table. */
 export function digestWorkspaceTable(database: SQLiteConnection, table: string): WorkspaceTableDigest | undefined {
   return tableExists(database, table) ? digestRows(database, table, shownColumns(database, table)) : undefined;
 }
 
-/** The same over some columns only: it tells that no row was lost where the others may change. */
+/** Digests some columns only: it tells that no row was lost where the others may change. */
 export function digestWorkspaceTableIdentity(
   database: SQLiteConnection,
   table: string,
@@ -156,7 +156,7 @@ function canonicalValue(value: unknown): string {
   return Number.isSafeInteger(Number(value)) ? value.toString() : JSON.stringify({ integer: value.toString() });
 }
 
-/** By UTF-16 code units, as `sort` does by default. */
+/** Compares by UTF-16 code units, as `sort` does by default. */
 function compare(left: string, right: string): number {
   if (left === right) return 0;
   return left < right ? -1 : 1;

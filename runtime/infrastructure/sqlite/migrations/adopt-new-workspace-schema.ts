@@ -38,7 +38,7 @@ export function adoptNewWorkspaceSchema(database: SQLiteConnection): void {
   }
 }
 
-/** In the order in which they were made, so that none comes before what it needs. */
+/** The objects in the order in which they were made, so that none comes before what it needs. */
 const readObjects = (database: SQLiteConnection): SchemaObject[] =>
   database
     .prepare<[], SchemaObject>(

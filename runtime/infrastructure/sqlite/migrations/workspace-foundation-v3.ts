@@ -72,7 +72,10 @@ export function installWorkspaceFoundationV3Schema(database: SQLiteConnection): 
   }
 }
 
-/** Of canvases with one folder, the one that was worked in last keeps it. The others get new ones when they are opened. */
+/**
+ * Gives each canvas a folder of its own: of those with one folder, the canvas that was worked in last keeps it. The
+ * others get new ones when they are opened.
+ */
 function separateVevaviDirectories(database: SQLiteConnection): void {
   database.exec(`
     UPDATE canvases SET directory_path = NULL

@@ -25,7 +25,7 @@ export type WorkspaceMigrationEstimate = Omit<MigrationEstimate, 'requiresExclus
 /** One schema version further. */
 export interface WorkspaceMigrationStep {
   id: string;
-  /** Its name in messages. */
+  /** The step's name in messages. */
   title: string;
   from: number;
   checksum: string;

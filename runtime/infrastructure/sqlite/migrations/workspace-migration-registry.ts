@@ -245,7 +245,7 @@ function estimateRows(
   };
 }
 
-/** For steps that change the schema alone. */
+/** The estimate for steps that change the schema alone. */
 const moment = (affectedRecords: number): WorkspaceMigrationEstimate => ({
   requiredFreeBytes: 0,
   estimatedDurationMs: 10,

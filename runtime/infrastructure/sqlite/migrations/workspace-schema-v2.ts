@@ -17,8 +17,8 @@ const triggersOfSessions = [
 ];
 
 /**
- * In schema 1 the content of a canvas could belong to the conversation that had first shown it, and a conversation had one
- * parent for two meanings. Foreign keys must be off.
+ * Upgrades schema 1, where the content of a canvas could belong to the conversation that had first shown it, and a
+ * conversation had one parent for two meanings. Foreign keys must be off.
  */
 export function migrateWorkspaceSchemaV2(database: SQLiteConnection): MigrationFindings {
   dropProjectPackageTriggers(database);

@@ -148,7 +148,7 @@ const recoveryDetails = [
 
 type LifecycleKind = NonNullable<AgentActivity['lifecycle']>['kind'];
 
-/** These all tell of the one request to the model, so they share its entry. */
+/** Kinds that all tell of the one request to the model, so they share its entry. */
 const modelRequestKinds: ReadonlySet<LifecycleKind | undefined> = new Set<LifecycleKind>([
   'gateway.credentialRefresh',
   'gateway.retry',

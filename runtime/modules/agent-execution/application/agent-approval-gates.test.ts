@@ -36,7 +36,7 @@ function openDecided(answer: Answer, request: Partial<ApprovalRequest>) {
   return { ...opened, call: { agentRunId, sessionId, toolCallId: 'call' } };
 }
 
-/** As somebody would who can write to the database. */
+/** Changes a decision as somebody would who can write to the database. */
 function forgeDecision({ database }: ReturnType<typeof openDecided>, assignment: string): void {
   database.exec(`
     DROP TRIGGER trg_agent_approval_decision_immutable;

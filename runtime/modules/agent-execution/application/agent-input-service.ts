@@ -75,7 +75,7 @@ export class AgentInputService {
     return this.#dependencies.inputs.listQueued(runId);
   }
 
-  /** Also those that the agent has taken. */
+  /** Lists all inputs, also those that the agent has taken. */
   listAll(runId: string): AgentInput[] {
     return this.#dependencies.inputs.listAll(runId);
   }

@@ -75,8 +75,8 @@ export class AgentToolCallLifecycleService {
   }
 
   /**
-   * For an effect with a transaction of its own, such as one that also writes files. Inside it the effect calls `settle`
-   * with its output, which is then committed with everything else.
+   * Runs an effect with a transaction of its own, such as one that also writes files. Inside it the effect calls
+   * `settle` with its output, which is then committed with everything else.
    */
   executeCheckpointedToolLoopStep<T>(
     runId: string,

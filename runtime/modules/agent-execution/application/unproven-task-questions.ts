@@ -20,9 +20,9 @@ export interface UnprovenTaskQuestionsDependencies {
 }
 
 /**
- * After an upgrade, nobody can tell what has become of some tasks: whether a picture was paid for, or a file written. They
- * are never run again by themselves. Instead the user is asked in the conversation, and the agent knows that it has to find
- * out before it does the same once more.
+ * Asks the user about tasks of which nobody can tell after an upgrade what has become of them: whether a picture was
+ * paid for, or a file written. They are never run again by themselves, and the agent knows that it has to find out
+ * before it does the same once more.
  */
 export class UnprovenTaskQuestions {
   readonly #dependencies: UnprovenTaskQuestionsDependencies;

@@ -60,7 +60,7 @@ function prefixWords(command: string): string[] | undefined {
 type PrefixLength = (operands: readonly string[]) => number;
 
 const packageCommands = new Set(['add', 'exec', 'install', 'run', 'test', 'update', 'upgrade', 'dlx']);
-/** These run what the next word names. */
+/** Commands that run what the next word names. */
 const runningPackageCommands = new Set(['exec', 'dlx', 'run', 'test']);
 
 const packageManager: PrefixLength = ([command = '', target]) => {

@@ -1,7 +1,7 @@
 import type { AgentActivity, AgentRunStatus } from '../../../../shared/contracts/agent-execution.js';
 
 export interface AgentActivityEvent {
-  /** Over all sessions. */
+  /** The place in the sequence over all sessions. */
   sequence: number;
   /** The event before it in the same session; 0: there is none. */
   previousSequence: number;

@@ -19,7 +19,7 @@ export interface AgentInputRepository {
   markInjected(runId: string, inputId: string, injectedAt: string): boolean;
   /** The oldest first. */
   listQueued(runId: string): AgentInput[];
-  /** Also those that the agent has taken. */
+  /** Lists all inputs, also those that the agent has taken. */
   listAll(runId: string): AgentInput[];
   /** False unless all of them were queued. */
   markManyInjected(runId: string, inputIds: readonly string[], injectedAt: string): boolean;

@@ -128,7 +128,7 @@ export interface AgentRunCleanupState {
 export interface AgentRunReadRepository {
   /** The run as pages and agents see it, without its tool calls. */
   get(runId: string): Omit<AgentRun, 'steps'> | undefined;
-  /** Of the conversation itself, since an agent has last completed one there. The oldest first. */
+  /** Lists failed runs of the conversation itself since an agent has last completed one there, the oldest first. */
   listLatestFailed(sessionId: string): Pick<AgentRun, 'id' | 'createdAt'>[];
   /** Whether another run of the same conversation was open at that time. */
   hasOtherAt(runId: string, time: string): boolean;

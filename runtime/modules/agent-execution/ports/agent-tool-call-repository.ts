@@ -15,7 +15,7 @@ export interface AgentToolCallReadRepository {
   /** Every given id is a key. */
   listByRunIds(runIds: readonly string[]): Map<string, AgentToolCall[]>;
   listByRun(runId: string, owner?: ToolExecutionOwner): AgentToolCall[];
-  /** Of the runs of the conversation that wait for somebody to resume them. */
+  /** Lists calls of the runs of the conversation that wait for somebody to resume them. */
   listOfQueuedRuns(sessionId: string): AgentToolCall[];
   /** The newest first. */
   listByToolName(runId: string, toolName: string): AgentToolCall[];
@@ -77,7 +77,7 @@ export interface AgentToolCallWriteRepository extends EffectToolCallWrites {
     detail: string;
     timestamp: string;
   }): void;
-  /** Neither a completed nor a cancelled call. */
+  /** Ends a call that is neither completed nor cancelled. */
   fail(failure: {
     stepId: string;
     status: 'failed' | 'queued';

@@ -23,7 +23,10 @@ export interface AmbrelExecutionObservation {
 }
 
 export interface PiAmbrelExecutionObservationRepository {
-  /** Those since the user has last said something, the newest first. Without a target node: those without one. */
+  /**
+   * Lists what happened since the user has last said something, the newest first. Without a target node: the executions
+   * without one.
+   */
   listRecent(sessionId: string, targetNodeId: string | undefined, limit: number): AmbrelExecutionObservation[];
   listPendingProviderExecutions(
     vevaviId: string,

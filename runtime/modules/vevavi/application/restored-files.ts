@@ -25,7 +25,7 @@ export function planRestoredFiles(
   { projectRoot, vevaviRoot }: Pick<VevaviWorkspace, 'projectRoot' | 'vevaviRoot'>,
   current: readonly FileState[],
   earlier: readonly FileState[],
-  /** Of cards on the canvas that are in neither list. */
+  /** The names of cards on the canvas that are in neither list. */
   otherNames: readonly string[] = [],
 ): RestoredFiles {
   const staying = new Set(earlier.filter(({ trashedAt }) => !trashedAt).map(({ id }) => id));

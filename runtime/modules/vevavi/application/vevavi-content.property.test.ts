@@ -9,7 +9,7 @@ type Canvas = ReturnType<typeof openVevaviContent>;
 interface Choice {
   /** Two cards of the canvas, which may be one and the same. */
   ids: string[];
-  /** The same of the trash. */
+  /** The chosen cards of the trash. */
   trashedIds: string[];
   text: string;
 }

@@ -64,7 +64,7 @@ function checkEnvelope({ vevaviId, fromRevision, toRevision, changes }: VevaviDo
   if (changes.length === 0) throw new Error('Revisioned Delta changes cannot be empty');
 }
 
-/** Without it, the undo and redo buttons of open pages would show the state before the change. */
+/** The change of the history: without it, the undo and redo buttons of open pages would show the state before. */
 function historyChange({ vevaviDocuments, vevaviId, changes, withHistory = true }: VevaviDeltaCommit): VevaviChange[] {
   const isIncluded = changes.some(
     (change) => 'type' in change && (change.type === 'history.replaced' || change.type === 'document.replaced'),

@@ -57,7 +57,7 @@ export class VevaviDocumentIdentityService {
     return sourceIds;
   }
 
-  /** This and `insertEdge` write rows alone: the caller commits the change that they belong to. */
+  /** Inserts a node. Like `insertEdge` it writes rows alone: the caller commits the change that they belong to. */
   insertNode(node: VevaviNodeInsert): void {
     this.#deps.documents.insertNode({ ...node, vevaviId: this.resolveVevaviId(node.vevaviId) });
   }

@@ -15,7 +15,7 @@ vi.mock('node:fs', async (original) => {
 
 afterEach(() => void vi.restoreAllMocks());
 
-/** As on Windows, while another program has the file open. */
+/** Locks the file at one of the moves, as another program does on Windows that has it open. */
 function lockFileAtMove(number: number): void {
   const rename = vi.mocked(renameSync);
   const move = rename.getMockImplementation()!;
@@ -25,7 +25,7 @@ function lockFileAtMove(number: number): void {
   });
 }
 
-/** Of every file, journals included. */
+/** The content of every file, journals included. */
 function filesIn(folder: string): Record<string, string> {
   const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = entries.map(({ parentPath, name }) => join(parentPath, name));

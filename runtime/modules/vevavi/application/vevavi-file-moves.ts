@@ -120,7 +120,7 @@ function exchangeFolder(journalPath: string): string {
   return journalPath.replace(/\.json$/, '');
 }
 
-/** Also a link that leads nowhere. */
+/** Tells whether something is there, also a link that leads nowhere. */
 const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 function moveFile({ source, target }: VevaviFileMove): void {

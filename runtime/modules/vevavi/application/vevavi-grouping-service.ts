@@ -151,8 +151,8 @@ export class VevaviGroupingService {
   }
 
   /**
-   * For other services, after they have changed members, places or sizes: joins their change, whose delta has to tell of
-   * everything that moved. Answers the groups that were written to; frames grow, and never shrink.
+   * Fits groups for other services, after they have changed members, places or sizes: joins their change, whose delta
+   * has to tell of everything that moved. Answers the groups that were written to; frames grow, and never shrink.
    */
   resizeGroupsToMembers(
     sessionOrVevaviId: string,

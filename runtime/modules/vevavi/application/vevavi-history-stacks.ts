@@ -12,7 +12,7 @@ import type {
 } from '../ports/vevavi-history-repository.js';
 import { isDifference } from './vevavi-history-step.js';
 
-/** For each direction and author: what the agent does must not use up what the user can take back. */
+/** How many entries each direction and author has: what the agent does must not use up what the user can take back. */
 const entriesOfEach = 30;
 /** The lists of entries are cut without reading them, since each may be as large as the canvas. So their ids tell the author. */
 const agentPrefix = 'agent:';

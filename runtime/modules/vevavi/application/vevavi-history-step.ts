@@ -102,7 +102,7 @@ function withPresentFile(present: VevaviHistoryNode, stored: VevaviHistoryNode):
 
 /** How large a card is drawn: part of the canvas, not of the file. */
 const frameMembers = ['width', 'height', 'resizeMode'];
-/** These members name the file, which may have got another name since. */
+/** Members that name the file, which may have got another name since. */
 const fileMembers = ['items', 'localPath'];
 
 function withMembersOf(source: string, members: readonly string[], target: string): string {

@@ -17,9 +17,12 @@ import type { VevaviHistoryStacks } from './vevavi-history-stacks.js';
 export type VevaviContent = Pick<StoredVevaviDocument, 'nodes' | 'edges'>;
 
 export interface VevaviChangeContext {
-  /** As it was read for the plan. */
+  /** The content as it was read for the plan. */
   before: VevaviContent;
-  /** For whoever writes the files of cards, such as `bindTextNodeFile`: what is noted here is put back after a failure. */
+  /**
+   * The journal for whoever writes the files of cards, such as `bindTextNodeFile`: what is noted here is put back after
+   * a failure.
+   */
   fileJournal: VevaviChangeFiles['journal'];
   /** Moves or exchanges files of the project, which return to their places after a failure. */
   moveFiles(changes: readonly VevaviFileChange[]): void;

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { openVevaviContent } from '../../../testing/vevavi-content-fixture.js';
 
-/** With the text card "plan", which has a file. */
+/** Opens a canvas with the text card "plan", which has a file. */
 function openWithPlan(options?: Parameters<typeof openVevaviContent>[0]) {
   const canvas = openVevaviContent(options);
   const data = { title: 'Plan', description: 'One' };

@@ -210,8 +210,8 @@ interface WrittenText {
 }
 
 /**
- * In the trash a card keeps its file as it is, since a new one in the canvas folder would stand in the way of its return. So
- * the text would be lost.
+ * Refuses texts for cards in the trash. A card keeps its file there as it is, since a new one in the canvas folder
+ * would stand in the way of its return. So the text would be lost.
  */
 function refuseTextsOfTrash(nodes: readonly VevaviDocumentNode[], updates: readonly VevaviNodeUpdate[]): void {
   const trashed = new Set(nodes.filter(({ trashedAt }) => trashedAt).map(({ id }) => id));

@@ -96,7 +96,7 @@ export class VevaviNodeCreationService {
     this.#deps = deps;
   }
 
-  /** This and the next two answer the id of the new node. */
+  /** Adds a node; like the next two it answers the id of the new one. */
   addNode(node: { sessionOrVevaviId: string; kind: VevaviNodeKind; data: VevaviNodeData; position?: Point }): string {
     return this.addNodeWithSources({ ...node, sourceNodeIds: [] });
   }
@@ -296,7 +296,7 @@ export class VevaviNodeCreationService {
     }
   }
 
-  /** Beside the sources, or the next place of a simple grid. */
+  /** The place beside the sources, or the next one of a simple grid. */
   #importAnchor(vevaviId: string, sourceNodeIds: readonly string[]): Point {
     const { documents, host } = this.#deps;
     if (sourceNodeIds.length > 0) return host.nextVevaviNodePosition(vevaviId, sourceNodeIds);

@@ -145,7 +145,7 @@ export class VevaviNodeGeometryMutationService {
     return { nodeId, mode };
   }
 
-  /** Until pages have drawn the resized card, its measured size is that of the old one. */
+  /** Leaves out the measured size of a resized card: until pages have drawn it, that is the size of the old one. */
   #withoutSizeOf(nodeId: string): GroupRefitDeps {
     const { documents, host } = this.#deps;
     return {

@@ -88,8 +88,8 @@ export class VevaviNodePlacementService {
   }
 
   /**
-   * For results of one work that are to be compared: side by side, as a block that covers nothing. They go on from the card
-   * that has the first result, or else stand where a new card would.
+   * Finds places for results of one work that are to be compared: side by side, as a block that covers nothing. They go
+   * on from the card that has the first result, or else stand where a new card would.
    */
   nextForResults(
     sessionOrVevaviId: string,
@@ -111,8 +111,8 @@ export class VevaviNodePlacementService {
   }
 
   /**
-   * For cards that somebody puts here: together they go just beside what they would hide. Only an open group may have them
-   * in its frame, if there is room for all.
+   * Finds places for cards that somebody puts here: together they go just beside what they would hide. Only an open
+   * group may have them in its frame, if there is room for all.
    */
   clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[]): Point[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);

@@ -29,7 +29,7 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
 /** Tidies the canvas with one click. Groups stay as they are inside. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
-  /** By canvas, the revision that it had when it was tidied. */
+  /** The revision that each canvas had when it was tidied. */
   readonly #tidyRevisions = new Map<string, number>();
 
   constructor(deps: VevaviQuickAlignServiceDependencies) {

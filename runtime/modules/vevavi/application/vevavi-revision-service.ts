@@ -25,12 +25,15 @@ export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
 
 /** The changes that undo or redo goes over at once. */
 interface HistorySteps {
-  /** In the order in which they are gone over. */
+  /** The entries in the order in which they are gone over. */
   entries: readonly StoredVevaviHistoryEntry[];
   /** Answers whether the stack still had just these. */
   takeFromStack(): boolean;
   conflict: string;
-  /** They did not come to their end: cards that they have filled are empty again, and nobody can redo them. */
+  /**
+   * True for steps that did not come to their end: cards that they have filled are empty again, and nobody can redo
+   * them.
+   */
   isAbandoned?: boolean;
 }
 

@@ -21,7 +21,7 @@ const emptyGroupSize = { width: 520, height: 300 };
 
 export interface VevaviGroupAssignment {
   nodeId: string;
-  /** Without a group, the node leaves the one that it is in. */
+  /** The new group; without one, the node leaves the one that it is in. */
   groupId?: string | null;
 }
 

@@ -36,8 +36,8 @@ export interface VevaviHistoryDifference {
   edges: VevaviHistoryEdge[];
   addedEdgeIds: string[];
   /**
-   * By node id, the revisions on this side where the other side has another one. Undo and redo bring a text back only in
-   * place of these, never over what somebody wrote later.
+   * The revisions on this side where the other side has another one, by node id. Undo and redo bring a text back only
+   * in place of these, never over what somebody wrote later.
    */
   rewrittenTexts: Readonly<Record<string, string>>;
 }

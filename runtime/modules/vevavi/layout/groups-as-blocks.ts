@@ -3,7 +3,7 @@ import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { groupBounds } from './vevavi-group-frames.js';
 
 /**
- * For a layout that leaves groups as they are inside: each stands there for its members, as one card of its size.
+ * Prepares a layout that leaves groups as they are inside: each stands there for its members, as one card of its size.
  * `nodes` have the groups, `edges` connect content.
  */
 export function groupsAsBlocks(

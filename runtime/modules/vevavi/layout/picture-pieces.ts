@@ -15,7 +15,9 @@ export function pieceCards(pieces: readonly ImageTransformCrop[]): Rectangle[] {
   return pieces.map(({ left, top }, index) => ({ x: columns.get(left)!, y: rows.get(top)!, ...sizes[index]! }));
 }
 
-/** By where a column or row begins in the picture, where its cards begin: behind the longest one before them. */
+/**
+ * Where the cards of each column or row begin, by where it begins in the picture: behind the longest one before them.
+ */
 function lineStarts(cards: readonly (readonly [start: number, length: number])[]): Map<number, number> {
   const lengths = new Map<number, number>();
   for (const [start, length] of cards) lengths.set(start, Math.max(length, lengths.get(start) ?? 0));

@@ -3,7 +3,7 @@ import { overlapOf } from './rectangles.js';
 
 /** A little more than a card with its surroundings. */
 const cellSize = 400;
-/** Beyond that, looking at every rectangle is cheaper than going through the cells. */
+/** The most cells to go through: beyond that, looking at every rectangle is cheaper. */
 const mostCells = 100;
 
 interface Entry {

@@ -4,7 +4,7 @@ export function grownBy(margin: number, { x, y, width, height }: Rectangle): Rec
   return { x: x - margin, y: y - margin, width: width + 2 * margin, height: height + 2 * margin };
 }
 
-/** With fractions of pixels, rectangles that touch may seem to overlap by less than this. */
+/** How much rectangles that touch may seem to overlap, when pixels have fractions. */
 const roundingError = 1e-6;
 
 /** The area that both cover: 0 when they only touch. */

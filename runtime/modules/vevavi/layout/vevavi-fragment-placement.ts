@@ -26,8 +26,8 @@ export function chooseNearestFreeVevaviPosition(input: {
 }
 
 /**
- * The same for callers that place one after the other. `occupied` holds the rectangles with the gap around them.
- * `lastCorner` is how far from the position the farthest card begins, where several are placed as one.
+ * Finds the nearest free position for callers that place one after the other. `occupied` holds the rectangles with the
+ * gap around them. `lastCorner` is how far from the position the farthest card begins, where several are placed as one.
  */
 export function nearestFreePosition(
   preferred: Point,

@@ -29,8 +29,8 @@ function reversed({ source, target }: VevaviRelation): VevaviRelation {
 }
 
 /**
- * For each node the length of the longest way that leads to it. The nodes of a cycle share one depth, so an edge within
- * a cycle adds nothing.
+ * The depth of each node, the length of the longest way that leads to it. The nodes of a cycle share one, so an edge
+ * within a cycle adds nothing.
  */
 export function componentDepths(nodeIds: readonly string[], edges: readonly VevaviRelation[]): Map<string, number> {
   const inner = edgesAmong(nodeIds, edges);

@@ -113,7 +113,7 @@ function finiteGap(given: unknown, fallback: number): number {
   return typeof given === 'number' && Number.isFinite(given) ? Math.max(24, Math.min(600, given)) : fallback;
 }
 
-/** For each part of the graph its layers. Parts and the cards of a layer keep the order in which they stand now. */
+/** The layers of each part of the graph. Parts and the cards of a layer keep the order in which they stand now. */
 function layeredComponents(
   cards: readonly VevaviCard[],
   edges: readonly VevaviEdge[],

@@ -114,7 +114,7 @@ function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writ
   return Math.max(writtenCard.minHeight, height);
 }
 
-/** As the style sheet of the pages draws it. */
+/** Counts the lines that a text takes as the style sheet of the pages draws it. */
 function linesOnCard({ kind, words, depth = 0 }: WrittenLine, width: number, mostLines: number): number {
   const text = plainWords(words);
   const { fontSize } = writtenCard;

@@ -39,7 +39,7 @@ export interface VevaviDocumentHost extends VevaviHost {
     fileJournal: VevaviFileJournalEntry[];
   }): void;
 
-  /** With the size of a picture that came without one, as large ones do. */
+  /** Adds the size of a picture that came without one, as large ones do. */
   withPictureSize(asset: ImportedAsset): ImportedAsset;
   recordImportedArtifact(input: {
     sessionId: string;

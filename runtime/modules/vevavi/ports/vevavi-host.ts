@@ -42,10 +42,10 @@ export interface VevaviHost {
   nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
-  /** For cards that somebody puts there: where they would hide others, the nearest places beside these. */
+  /** Finds places for cards that somebody puts there: where they would hide others, the nearest ones beside these. */
   vevaviPositionsClearOfHidden(vevaviId: string, cards: readonly Rectangle[]): Point[];
 
-  /** For results of one work, which lie side by side. The first of them may have a card already. */
+  /** Finds places for results of one work, which lie side by side. The first of them may have a card already. */
   nextResultPositions(
     vevaviId: string,
     sizes: readonly Size[],

@@ -9,8 +9,9 @@ type Counts = Pick<VevaviHistoryEntry, 'nodeCount' | 'edgeCount'>;
 export class SQLiteVevaviHistoryReadRepository implements VevaviHistoryReadRepository {
   readonly #database: SQLiteConnection;
   /**
-   * By canvas and entry. The counts stand behind the state in a row, and SQLite goes through all of it to get there: for
-   * a large canvas that is more work than the change itself, and the list is read with every change. Entries never change.
+   * Counts by canvas and entry. They stand behind the state in a row, and SQLite goes through all of it to get there:
+   * for a large canvas that is more work than the change itself, and the list is read with every change. Entries never
+   * change.
    */
   readonly #counts = new Map<string, ReadonlyMap<string, Counts>>();
 

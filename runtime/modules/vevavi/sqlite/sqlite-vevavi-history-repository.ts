@@ -131,7 +131,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     return this.#entries(`${ofStack} AND id = ?`, vevaviId, direction, entryId)[0];
   }
 
-  /** In the order in which the changes were made: the last one undone is the first to redo. */
+  /** Lists changes in the order in which they were made: the last one undone is the first to redo. */
   listFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRow: number): StoredVevaviHistoryEntry[] {
     const order = direction === 'undo' ? 'ASC' : 'DESC';
     return this.#entries(`${ofStack} AND rowid >= ? ORDER BY rowid ${order}`, vevaviId, direction, lowestRow);
@@ -180,7 +180,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     return rows.map((row) => ({ ...mapVevaviEdge(row), rowNumber: Number(row.row_number) }));
   }
 
-  /** In its old place, unless another relation has that now. */
+  /** Inserts an edge in its old place, unless another relation has that now. */
   #insertEdge(vevaviId: string, { id, source, target, rowNumber }: VevaviHistoryEdge): void {
     preparedStatement(
       this.#database,

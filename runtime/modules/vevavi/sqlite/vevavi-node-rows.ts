@@ -37,8 +37,8 @@ interface ParsedData {
 }
 
 /**
- * For reads of whole canvases, which go with every change of a few nodes: data whose text is still the same is not parsed
- * again. What others have worked out from it, such as a card's geometry key, they keep with the object.
+ * Nodes for reads of whole canvases, which go with every change of a few nodes: data whose text is still the same is
+ * not parsed again. What others have worked out from it, such as a card's geometry key, they keep with the object.
  */
 export class DocumentNodeList {
   /** The data of the nodes that were listed last, by id. */

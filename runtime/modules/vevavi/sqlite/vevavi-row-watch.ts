@@ -12,7 +12,7 @@ interface Watch extends EarlierRows {
   vevaviId: string;
 }
 
-/** There is one for each connection, because its triggers and functions belong to that. */
+/** The watch of each connection, because its triggers and functions belong to that. */
 const watches = new WeakMap<SQLiteConnection, { current: Watch | undefined }>();
 
 /**

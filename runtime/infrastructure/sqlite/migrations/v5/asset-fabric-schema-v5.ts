@@ -27,7 +27,7 @@ const laterCatalogColumns = {
   removed_at: 'TEXT',
 };
 
-/** These rows belong to a conversation and must go with it. */
+/** Tables whose rows belong to a conversation and must go with it. */
 const sessionOwnedTables = [
   'asset_fabric_scope_grants',
   'asset_fabric_session_refs',

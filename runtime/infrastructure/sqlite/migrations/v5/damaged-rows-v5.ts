@@ -8,9 +8,9 @@ import { quarantineRows } from './workspace-migration-quarantine-v5.js';
 /** One that the step cannot take as it is. */
 export interface DamagedRow {
   table: string;
-  /** Of what is wrong: the column, or `reference`. */
+  /** What is wrong: the name of the column, or `reference`. */
   damage: string;
-  /** As it was, as canonical text. */
+  /** The row as it was, as canonical text. */
   row: string;
 }
 
@@ -62,7 +62,7 @@ export function countDamagedRows(database: SQLiteConnection): number {
   return count + (database.pragma('foreign_key_check') as unknown[]).length;
 }
 
-/** By another name than the rows of which the step itself gives account. */
+/** The name of this step, another than that of the rows of which the step itself gives account. */
 export const damagedRowsMigrationId = 'damaged.agent-and-task-schema-v5';
 
 export function quarantineDamagedRows(
@@ -85,7 +85,7 @@ type SetAside = (
   change: Changes | undefined | ((row: SQLiteRow) => Changes | undefined),
 ) => void;
 
-/** Without what they hold, these rows are of no use to anybody. */
+/** Tables whose rows are of no use to anybody without what they hold. */
 const nothingButJson: ReadonlySet<string> = new Set(['vevavi_revisions', 'vevavi_fragments', 'agent_activity_events']);
 
 function replaceInvalidJson(database: SQLiteConnection, setAside: SetAside): void {
@@ -200,7 +200,7 @@ interface BrokenReference {
   fkid: number;
 }
 
-/** Until there are none: other rows may refer to one that goes. */
+/** Removes rows that refer to nothing until there are none: other rows may refer to one that goes. */
 function removeBrokenReferences(database: SQLiteConnection, setAside: SetAside): void {
   for (;;) {
     const broken = (database.pragma('foreign_key_check') as BrokenReference[]).filter(({ rowid }) => rowid !== null);

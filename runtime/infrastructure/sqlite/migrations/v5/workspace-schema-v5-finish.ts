@@ -50,7 +50,7 @@ export function unifySchemaMetadata(database: SQLiteConnection, timestamp: strin
   };
 }
 
-/** In the order in which nothing refers to a table any more when its turn comes. */
+/** The tables in the order in which nothing refers to one any more when its turn comes. */
 const version4Tables = [
   'workflow_step_edges',
   'pi_ambrel_execution_observations',
@@ -74,7 +74,10 @@ export function dropVersion4State(database: SQLiteConnection): void {
   for (const table of optionalVersion4Tables) database.exec(`DROP TABLE IF EXISTS ${table};`);
 }
 
-/** Without "IF NOT EXISTS": a name that is taken stands for an index of schema 4, which lacks these rules. */
+/**
+ * Installs indexes without "IF NOT EXISTS": a name that is taken stands for an index of schema 4, which lacks these
+ * rules.
+ */
 export function installWorkspaceSchemaV5Indexes(database: SQLiteConnection): void {
   for (const [name, target] of Object.entries(plainIndexes)) database.exec(`CREATE INDEX ${name} ON ${target};`);
   for (const [name, target] of Object.entries(uniqueIndexes)) {

@@ -47,8 +47,8 @@ export function migrateWorkspaceSchemaV5(database: SQLiteConnection): MigrationF
 }
 
 /**
- * The same step for a new database, right after its baseline schema, so that it ends like an upgraded one. Without rows
- * there is nothing to prove, and the start need not wait for it.
+ * Upgrades a new database right after its baseline schema, so that it ends like an upgraded one. Without rows there is
+ * nothing to prove, and the start need not wait for it.
  */
 export function applyWorkspaceSchemaV5(database: SQLiteConnection): MigrationFindings {
   return withImmediateTransaction(database, () => {
@@ -99,7 +99,7 @@ function switchToSchemaV5(database: SQLiteConnection) {
   };
 }
 
-/** They name tables that are about to go. Every start installs them again after its upgrades. */
+/** Drops triggers that name tables which are about to go. Every start installs them again after its upgrades. */
 export function dropProjectPackageTriggers(database: SQLiteConnection): void {
   const triggers = database
     .prepare<[], string>(
