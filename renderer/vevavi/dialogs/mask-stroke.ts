@@ -14,11 +14,14 @@ export interface MaskInk {
   erase?: string;
 }
 
-/** Draws a stroke, or what has come to it since it had `from` points. */
+/**
+ * Draws a stroke, or what has come to it since it had `from` points. `scale` is how large the surface is beside the
+ * picture.
+ */
 export function drawMaskStroke(
   surface: CanvasRenderingContext2D,
   { mode, size, points }: MaskStroke,
-  { ink, scale, from = 0 }: { ink: MaskInk /** Of the surface to the picture. */; scale: number; from?: number },
+  { ink, scale, from = 0 }: { ink: MaskInk; scale: number; from?: number },
 ): void {
   const { width, height } = surface.canvas;
   // The line goes on where it has ended.
