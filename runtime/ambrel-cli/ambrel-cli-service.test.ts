@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { build } from 'vite';
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { startLocalServices } from '../../packages/local-services/index.js';
@@ -8,7 +8,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { createPlatformCommandExecution } from '../infrastructure/process/create-platform-sandbox-runner.js';
-import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
+import { detectHostRuntimes, type HostDetectionOptions } from '../infrastructure/process/host-runtimes.js';
 import {
   checkAmbrelCliArguments,
   materializeManagedAssetArgs,
@@ -18,8 +18,12 @@ import { resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
 import { type AmbrelCliRunInput, type AmbrelCliRunResult, AmbrelCliService } from './ambrel-cli-service.js';
 import { waitForAmbrelCliExecution } from './wait-for-ambrel-cli-execution.js';
 
-const { sandbox } = detectHostRuntimes();
-const itConfines = it.skipIf(!sandbox().available);
+const itConfines = it.skipIf(!detectHostRuntimes().sandbox().available);
+const onWindowsWithoutSandbox: HostDetectionOptions = { platform: 'win32', exists: () => false };
+const confinements: [name: string, host?: HostDetectionOptions][] = [
+  ['the sandbox', undefined],
+  ['Node.js alone, as on Windows', onWindowsWithoutSandbox],
+];
 let cliPath = '';
 
 beforeAll(async () => {
@@ -30,7 +34,7 @@ beforeAll(async () => {
 }, 60_000);
 
 /** The service with the real program, sandbox and proxy; the online services are those of this machine. */
-async function openCli() {
+async function openCli(host?: HostDetectionOptions) {
   const services = await startLocalServices({ anyPort: true });
   onTestFinished(() => services.close());
   const { access_token: accessToken } = await services.signIn();
@@ -49,8 +53,8 @@ async function openCli() {
     cliPath,
     getCredential,
     requireApproval,
-    commandExecution: createPlatformCommandExecution(),
-    sandbox,
+    commandExecution: createPlatformCommandExecution(host),
+    sandbox: detectHostRuntimes(host).sandbox,
   });
   const call = { sessionId: 'session', cwdId: 'project' };
   return {
@@ -91,10 +95,10 @@ function pictureAsset(folder: string): AssetAccessDescriptor {
   } as AssetAccessDescriptor;
 }
 
-itConfines(
-  'orders and fetches through the sandbox, with files that were approved and a key that nobody sees',
-  async () => {
-    const { services, execute, inspect, requireApproval, accessToken } = await openCli();
+itConfines.each(confinements)(
+  'orders and fetches through %s, with files that were approved and a key that nobody sees',
+  async (_, host) => {
+    const { services, execute, inspect, requireApproval, accessToken } = await openCli(host);
     const asset = pictureAsset(temporaryFolder());
     // Longer than any name of a file.
     const prompt = 'A red boat on a calm sea. '.repeat(100);
@@ -110,14 +114,18 @@ itConfines(
   },
 );
 
-itConfines('sees of a folder only what the call names, and nothing of other folders', async () => {
-  const { execute, project } = await openCli();
+itConfines.each(confinements)('sees through %s only the files of a folder that the call names', async (_, host) => {
+  const { execute, project, services } = await openCli(host);
   writeFileSync(join(project, 'boat.png'), 'a boat');
   writeFileSync(join(project, 'diary.txt'), 'secret');
   const secret = join(temporaryFolder(), 'key');
   writeFileSync(secret, 'secret');
   expect(await execute(['z-image', '--image', 'boat.png'])).toMatchObject({ status: 'completed' });
-  expect(await execute(['z-image', '--image', secret])).toMatchObject({ status: 'failed', exitCode: 1 });
+  const outside = relative(project, secret);
+  for (const path of [secret, outside]) {
+    expect(await execute(['z-image', '--image', path])).toMatchObject({ status: 'failed', exitCode: 1 });
+  }
+  expect(await services.requests('run-create')).toHaveLength(1);
 });
 
 itConfines('asks nobody for a key to show its help, also where a link leads to the program', async () => {

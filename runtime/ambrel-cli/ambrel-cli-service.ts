@@ -5,7 +5,7 @@ import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import type { RuntimeCredential } from '../host-link/runtime-auth-token-client.js';
-import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
+import { type HostRuntimes, runsOwnPrograms } from '../infrastructure/process/host-runtimes.js';
 import { preflightRuntimeBundles } from '../infrastructure/process/runtime-bundle-manifest.js';
 import type { SandboxedCommandExecutionService } from '../infrastructure/process/sandboxed-command-execution-service.js';
 import { DomainError } from '../kernel/domain-error.js';
@@ -29,7 +29,7 @@ export const shippedAmbrelCliVersion = '0.2.21';
 export interface AmbrelCliRunInput {
   sessionId: string;
   mode: AmbrelCliMode;
-  /** Without the name of the program. */
+  /** The arguments without the name of the program. */
   args: readonly string[];
   /** One of the folders of the conversation; its own unless given. */
   cwdId?: string;
@@ -39,11 +39,11 @@ export interface AmbrelCliRunInput {
   signal?: AbortSignal;
   /** Orders with the same key are one order to the service, and it can be asked for by it. */
   idempotencyKey?: string;
-  /** Whose order it is. Nothing runs while somebody else is signed in. */
+  /** The account whose order it is. Nothing runs while somebody else is signed in. */
   accountId?: string;
   /** Right before the program is started: whatever fails earlier has ordered nothing. */
   onStart?(): void;
-  /** As soon as the program says under which id it has ordered something, long before it ends. */
+  /** Called as soon as the program says under which id it has ordered something, long before it ends. */
   onOrdered?(executionId: string): void;
   /** Needed for whatever may cost something. */
   approval?: Omit<ToolInputApproval, 'sessionId'>;
@@ -54,7 +54,7 @@ export interface AmbrelCliRunResult extends AmbrelCliParsedOutput {
   cwdLabel: string;
   status: 'completed' | 'failed' | 'timed_out' | 'output_limit' | 'cancelled';
   exitCode?: number;
-  /** Without credentials and without places of files. */
+  /** The output without credentials and without places of files. */
   output: string;
 }
 
@@ -87,7 +87,7 @@ export interface AmbrelCliServiceDependencies {
 
 const usualInspectTimeoutMs = 30_000;
 
-/** Runs the Ambrel CLI in the sandbox. What its answer means for the user and the bill is the callers' to say. */
+/** Runs the Ambrel CLI in the sandbox, or kept to its files by Node.js. What its answer means for the user and the bill is the callers' to say. */
 export class AmbrelCliService {
   readonly #deps: AmbrelCliServiceDependencies;
   readonly #nodeRuntime: string;
@@ -105,7 +105,7 @@ export class AmbrelCliService {
     return this.#cliPath;
   }
 
-  /** For later runs; those under way go on with the program that they were started with. */
+  /** Sets the program for later runs; those under way go on with the one that they were started with. */
   setCliPath(cliPath: string): void {
     if (!existsSync(cliPath)) throw new Error('Updated Ambrel CLI entry file is unavailable');
     this.#cliPath = cliPath;
@@ -144,9 +144,11 @@ export class AmbrelCliService {
       string,
     ];
     for (const place of [home, temporary]) mkdirSync(place, { recursive: true });
-    const { available, unavailableReason = 'The current platform has no trusted Sandbox Runner' } =
-      this.#deps.sandbox();
-    if (!available) throw new Error(`${unavailableReason}; Ambrel CLI execution was denied`);
+    const sandbox = this.#deps.sandbox();
+    if (!runsOwnPrograms(sandbox)) {
+      const { unavailableReason = 'The current platform has no trusted Sandbox Runner' } = sandbox;
+      throw new Error(`${unavailableReason}; Ambrel CLI execution was denied`);
+    }
     const files = namedFiles(resolvedArgs, folder);
 
     const runtimeBundles = preflightRuntimeBundles({
@@ -156,6 +158,7 @@ export class AmbrelCliService {
     const result = await this.#whileCancellable(input, (signal) =>
       this.#deps.commandExecution.run({
         executable: this.#nodeRuntime,
+        isOwnProgram: true,
         arguments: [...nodeOptions, cliPath, ...resolvedArgs],
         // It sends data away, so of the folder it sees the files alone that the call names.
         cwd: files.length > 0 ? folder : temporary,
@@ -247,7 +250,7 @@ function tellOrder(onOrdered: (executionId: string) => void): (output: string) =
   };
 }
 
-/** On Windows the runtime and the program lie in a folder of links that must not be followed. */
+/** Whether links are followed: on Windows the runtime and the program lie in a folder of links that must not be. */
 const followsLinks = process.platform !== 'win32';
 const nodeOptions = followsLinks ? [] : ['--preserve-symlinks', '--preserve-symlinks-main'];
 
@@ -335,7 +338,7 @@ function environmentOf({
   };
 }
 
-/** For the log: where a request goes, and nothing of what it says. */
+/** Says for the log where a request goes, and nothing of what it says. */
 function targetOf(args: readonly string[], { openApiBaseUrl }: RuntimeCredential) {
   if (!URL.canParse(openApiBaseUrl)) return { command: args[0], target: { host: '[invalid-url]' } };
   const { protocol, host, pathname: path } = new URL(openApiBaseUrl);

@@ -3,7 +3,8 @@ import { BubblewrapRunner } from './bubblewrap-runner.js';
 import { HeldFolders } from './held-folders.js';
 import { type HostDetectionOptions, resolveBubblewrapExecutable } from './host-runtimes.js';
 import { MacSeatbeltRunner } from './mac-seatbelt-runner.js';
-import type { SandboxRunner } from './sandbox-runner.js';
+import { OwnProgramRunner } from './own-program-runner.js';
+import type { SandboxCommandRequest, SandboxRunner } from './sandbox-runner.js';
 import { SandboxedCommandExecutionService } from './sandboxed-command-execution-service.js';
 import { WindowsAppContainerRunner } from './windows-app-container-runner.js';
 import { resolveWindowsSandboxHelperPath } from './windows-sandbox-helper.js';
@@ -18,6 +19,7 @@ const explanationsForCommands = {
 export function createPlatformSandboxRunner(
   options: HostDetectionOptions = {},
   heldFolders = new HeldFolders(),
+  { isOwnProgram }: Pick<SandboxCommandRequest, 'isOwnProgram'> = {},
 ): SandboxRunner {
   const { platform = process.platform, exists } = options;
   switch (platform) {
@@ -25,8 +27,9 @@ export function createPlatformSandboxRunner(
       return new MacSeatbeltRunner(heldFolders);
     case 'win32': {
       const helperExecutable = options.windowsSandboxHelperPath ?? resolveWindowsSandboxHelperPath(options);
-      if (!helperExecutable) throw new Error('Windows Agent Sandbox has not been built or installed');
-      return new WindowsAppContainerRunner({ helperExecutable });
+      if (helperExecutable) return new WindowsAppContainerRunner({ helperExecutable });
+      if (isOwnProgram) return new OwnProgramRunner();
+      throw new Error('Windows Agent Sandbox has not been built or installed');
     }
     case 'linux': {
       const bubblewrap = resolveBubblewrapExecutable(exists);
@@ -46,7 +49,7 @@ export function createPlatformCommandExecution({
 }: HostDetectionOptions & { heldFoldersNote?: string } = {}): SandboxedCommandExecutionService {
   const heldFolders = new HeldFolders(heldFoldersNote);
   return new SandboxedCommandExecutionService({
-    runner: () => createPlatformSandboxRunner(options, heldFolders),
+    runner: (request) => createPlatformSandboxRunner(options, heldFolders, request),
     createPublicNetworkProxy: (proxy) =>
       new BrowserNetworkProxy({ ...proxy, discoverUpstreamProxy: true, explanations: explanationsForCommands }),
   });

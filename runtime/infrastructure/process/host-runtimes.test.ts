@@ -15,7 +15,7 @@ it.each([
   ['darwin', ['/bin/zsh'], 'unavailable', 'unavailable', 'macOS Seatbelt is unavailable', ['read']],
   ['win32', [builtHelper, gitBash], 'windows-restricted-runner', 'git-bash', 'AppContainer', structured],
   ['win32', [installedHelper], 'windows-restricted-runner', 'unavailable', 'sandbox-compatible', structured],
-  ['win32', [gitBash], 'unavailable', 'git-bash', 'not installed', ['read']],
+  ['win32', [gitBash], 'unavailable', 'git-bash', 'not installed', structured],
   ['linux', ['/usr/bin/bwrap', '/bin/bash'], 'bubblewrap', 'bash', undefined, everything],
   ['linux', ['/usr/bin/bwrap'], 'unavailable', 'unavailable', 'bash is not installed', ['read']],
   [

@@ -10,7 +10,7 @@ export interface SandboxRuntimeCapability {
   platform: string;
   sandboxBackend: SandboxBackend | 'unavailable';
   available: boolean;
-  /** On Windows, where the sandbox is a program of our own. */
+  /** The program of our own that is the sandbox on Windows. */
   helperExecutable?: string;
   unavailableReason?: string;
 }
@@ -41,7 +41,10 @@ export interface HostDetectionOptions {
 /** The one account of this machine for the prompt, the choice of tools and whatever runs commands. */
 export interface HostRuntimes {
   readonly platform: string;
-  /** Both look again at each call: what the user installs counts from the next conversation on. */
+  /**
+   * The sandbox. Like the next it is looked for again at each call: what the user installs counts from the next
+   * conversation on.
+   */
   readonly sandbox: () => SandboxRuntimeCapability;
   readonly shell: () => ProjectShellRuntime;
 }
@@ -154,11 +157,17 @@ function windowsSandboxHelper(options: HostDetectionOptions): string | undefined
   return exists(windowsSandboxHelperPath) ? windowsSandboxHelperPath : undefined;
 }
 
+/** What the application itself brings runs on Windows without the sandbox, too: see `OwnProgramRunner`. */
+export function runsOwnPrograms(host: Pick<SandboxRuntimeCapability, 'platform' | 'sandboxBackend'>): boolean {
+  return host.platform === 'win32' || host.sandboxBackend !== 'unavailable';
+}
+
 /** The tools whose programs could not run here. */
-export function toolNamesWithoutPrograms({ available, sandboxBackend }: ProjectShellRuntime): string[] {
+export function toolNamesWithoutPrograms(shell: ProjectShellRuntime): string[] {
   return [
-    ...(available ? [] : ['bash', 'shell_exec']),
-    ...(sandboxBackend === 'unavailable' ? ['ambrel_cli', 'custom_skill_intake', 'skill_script'] : []),
+    ...(shell.available ? [] : ['bash', 'shell_exec']),
+    ...(runsOwnPrograms(shell) ? [] : ['ambrel_cli']),
+    ...(shell.sandboxBackend === 'unavailable' ? ['custom_skill_intake', 'skill_script'] : []),
   ];
 }
 

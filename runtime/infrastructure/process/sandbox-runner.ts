@@ -5,6 +5,8 @@ import type { RuntimeBundleManifest } from './runtime-bundle-manifest.js';
 export interface SandboxCommandRequest {
   /** Absolute. It gets its arguments as they are, never through a shell. */
   executable: string;
+  /** The application brings it, for Node.js, and it does not run what others have written. */
+  isOwnProgram?: true;
   arguments: readonly string[];
   cwd: string;
   /** Files and folders that the command may read. It sees installed programs besides, and nothing else. */
@@ -24,7 +26,7 @@ export interface SandboxCommandRequest {
   environment: Readonly<Record<string, string>>;
   timeoutMs: number;
   maxOutputBytes: number;
-  /** For a command whose files matter more than its words: it may print on, and the end of its output is kept. */
+  /** True for a command whose files matter more than its words: it may print on, and the end of its output is kept. */
   keepsEndOfOutput?: boolean;
   signal?: AbortSignal;
   /** Gets all output so far, each time there is more. Must not throw. */
@@ -35,7 +37,7 @@ export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'netwo
   networkAccess: boolean;
   /** The only port that the command may reach, on its own `127.0.0.1`. */
   networkProxyPort?: number;
-  /** For a sandbox with a network of its own, where that port has to be opened first: lets the proxy answer there. */
+  /** Lets the proxy answer in a sandbox with a network of its own, where that port has to be opened first. */
   serveProxy?(socket: Server): Promise<void>;
 }
 
@@ -50,7 +52,7 @@ export interface SandboxCommandResult {
   exitCode: number | null;
   /** Standard output and standard error as they came. */
   output: string;
-  /** There was more of it, before this. */
+  /** True when there was more output before this. */
   isOutputShortened?: true;
   movedResults?: readonly MovedResult[];
   exitSignal?: string;
@@ -61,6 +63,6 @@ export interface SandboxCommandResult {
 
 /** Refuses a request only before anything has started; after that every end is a result. */
 export interface SandboxRunner {
-  readonly backend: SandboxBackend;
+  readonly backend: SandboxBackend | 'node-permissions';
   run(request: SandboxRunnerRequest): Promise<SandboxCommandResult>;
 }

@@ -15,14 +15,14 @@ export type SandboxedCommandOutcome = SandboxCommandResult & { failure?: Sandbox
 
 export interface SandboxedCommandExecutionDependencies {
   /** Asked with each command. Throws where nothing can confine one. */
-  runner(): SandboxRunner;
+  runner(request: Pick<SandboxCommandRequest, 'isOwnProgram'>): SandboxRunner;
   /** Each command with public access gets a proxy of its own, whose credentials end with the command. */
   createPublicNetworkProxy(options: Pick<SandboxCommandRequest, 'admittedOrigins'>): PublicNetworkProxy;
 }
 
 /** Runs every command that the runtime starts on the user's machine, for the agent or for parts of its own. */
 export class SandboxedCommandExecutionService {
-  readonly #runner: () => SandboxRunner;
+  readonly #runner: SandboxedCommandExecutionDependencies['runner'];
   readonly #createPublicNetworkProxy: SandboxedCommandExecutionDependencies['createPublicNetworkProxy'];
 
   constructor({ runner, createPublicNetworkProxy }: SandboxedCommandExecutionDependencies) {
@@ -32,7 +32,7 @@ export class SandboxedCommandExecutionService {
 
   /** Fails only when nothing has started. A command that fails is an outcome. */
   async run({ network, admittedOrigins, ...request }: SandboxCommandRequest): Promise<SandboxedCommandOutcome> {
-    const runner = this.#runner();
+    const runner = this.#runner(request);
     // That sandbox keeps commands from private networks by itself.
     const hasOwnFilter = runner.backend === 'windows-restricted-runner';
     if (network === 'all' && hasOwnFilter) {
