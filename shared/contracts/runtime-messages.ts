@@ -21,6 +21,7 @@ export type RuntimeHostResponse = { requestId: string } & (
       expiresAt: number;
       apiBaseUrl: string;
       openApiBaseUrl: string;
+      accountId?: string;
     }
   | { kind: 'runtime.host.html-render.result'; ok: true; result: HtmlRenderResult }
   | { kind: 'runtime.host.auth-token.result' | 'runtime.host.html-render.result'; ok: false; error: string }

@@ -11,6 +11,7 @@ function openConversation() {
   const {
     context: transcripts,
     services,
+    database,
     sessionId,
     runId,
   } = openInterruptedRun({
@@ -34,6 +35,7 @@ function openConversation() {
   const { vevaviId } = services.sessions.findNavigationRecord(sessionId)!;
   return {
     services,
+    database,
     sessionId,
     executePiRun,
     runId,
@@ -85,7 +87,7 @@ it('leads only to conversations with the same agent, which hears what the user l
 });
 
 it('begins, takes up and forks conversations, with a task if there is one', async () => {
-  const { enter, said, conversations, executePiRun, sessionId, services, runId } = openConversation();
+  const { enter, said, conversations, executePiRun, sessionId, services, runId, database } = openConversation();
   await enter('/clear Draw a cat');
   const [, fresh] = conversations();
   expect(executePiRun.mock.lastCall).toMatchObject([{ sessionId: fresh!.id, prompt: 'Draw a cat' }]);
@@ -98,7 +100,9 @@ it('begins, takes up and forks conversations, with a task if there is one', asyn
   expect(fork).toMatchObject({ forkedFromSessionId: sessionId, title: 'Branch · Hello' });
   expect(said(fork.id)).toBe('Created a new conversation from “Hello”.');
 
-  services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+  const atWork = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+  await expect(enter('/fork')).rejects.toMatchObject({ code: 'conversation_task_active' });
+  database.prepare("UPDATE agent_runs SET status = 'waiting_approval' WHERE id = ?").run(atWork);
   await expect(enter('/fork')).rejects.toMatchObject({ code: 'conversation_task_active' });
   expect(services.agentRuns.getStatus(runId)).toBe('completed');
 });

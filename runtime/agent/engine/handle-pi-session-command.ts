@@ -5,6 +5,7 @@ import {
   type PiSessionSlashCommand,
   parsePiSessionSlashCommand,
 } from '../../../shared/agents/session-slash-commands.js';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
@@ -151,12 +152,12 @@ class SlashCommands {
     return this.#run(id, prompt);
   }
 
-  /** Gives the conversation that goes on from here. While an agent works, its transcript is not whole. */
+  /** Gives the conversation that goes on from here. */
   #fork(): string {
     const { services, transcripts } = this.#dependencies;
     const { session, choice } = this.#sender;
     const { title, runs } = services.activeSessionQueries.read(session.id);
-    if (runs.some(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'))) {
+    if (runs.some(holdsTranscript)) {
       throw new DomainError('conversation_task_active', 'Wait for the current task to finish before creating a branch');
     }
     const fork = {
@@ -193,6 +194,12 @@ class SlashCommands {
     const { conversationTimeline } = this.#dependencies.services;
     conversationTimeline.addMessage({ sessionId, role: 'assistant', kind: 'event', content });
   }
+}
+
+/** While an agent works or waits for an answer, its transcript ends in the middle of a call. */
+function holdsTranscript({ kernel, status, approval }: AgentRun): boolean {
+  if (kernel !== 'pi' || approval?.notice?.kind === 'vevaviDirect.generate') return false;
+  return status === 'queued' || status === 'running' || status === 'waiting_approval';
 }
 
 function modelLine({ id, label }: ModelOption, locale: AppLocale): string {
