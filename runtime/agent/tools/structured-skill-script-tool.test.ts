@@ -13,8 +13,8 @@ const result = { schema: 'ambrel.structured-skill-script-result.v1', skillName: 
 function openScripts() {
   const runner = {
     inspectDependencies: vi.fn(async () => ({ dependencyHash, environment: '.venv' as const })),
-    inspectRunAccess: vi.fn<StructuredSkillScriptRunner['inspectRunAccess']>((_skill, _workspace, permissions) =>
-      permissions.filesystem?.some(({ directory }) => directory === '/outside') ? permissions : undefined,
+    inspectRun: vi.fn<StructuredSkillScriptRunner['inspectRun']>(async ({ permissions }) =>
+      permissions?.filesystem?.some(({ directory }) => directory === '/outside') ? permissions : undefined,
     ),
     installDependencies: vi.fn(
       async (): Promise<StructuredSkillScriptResult> => ({

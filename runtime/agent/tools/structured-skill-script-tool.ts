@@ -5,7 +5,6 @@ import type {
   StructuredSkillScriptService,
 } from '../../modules/skill-runtime/structured-skill-script-service.js';
 import {
-  normalizeSkillRunPermissions,
   normalizeStructuredSkillScriptInput,
   STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME,
   STRUCTURED_SKILL_SCRIPT_CAPABILITY,
@@ -93,15 +92,11 @@ async function bindInput(
     const { dependencyHash } = await scripts.previewPreparation(sessionId, skillName, language);
     return normalizeStructuredSkillScriptInput({ action, skillName, language, dependencyHash });
   }
-  const asked = normalizeSkillRunPermissions(wanted);
-  const permissions = asked && scripts.previewRunAccess(sessionId, skillName, asked);
-  return normalizeStructuredSkillScriptInput({
-    action,
-    skillName,
-    language,
-    ...script,
-    ...(permissions && { permissions }),
-  });
+  const input = normalizeStructuredSkillScriptInput(given);
+  if (input.action === 'prepare' || !input.permissions) return input;
+  const { permissions: _wanted, ...run } = input;
+  const permissions = await scripts.previewRun(sessionId, input);
+  return permissions ? { ...run, permissions } : run;
 }
 
 function questionFor(input: StructuredSkillScriptInput): Question | undefined {

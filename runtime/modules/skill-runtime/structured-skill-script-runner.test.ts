@@ -170,19 +170,23 @@ describe('packages of Python', () => {
   });
 });
 
-it('asks only for folders that a script could not reach anyway', () => {
-  const { runner, skill, workspace } = openSkill({});
+it('asks only for folders that a script could not reach anyway, and only when it could start', async () => {
+  const { runner, root, skill, workspace } = openSkill({ 'a.py': '' });
   const [outside, inside] = [temporaryFolder(), join(workspace.root, 'sub')];
   mkdirSync(inside);
-  const ask = (permissions: SkillRunPermissions) => runner.inspectRunAccess(skill, workspace, permissions);
+  const ask = (permissions: SkillRunPermissions, entry = 'a.py') =>
+    runner.inspectRun({ skill, language: 'python', entry, workspace, permissions });
   const read = (directory: string) => ({ directory, access: 'read' as const });
-  expect(ask({ filesystem: [read(inside), read(workspace.root), read(skill.root)] })).toBeUndefined();
+  expect(await ask({ filesystem: [read(inside), read(workspace.root), read(skill.root)] })).toBeUndefined();
   const both = [read(outside), { directory: outside, access: 'read_write' as const }, read(outside)];
-  expect(ask({ localNetwork: true, filesystem: both })).toEqual({
+  expect(await ask({ localNetwork: true, filesystem: both })).toEqual({
     localNetwork: true,
     filesystem: [{ directory: outside, access: 'read_write' }],
   });
-  expect(() => ask({ filesystem: [read('relative')] })).toThrow('must use absolute paths');
+  await expect(ask({ filesystem: [read('relative')] })).rejects.toThrow('must use absolute paths');
+  await expect(ask({ localNetwork: true }, 'b.py')).rejects.toThrow('does not exist');
+  writeFiles(root, { 'requirements.txt': 'requests' });
+  await expect(ask({ localNetwork: true })).rejects.toThrow('must pin an == version');
 });
 
 it('runs nothing that does not belong to the skill', async () => {

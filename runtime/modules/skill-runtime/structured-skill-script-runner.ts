@@ -14,16 +14,19 @@ import type {
   StructuredSkillScriptResult,
 } from './skill-script.js';
 
-export interface SkillScriptRunRequest {
-  invocationId: string;
+interface SkillScript {
   skill: SkillOfScripts;
   language: SkillLanguage;
   /** The path of the script below the folder of the skill. */
   entry: string;
-  arguments: readonly string[];
   workspace: SkillWorkspace;
-  timeoutMs: number;
   permissions?: SkillRunPermissions;
+}
+
+export interface SkillScriptRunRequest extends SkillScript {
+  invocationId: string;
+  arguments: readonly string[];
+  timeoutMs: number;
   signal: AbortSignal;
 }
 
@@ -45,15 +48,13 @@ export class StructuredSkillScriptRunner {
     return { dependencyHash: await this.#packages.hashOf(skillRoot, language), environment: environmentOf(language) };
   }
 
-  /** Nothing when the script may reach all of it anyway. */
-  inspectRunAccess(
-    skill: SkillOfScripts,
-    workspace: SkillWorkspace,
-    permissions: SkillRunPermissions,
-  ): SkillRunPermissions | undefined {
-    const skillRoot = ordinaryFolder(skill.root, 'Skill root');
-    const workspaceRoot = ordinaryFolder(workspace.root, 'Skill workspace root');
-    return additionalAccess(permissions, { skillRoot, workspaceRoot, platform: this.#sandbox.platform });
+  /**
+   * What the script could not reach anyway, for the user to agree to. Fails when the script could not start even then, so
+   * that nobody is asked in vain.
+   */
+  async inspectRun(script: SkillScript): Promise<SkillRunPermissions | undefined> {
+    const { access } = await this.#startOf(script);
+    return access;
   }
 
   async installDependencies(request: SkillDependencyInstallRequest): Promise<StructuredSkillScriptResult> {
@@ -65,14 +66,10 @@ export class StructuredSkillScriptRunner {
   }
 
   async run(script: SkillScriptRunRequest): Promise<StructuredSkillScriptResult> {
-    const { skill, language, workspace, permissions = {}, signal } = script;
+    const { language, workspace, signal } = script;
     signal.throwIfAborted();
-    const skillRoot = ordinaryFolder(skill.root, 'Skill root');
-    const workspaceRoot = ordinaryFolder(workspace.root, 'Skill workspace root');
-    const { localNetwork, filesystem = [] } = this.inspectRunAccess(skill, workspace, permissions) ?? {};
-    const entry = findEntry(skillRoot, script);
-    const { environment, interpreter = this.#sandbox.runtimeOf(language).executable } =
-      await this.#packages.environmentFor(skillRoot, language);
+    const { skillRoot, workspaceRoot, entry, interpreter, environment, access = {} } = await this.#startOf(script);
+    const { localNetwork, filesystem = [] } = access;
     const output = await this.#sandbox.inTask(script, (task) =>
       this.#sandbox.execute(task, `${names[language]} Skill script`, {
         executable: interpreter,
@@ -92,6 +89,17 @@ export class StructuredSkillScriptRunner {
     );
     return { ...resultOf(script), action: 'run', status: 'completed', output };
   }
+
+  async #startOf(script: SkillScript) {
+    const { skill, language, workspace, permissions = {} } = script;
+    const skillRoot = ordinaryFolder(skill.root, 'Skill root');
+    const workspaceRoot = ordinaryFolder(workspace.root, 'Skill workspace root');
+    const access = additionalAccess(permissions, { skillRoot, workspaceRoot, platform: this.#sandbox.platform });
+    const entry = findEntry(skillRoot, script);
+    const { environment, interpreter = this.#sandbox.runtimeOf(language).executable } =
+      await this.#packages.environmentFor(skillRoot, language);
+    return { skillRoot, workspaceRoot, entry, interpreter, environment, access };
+  }
 }
 
 const resultOf = ({ skill, language }: { skill: SkillOfScripts; language: SkillLanguage }) => ({
@@ -100,7 +108,7 @@ const resultOf = ({ skill, language }: { skill: SkillOfScripts; language: SkillL
   language,
 });
 
-function findEntry(skillRoot: string, { entry, language }: SkillScriptRunRequest): string {
+function findEntry(skillRoot: string, { entry, language }: SkillScript): string {
   const path = resolve(skillRoot, entry);
   if (!isNativePathInside(skillRoot, path)) throw new Error('Skill script entry escapes the Skill root');
   const real = ordinaryFile(path, 'Skill script entry');

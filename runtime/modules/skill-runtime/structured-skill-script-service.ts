@@ -55,13 +55,14 @@ export class StructuredSkillScriptService {
   }
 
   /** What the user has to be asked for; nothing when the script may reach all of it anyway. */
-  previewRunAccess(
+  async previewRun(
     sessionId: string,
-    skillName: string,
-    permissions: SkillRunPermissions,
-  ): SkillRunPermissions | undefined {
+    script: Extract<StructuredSkillScriptInput, { action: 'run' }>,
+  ): Promise<SkillRunPermissions | undefined> {
     const { runner, resolveSkill: findSkill, resolveWorkspace: findWorkspace } = this.#deps;
-    return runner.inspectRunAccess(findSkill(sessionId, skillName), findWorkspace(sessionId), permissions);
+    const { skillName, language, entry, permissions } = script;
+    const [skill, workspace] = [findSkill(sessionId, skillName), findWorkspace(sessionId)];
+    return runner.inspectRun({ skill, workspace, language, entry, ...(permissions && { permissions }) });
   }
 
   async execute({ invocationId, sessionId, input, signal }: SkillScriptRequest): Promise<StructuredSkillScriptResult> {
