@@ -19,6 +19,7 @@ import {
   leaveChips,
   placeCaret,
   referenceKey,
+  type SkillChip,
   selectedText,
   serializeComposer,
   textOffset,
@@ -34,7 +35,7 @@ export interface ComposerEditorProps {
   text: string;
   /** Where the caret belongs when the text was changed from outside. */
   caret: number;
-  skillToken?: string;
+  skill?: SkillChip;
   references: ComposerReference[];
   editable: boolean;
   placeholder?: string;
@@ -53,12 +54,14 @@ export interface ComposerEditorProps {
 
 /** The text of a message, in which cards and skills stand as chips. React leaves its inside alone. */
 export function ComposerEditor(props: ComposerEditorProps): ReactNode {
-  const { text, caret, skillToken, references, editable } = props;
+  const { text, caret, skill, references, editable } = props;
   const element = useRef<HTMLDivElement>(null);
   const composing = useRef(false);
 
-  // A footnote stands for another card once the selection has changed.
-  const chips = references.map((reference) => `${referenceKey(reference)}\0${reference.title}`).join('\n');
+  // A footnote stands for another card once the selection has changed, and skills have no names before they are read.
+  const chips = [skill?.title, ...references.map((reference) => `${referenceKey(reference)}\0${reference.title}`)].join(
+    '\n',
+  );
   const drawnChips = useRef('');
   useLayoutEffect(() => {
     const editor = element.current;
@@ -67,7 +70,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     if (serializeComposer(editor) === text && drawnChips.current === chips) return;
     drawnChips.current = chips;
     const { scrollTop } = editor;
-    editor.replaceChildren(composerFragment(text, references, skillToken));
+    editor.replaceChildren(composerFragment(text, references, skill));
     editor.scrollTop = scrollTop;
     if (document.activeElement === editor) placeCaret(editor, caret);
   });

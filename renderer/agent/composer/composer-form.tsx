@@ -5,7 +5,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { activeSkillToken, composerReference, textWithTokens } from '../references/composer-reference.js';
 import type { VevaviReference } from '../references/vevavi-references.js';
 import { ComposerSlashMenu } from '../skills/composer-slash-menu.js';
-import { skillCopy } from '../skills/skill-copy.js';
+import { useSkillTitle } from '../skills/use-session-skills.js';
 import { ComposerEditor, type ComposerEditorHandle } from './composer-editor.js';
 import { ComposerMentionMenu } from './composer-mention-menu.js';
 import { ComposerReferenceList } from './composer-reference-list.js';
@@ -39,7 +39,10 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
   const form = useRef<HTMLFormElement>(null);
   const menus = useComposerMenus(composer, !blocked);
   const skillToken = activeSkillToken(draft.text);
-  const placeholder = useSkillPlaceholder(draft.text, skills) ?? (draft.text ? undefined : props.placeholder);
+  const skillTitle = useSkillTitle(skillToken);
+  const skillPlaceholder =
+    skillTitle && isOnlySkill(draft.text) ? t('composer.skillPlaceholder', { skill: skillTitle }) : undefined;
+  const placeholder = skillPlaceholder ?? (draft.text ? undefined : props.placeholder);
   const shownReferences = useMemo(() => [...references, ...draft.attachments], [references, draft.attachments]);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -104,7 +107,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
           ref={editorRef}
           text={draft.text}
           caret={draft.caret}
-          skillToken={skillToken}
+          skill={skillToken ? { token: skillToken, title: skillTitle ?? skillToken } : undefined}
           references={shownReferences}
           editable={!blocked}
           placeholder={placeholder}
@@ -126,13 +129,8 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
   );
 }
 
-/** Says what to write next while the text is nothing but a skill. */
-function useSkillPlaceholder(text: string, skills: PiSkillSummary[]): string | undefined {
-  const { t, locale } = useLocale();
-  const token = activeSkillToken(text);
-  const skill = token && skills.find(({ name }) => token === `/skill:${name}`);
-  if (!skill) return undefined;
+/** The user is still to say what it is to do. */
+function isOnlySkill(text: string): boolean {
   const rest = textWithTokens(text, []).filter((_, index) => index % 2 === 0);
-  if (rest.join('').replace(/@\S+/g, '').trim()) return undefined;
-  return t('composer.skillPlaceholder', { skill: skillCopy(skill, locale).title });
+  return !rest.join('').replace(/@\S+/g, '').trim();
 }

@@ -6,7 +6,14 @@ import { type ComposerReference, composerReference, mentionToken } from '../refe
 import { copyMessage, pastedText } from './composer-clipboard.js';
 import { ComposerDrafts, withNamesFor, withText } from './composer-drafts.js';
 import { mentionQuery, slashQuery, withSlashChoice } from './menu-queries.js';
-import { caretOffset, composerFragment, placeCaret, selectedText, serializeComposer } from './serialize-composer.js';
+import {
+  caretOffset,
+  composerFragment,
+  placeCaret,
+  type SkillChip,
+  selectedText,
+  serializeComposer,
+} from './serialize-composer.js';
 import { TimelineMessageBody } from './timeline-message-body.js';
 import { withNamedCards } from './use-composer-menus.js';
 
@@ -19,9 +26,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function editor(text: string, references: ComposerReference[] = [], skillToken?: string): HTMLElement {
+function editor(text: string, references: ComposerReference[] = [], skill?: SkillChip): HTMLElement {
   const element = document.body.appendChild(document.createElement('div'));
-  element.append(composerFragment(text, references, skillToken));
+  element.append(composerFragment(text, references, skill));
   return element;
 }
 const chips = (element: HTMLElement) =>
@@ -29,8 +36,11 @@ const chips = (element: HTMLElement) =>
 
 test('a text is drawn with chips and read back as it was', () => {
   const text = `/skill:cut ${mentionToken('Red  shoe')} by [^1], not /skill:other or [^2]\n`;
-  const element = editor(text, [reference('Red  shoe'), reference('A very long name', 'vevavi')], '/skill:cut');
-  expect(chips(element)).toEqual(['/skill:cut', 'Red  shoe', 'A very lon...']);
+  const element = editor(text, [reference('Red  shoe'), reference('A very long name', 'vevavi')], {
+    token: '/skill:cut',
+    title: '剪辑',
+  });
+  expect(chips(element)).toEqual(['剪辑', 'Red  shoe', 'A very lon...']);
   expect(serializeComposer(element)).toBe(text);
   element.innerHTML = 'a\u00a0b\u200b<br><span data-composer-token="[^1]">x</span><b>c</b>';
   expect(serializeComposer(element)).toBe('a b\n[^1]c');

@@ -28,14 +28,20 @@ export function referenceKey({ composerToken, title }: ComposerReference): strin
   return composerToken ?? mentionText(title);
 }
 
-export function composerFragment(text: string, references: ComposerReference[], skillToken?: string): DocumentFragment {
+/** The skill that a message asks for, as people call it. */
+export interface SkillChip {
+  token: string;
+  title: string;
+}
+
+export function composerFragment(text: string, references: ComposerReference[], skill?: SkillChip): DocumentFragment {
   const referencesByKey = new Map(references.map((reference) => [referenceKey(reference), reference]));
   const fragment = document.createDocumentFragment();
   for (const [index, piece] of textWithTokens(text, referencesByKey.keys()).entries()) {
     const isToken = index % 2 === 1;
     const reference = isToken ? (referencesByKey.get(piece) ?? referencesByKey.get(withoutEnd(piece))) : undefined;
     if (reference) fragment.append(referenceChip(piece, reference));
-    else if (isToken && piece === skillToken) fragment.append(chip(piece, 'skill', piece));
+    else if (isToken && piece === skill?.token) fragment.append(chip(piece, 'skill', skill.title));
     else fragment.append(piece);
   }
   fragment.normalize();
@@ -45,18 +51,18 @@ export function composerFragment(text: string, references: ComposerReference[], 
 
 const withoutEnd = (mention: string) => mention.replace(/\u2063$/, '');
 
-function chip(token: string, kind: 'skill' | 'reference', label: string): HTMLElement {
+function chip(token: string, kind: 'skill' | 'reference', label: string, title = token): HTMLElement {
   const element = document.createElement('span');
   element.className = `composer-inline-token--${kind}`;
   element.dataset.composerToken = token;
   element.contentEditable = 'false';
+  element.title = title;
   element.append(label);
   return element;
 }
 
 function referenceChip(token: string, { title, previewUrl, previewKind }: ComposerReference): HTMLElement {
-  const element = chip(token, 'reference', chipLabel(title));
-  element.title = title;
+  const element = chip(token, 'reference', chipLabel(title), title);
   element.setAttribute('aria-label', title);
   if (previewUrl && previewKind === 'image') {
     const image = new Image();

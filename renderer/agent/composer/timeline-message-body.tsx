@@ -8,6 +8,7 @@ import {
   textWithTokens,
 } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
+import { useSkillTitle } from '../skills/use-session-skills.js';
 
 /** What the user wrote, with the cards and skills that it names. The marks carry their tokens for copying. */
 export function TimelineMessageBody({
@@ -58,10 +59,11 @@ export function TimelineMessageBody({
 
 function TokenMark({ piece, byToken }: { piece: string; byToken: ReadonlyMap<string, ComposerReference> }): ReactNode {
   const token = piece.replace(mentionEnd, '');
+  const skillTitle = useSkillTitle(token);
   if (token.startsWith('/skill:')) {
     return (
       <span className="timeline-inline-skill" data-composer-token={token} title={token}>
-        {token}
+        {skillTitle ?? token}
       </span>
     );
   }

@@ -3,10 +3,11 @@ import { type ReactNode, useRef, useState } from 'react';
 import { agentDefinitionRegistry } from '../../../shared/agents/agent-definitions.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { useWorkspace } from '../../app/replica/use-workspace.js';
+import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
+import { SessionSkillsContext, useSessionSkills } from '../skills/use-session-skills.js';
 import { useStickToBottom } from '../timeline/use-stick-to-bottom.js';
 import { AgentSessionSelector } from './agent-session-selector.js';
 import { type AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
@@ -32,6 +33,10 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
     return props.onApprovalRespond(answer);
   });
   const footer = useFooterChoices(drafting);
+  const skills = useSessionSkills(
+    useActiveSession(({ id }) => id),
+    footer.key,
+  );
   // What the user has set in a waiting plan goes along with an answer in words.
   const planValues = useRef<{ approvalId: string; values: InteractionValues }>(undefined);
   const [sentCount, setSentCount] = useState(0);
@@ -63,36 +68,38 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
           choice.create();
         }}
       />
-      <div ref={scroller} className="agent-panel__timeline">
-        <PanelTimeline
+      <SessionSkillsContext value={skills}>
+        <div ref={scroller} className="agent-panel__timeline">
+          <PanelTimeline
+            ui={ui}
+            choice={choice}
+            scroller={scroller}
+            vevaviMentions={props.vevaviMentions}
+            answers={answers}
+            startingBlocked={blocking === 'balance'}
+            onStart={(prompt) => {
+              if (blocking) return;
+              composerDrafts.writeText(draftKey, prompt);
+              choice.focusEditor();
+            }}
+            onInteractionValues={(approvalId, values) => {
+              planValues.current = { approvalId, values };
+            }}
+            onOpenMembership={props.onOpenMembership}
+          />
+        </div>
+        <PanelComposer
+          {...props}
           ui={ui}
+          blocking={blocking}
           choice={choice}
-          scroller={scroller}
-          vevaviMentions={props.vevaviMentions}
+          footer={footer}
           answers={answers}
-          startingBlocked={blocking === 'balance'}
-          onStart={(prompt) => {
-            if (blocking) return;
-            composerDrafts.writeText(draftKey, prompt);
-            choice.focusEditor();
-          }}
-          onInteractionValues={(approvalId, values) => {
-            planValues.current = { approvalId, values };
-          }}
-          onOpenMembership={props.onOpenMembership}
+          editor={editor}
+          planValues={planValues}
+          onSent={() => setSentCount((count) => count + 1)}
         />
-      </div>
-      <PanelComposer
-        {...props}
-        ui={ui}
-        blocking={blocking}
-        choice={choice}
-        footer={footer}
-        answers={answers}
-        editor={editor}
-        planValues={planValues}
-        onSent={() => setSentCount((count) => count + 1)}
-      />
+      </SessionSkillsContext>
     </aside>
   );
 }

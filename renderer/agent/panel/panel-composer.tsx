@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useMemo, useState } from 'react';
+import { type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -16,8 +16,9 @@ import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
 import { modelOptions } from '../composer-footer/footer-selection.js';
 import { conversationActivities } from '../references/run-classification.js';
 import { type VevaviSelection, vevaviSelectionReferences } from '../references/vevavi-references.js';
+import { chosenByHand } from '../skills/skill-copy.js';
 import { SkillLibraryDialog } from '../skills/skill-library-dialog.js';
-import { useSessionSkills } from '../skills/use-session-skills.js';
+import { SessionSkillsContext } from '../skills/use-session-skills.js';
 import { runStatusText } from '../timeline/activity-texts.js';
 import type { AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
 import type { Answers } from './use-answers.js';
@@ -59,7 +60,8 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   });
   // Whoever has written once knows how.
   const isNew = useActiveSession(({ messages }) => !messages.some(({ role }) => role === 'user'));
-  const skills = useSessionSkills(sessionId, footer.key);
+  const sessionSkills = useContext(SessionSkillsContext);
+  const skills = useMemo(() => sessionSkills.filter(chosenByHand), [sessionSkills]);
   const hasSkills = skills.length > 0;
   const [skillsOpen, setSkillsOpen] = useState(false);
   const send = useSend(props, runs, composer);

@@ -162,7 +162,7 @@ test('a skill chosen in the library waits in the composer for its task, and undo
   await panel.write('Go on');
   await panel.user.press('Open Skills');
   await panel.user.press('Use Skill: cut');
-  expect(panel.written()).toBe('/skill:cut ');
+  expect(panel.written()).toBe('cut ');
   expect(panel.container.querySelector('.skill-library')?.closest('[inert]')).toBeTruthy();
   await act(async () => {
     const undo = new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true, cancelable: true });

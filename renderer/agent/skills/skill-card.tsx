@@ -5,7 +5,7 @@ import { IconButton } from '../../app/ui/icon-button.js';
 import mark from '../../app/ui/mark.svg';
 import { hasCustomSkillCover } from '../../screens/featured/featured-skill-copy.js';
 import { SkillCover } from '../../screens/featured/skill-cover.js';
-import { librarySkillCopy } from './skill-copy.js';
+import { skillCopy } from './skill-copy.js';
 
 export interface SkillCardProps {
   skill: PiSkillSummary;
@@ -25,7 +25,7 @@ export function hasSkillPicture({ source, category, categoryTags = [], cover }: 
 
 export function SkillCard({ skill, hasPicture, isFavorite, ...on }: SkillCardProps): ReactNode {
   const { t, locale } = useLocale();
-  const { title, description } = librarySkillCopy(skill, locale);
+  const { title, description } = skillCopy(skill, locale);
   const { cover, coverMotion, sourceCovers, source, name } = skill;
   return (
     <article className="skill-card">

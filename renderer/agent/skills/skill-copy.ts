@@ -12,13 +12,7 @@ export function skillCopy(skill: PiSkillSummary, locale: AppLocale): SkillCopy {
   const { source, name, displayName, description } = skill;
   return source === 'package'
     ? featuredSkillCopy({ ...skill, title: displayName }, locale)
-    : { title: name, description };
-}
-
-/** The words of a skill in the library. Nobody types its name there, so it has the one that was given it for people. */
-export function librarySkillCopy(skill: PiSkillSummary, locale: AppLocale): SkillCopy {
-  const { title, description } = skillCopy(skill, locale);
-  return { title: (skill.source !== 'package' && skill.displayName) || title, description };
+    : { title: displayName || name, description };
 }
 
 /** The tools with which skills are taken in. */

@@ -6,7 +6,7 @@ import { Icon } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { SkillCover } from '../../screens/featured/skill-cover.js';
 import { SkillHowToUse } from '../../screens/featured/skill-how-to-use.js';
-import { librarySkillCopy } from './skill-copy.js';
+import { skillCopy } from './skill-copy.js';
 import { SkillExample } from './skill-example.js';
 
 const mostSimilar = 3;
@@ -30,7 +30,7 @@ export function SkillDetail({
   onClose(): void;
 }): ReactNode {
   const { t, locale } = useLocale();
-  const { title, description } = librarySkillCopy(skill, locale);
+  const { title, description } = skillCopy(skill, locale);
   const localized = skill.locales?.[locale];
   const { name } = skill;
   const { howToUse, howToUseExamples: examples = [], similarSkills = [] } = { ...skill, ...localized };

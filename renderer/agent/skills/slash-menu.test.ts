@@ -15,7 +15,7 @@ const skill = (name: string, change: Partial<PiSkillSummary> = {}): PiSkillSumma
 const skills = [
   ...Array.from({ length: 9 }, (_, index) => skill(`number-${index}`)),
   skill('glow', { locales: { 'en-US': { displayName: 'Mood light' } } }),
-  skill('mine', { source: 'custom', displayName: 'Not shown', description: 'For my mood' }),
+  skill('mine', { source: 'custom', displayName: 'My letters', description: 'For my mood' }),
 ];
 const names = (query: string, favorites: string[] = []) =>
   slashMenuItems({ skills, favorites: new Set(favorites), query, locale: 'en-US' }).map(({ name }) => name);
@@ -31,7 +31,7 @@ test('offers commands, then eight skills with the favourites first', () => {
   const items = slashMenuItems({ skills, favorites: new Set(), query: 'mo', locale: 'en-US' });
   const item = (name: string) => items.find((each) => each.name === name);
   expect(item('model')).toMatchObject({ invocation: '/model', input: '/model ' });
-  expect(item('mine')).toMatchObject({ title: 'mine', input: '/skill:mine ' });
+  expect(item('mine')).toMatchObject({ title: 'My letters', input: '/skill:mine ' });
   expect(slashMenuItems({ skills: [], favorites: new Set(), query: 'help', locale: 'en-US' })[0]?.input).toBe('/help');
 });
 

@@ -1,7 +1,8 @@
-import { useMemo } from 'react';
+import { createContext, useContext, useMemo } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceCapabilities } from '../../app/replica/use-workspace-capabilities.js';
-import { chosenByHand } from './skill-copy.js';
+import { skillCopy } from './skill-copy.js';
 
 /** The skills that a conversation can use, read again whenever the key changes. Without them "/" offers commands alone. */
 export function useSessionSkills(sessionId: string, reloadKey: string): PiSkillSummary[] {
@@ -9,5 +10,15 @@ export function useSessionSkills(sessionId: string, reloadKey: string): PiSkillS
     failureKey: 'skills.error.load',
     reloadKey,
   });
-  return useMemo(() => (failure ? [] : (capabilities?.skills ?? []).filter(chosenByHand)), [capabilities, failure]);
+  return useMemo(() => (failure ? [] : (capabilities?.skills ?? [])), [capabilities, failure]);
+}
+
+/** The skills of the conversation that is shown. */
+export const SessionSkillsContext = createContext<PiSkillSummary[]>([]);
+
+/** What the skill is called that a token such as `/skill:storyboard` asks for; nothing where there is none of this name. */
+export function useSkillTitle(token: string | undefined): string | undefined {
+  const { locale } = useLocale();
+  const skill = useContext(SessionSkillsContext).find(({ name }) => token === `/skill:${name}`);
+  return skill && skillCopy(skill, locale).title;
 }

@@ -114,6 +114,7 @@ export function SignInCard({
           {t('common.cancel')}
         </button>
       )}
+      <p className="auth-gate__note">{t('auth.sharedData')}</p>
       {snapshot.lastsUntilClosed && <p className="auth-gate__note">{t('auth.lastsUntilClosed')}</p>}
     </div>
   );

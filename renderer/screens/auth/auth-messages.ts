@@ -19,6 +19,10 @@ export const authMessages = {
     '此系统没有可用的密钥库，因此每次启动都需要重新登录。',
     'This system has no key store, so you will sign in again at each start.',
   ],
+  'auth.sharedData': [
+    '在这里登录的所有账户共用项目、对话和 Agent 的记忆。',
+    'All accounts that sign in here share the projects, the conversations and what the agent remembers.',
+  ],
   'auth.retry': ['重新登录', 'Sign in again'],
   'auth.report': ['反馈问题', 'Report a problem'],
   'auth.error.network_unavailable': [
