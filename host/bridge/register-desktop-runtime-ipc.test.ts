@@ -110,7 +110,7 @@ test('a page cannot ask another question by the way of a list', async () => {
   const { desktop, request } = open();
   const question = { type: 'material.library.access.resolve', sessionId, versionId: 'version' };
   for (const method of ['listMaterialLibrary', 'listProjectCoverCandidates', 'listArtifactFamilies'] as const) {
-    await expect(desktop[method](question as never)).rejects.toThrow('Requested Session is not the active Session');
+    await expect(desktop[method](question as never)).rejects.toThrow('This channel answers ');
   }
   expect(request).not.toHaveBeenCalled();
 });

@@ -70,6 +70,7 @@ export function registerDesktopRuntimeIpc(dependencies: DesktopRuntimeDependenci
 
 /** A page passes its query whole, so it must be of this channel's kind: others answer with paths of the user's files. */
 function readQuery<Query extends RuntimeQuery>(type: Query['type'], value: unknown): Query {
-  if (!isRecord(value) || value.type !== type) throw new Error('Requested Session is not the active Session');
+  if (!isRecord(value)) throw new Error('Requested Session is not the active Session');
+  if (value.type !== type) throw new Error(`This channel answers ${type} alone`);
   return value as Query;
 }

@@ -104,10 +104,6 @@ const everyKind: Card[] = [
       generation: { kind: 'image', aspectRatio: '3:2', branchCount: 2 },
     },
   ],
-  ['running', 'operation', { title: 'Upscale to 4K', status: 'running', progress: 64 }],
-  ['asking', 'operation', { title: 'Night, two cups', status: 'waiting_approval', progress: 0 }],
-  ['failed', 'operation', { title: 'Steam, six seconds', status: 'failed', progress: 38 }],
-  ['done', 'operation', { title: 'Cut out the jar', status: 'completed' }],
   ['draft-image', 'instruction', { title: '', draft: { requestedKind: 'image' } }],
   ['draft-video', 'instruction', { title: '', draft: { requestedKind: 'video' } }],
   [

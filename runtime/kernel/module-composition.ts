@@ -20,7 +20,10 @@ export interface RuntimeModuleComposition {
   dispose(): Promise<void>;
 }
 
-/** Activates the modules one after the other, each after its dependencies; all of them or none. */
+/**
+ * Activates the modules one after the other, each after its dependencies; all of them or none. Meant for a runtime whose
+ * modules bring services of their own to start and stop; ours are wired in `runtime/store` and need none.
+ */
 export async function composeRuntimeModules(
   modules: readonly RuntimeModule[],
   scope: TaskScope,

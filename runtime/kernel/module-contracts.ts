@@ -20,7 +20,7 @@ export interface RuntimeModuleContract {
 /** Raised with every change of the table. */
 export const runtimeModuleContractVersion = 80;
 
-/** Which module owns what, and how modules may work together. */
+/** Which module owns what, and how modules may work together: for tools that check or draw the modules. */
 export const runtimeModuleContracts: readonly RuntimeModuleContract[] = [
   {
     id: 'kernel',

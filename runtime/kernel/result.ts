@@ -1,4 +1,4 @@
-/** An outcome whose failure the caller is meant to handle on the spot. */
+/** An outcome whose failure the caller is meant to handle on the spot; for services that expect one as often as not. */
 export type Result<T, E = Error> = { readonly ok: true; readonly value: T } | { readonly ok: false; readonly error: E };
 
 export function ok<T>(value: T): Result<T, never> {

@@ -1,4 +1,4 @@
-/** An id text that has been checked; its kind is named in messages only. */
+/** An id text that has been checked; its kind is named in messages only. Meant for modules that take ids from outside. */
 export type TypedId = string;
 
 const maxLength = 240;

@@ -4,6 +4,7 @@ import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { DomainError } from '../kernel/domain-error.js';
 import {
   type FileContentIdentity,
   fileContentIdentity,
@@ -108,9 +109,9 @@ export function readProjectAssetManifest(input: {
 }): ProjectAssetManifest {
   const path = resolveProjectPath(input.projectRoot, projectAssetManifestRelativePath);
   const status = statSync(path, { throwIfNoEntry: false });
-  if (!status) throw new Error('Project Asset manifest is missing');
+  if (!status) throw invalidAssets('Project Asset manifest is missing');
   if (!status.isFile() || status.size < 2 || status.size > MAX_MANIFEST_BYTES) {
-    throw new Error('Project Asset manifest file is invalid');
+    throw invalidAssets('Project Asset manifest file is invalid');
   }
   const stored = parseManifest(readFileSync(path));
   const isTransitional = isRecord(stored) && stored.schema === transitionalSchema;
@@ -121,17 +122,21 @@ export function readProjectAssetManifest(input: {
   const budget = new ReadingBudget();
   const soundEntries = manifest.versions.filter((entry) => {
     assertEntry(entry);
-    if (versionIds.has(entry.versionId)) throw new Error('Project Asset manifest contains a duplicate version');
+    if (versionIds.has(entry.versionId)) throw invalidAssets('Project Asset manifest contains a duplicate version');
     versionIds.add(entry.versionId);
     const resolveReplica = () => resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
     if (input.leaveOutChanged) return unlessClosed(() => isDelivered(resolveReplica(), entry, budget), false);
     const fault = findReplicaFault(resolveReplica(), entry, fileContentIdentity);
-    if (fault) throw new Error(fault);
+    if (fault) throw invalidAssets(fault);
     return true;
   });
   if (isTransitional && !input.leaveOutChanged) writeJsonAtomic(path, manifest);
   return { ...manifest, versions: soundEntries };
 }
+
+/** The code of failures whose messages are logged, so they name places in the project and nothing of this machine. */
+export const projectAssetsInvalid = 'project_assets_invalid';
+const invalidAssets = (message: string) => new DomainError(projectAssetsInvalid, message);
 
 function unlessClosed<Answer, Closed>(look: () => Answer, answerIfClosed: Closed): Answer | Closed {
   try {
@@ -195,7 +200,6 @@ function findReplicaFault(
   { replica, contentDigest, totalBytes }: ProjectAssetManifestEntry,
   identity: FileIdentityReader,
 ): string | undefined {
-  // Messages are logged, so they name the place in the project and nothing of this machine.
   const locator = `locator=${JSON.stringify(replica.relativeLocator)}`;
   const status = lstatSync(path, { throwIfNoEntry: false });
   if (!status) return `Project Asset replica is missing: ${locator}`;
@@ -240,7 +244,7 @@ function assertManifest(
     (expected.leaveOutChanged || manifest.checkpointRevision === expected.checkpointRevision) &&
     isDateText(manifest.updatedAt) &&
     Array.isArray(manifest.versions);
-  if (!isExpected) throw new Error('Project Asset manifest identity or revision is invalid');
+  if (!isExpected) throw invalidAssets('Project Asset manifest identity or revision is invalid');
 }
 
 function assertEntry(entry: unknown): asserts entry is ProjectAssetManifestEntry {
@@ -259,7 +263,7 @@ function assertEntry(entry: unknown): asserts entry is ProjectAssetManifestEntry
     isRecord(entry.replica) &&
     isText(entry.replica.relativeLocator) &&
     ['source', 'output'].includes(entry.replica.role as string);
-  if (!isValid) throw new Error('Project Asset manifest entry is invalid');
+  if (!isValid) throw invalidAssets('Project Asset manifest entry is invalid');
 }
 
 function isLabel(value: unknown, maximumLength: number): boolean {

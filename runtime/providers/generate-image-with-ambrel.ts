@@ -36,7 +36,10 @@ export interface AmbrelGenerationQuery {
 type Order = Pick<AmbrelGenerationBusinessInput, 'prompt' | 'aspectRatio' | 'batchCount'>;
 type Fields = Record<string, unknown>;
 
-/** Orders images, which the user pays for. After a failure nobody knows whether the order has arrived. */
+/**
+ * Orders images, which the user pays for. After a failure nobody knows whether the order has arrived. Meant for machines
+ * without the CLI, through which the application orders.
+ */
 export async function submitImageGenerationWithAmbrel({
   prompt,
   aspectRatio,

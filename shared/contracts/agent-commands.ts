@@ -5,14 +5,15 @@ import { commandLimits } from './command-limits.js';
 import { fromPage, pass, refuse, shownSession } from './describe-command.js';
 import { isRequestedKind } from './requested-kinds.js';
 import {
+  anything,
   id,
   ids,
   list,
   matching,
+  membersOf,
   oneOf,
   optional,
   record,
-  shaped,
   text,
   type ValueOf,
   wholeNumber,
@@ -22,7 +23,17 @@ import {
 const anyText = text();
 const run = { sessionId: anyText, runId: anyText };
 const message = words(commandLimits.messageLength);
-const workspaceContext = optional(shaped<MaterialLibraryWorkspaceContext>(record({ type: anyText })));
+const workspaceContext = optional(
+  membersOf<MaterialLibraryWorkspaceContext>({
+    type: anyText,
+    activeScope: anything,
+    activeCollection: anything,
+    view: anything,
+    collections: anything,
+    visibleItems: anything,
+    hasMore: anything,
+  }),
+);
 
 /** What the agent is to do with one card. */
 const nodeWork = record({
@@ -73,7 +84,12 @@ export const agentCommands = {
     }),
     pass({
       interactionResponse: optional(
-        shaped<InteractionResponse>(record({ source: oneOf('form', 'message'), values: record({}) })),
+        membersOf<InteractionResponse>({
+          source: oneOf('form', 'message'),
+          values: record({}),
+          message: anything,
+          executionMode: anything,
+        }),
       ),
     }),
   ),

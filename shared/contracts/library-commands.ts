@@ -2,17 +2,18 @@ import type { LocalAssetImport } from './assets.js';
 import { commandLimits } from './command-limits.js';
 import { fromHost, fromPage, refuse, shownSession } from './describe-command.js';
 import {
+  anything,
   distinctIds,
   exactRecord,
   flag,
   id,
   leftToService,
   list,
+  membersOf,
   number,
   oneOf,
   optional,
   record,
-  shaped,
   text,
   words,
 } from './value-tests.js';
@@ -57,9 +58,16 @@ export const libraryCommands = {
   'asset.addMany': fromHost({
     sessionId: anyText,
     assets: list(
-      shaped<LocalAssetImport>(
-        record({ id: anyText, name: anyText, kind: anyText, localPath: anyText, size: number() }),
-      ),
+      membersOf<LocalAssetImport>({
+        id: anyText,
+        name: anyText,
+        kind: anyText,
+        localPath: anyText,
+        size: number(),
+        width: anything,
+        height: anything,
+        contentHash: anything,
+      }),
     ),
     destination: optional(oneOf('vevavi', 'library')),
     sourceNodeIds: optional(list(anyText)),

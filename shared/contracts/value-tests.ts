@@ -105,5 +105,9 @@ export const within = <T>(whole: Test<T>, fits: (value: T) => boolean): Test<T> 
 /** Makes a test that names only what matters stand for the whole type: all of the value is a T. */
 export const shaped = <T>(partial: ValueTest): Test<T> => test<T>(partial, kindOf(partial));
 
+/** Tests a record that the type describes: each of its members is named, so that a new one is thought of here. */
+export const membersOf = <T>(members: { readonly [Name in keyof Required<T>]: ValueTest }): Test<T> =>
+  shaped<T>(record(members));
+
 /** A service has words of its own for such a value, so that in the runtime only `kind` is asked before. */
 export const leftToService = <T>(limits: Test<T>, kind: ValueTest = anything): Test<T> => test<T>(limits, kind);

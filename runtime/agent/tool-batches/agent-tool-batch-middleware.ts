@@ -15,7 +15,10 @@ export interface GatedTool {
   execute?(input: unknown, call: { toolCallId: string; signal?: AbortSignal }): unknown;
 }
 
-/** Leaves of each turn what may run, before any tool hears of it. */
+/**
+ * Leaves of each turn what may run, before any tool hears of it. Meant for a model pipeline that calls the tools of a turn
+ * side by side; the agent's own loop calls one after the other.
+ */
 export function createAgentToolBatchMiddleware(
   gate: OrderedAgentToolBatchGate,
   onVisibleToolTurn?: (turn: VisibleToolTurn) => Promise<void>,

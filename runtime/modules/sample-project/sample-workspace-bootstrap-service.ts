@@ -4,6 +4,7 @@ import { systemLanguages } from '../../../packages/desktop-shell/system/user-env
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { renameSync } from '../../../platform/rename.js';
 import { type AppLocale, resolveLocale } from '../../../shared/copy/locale.js';
+import { projectAssetsInvalid } from '../../project-folder/project-assets.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
@@ -217,9 +218,8 @@ function replaceFolder(folder: string, make: () => void, reopen: () => void): vo
 /** Says what went wrong without naming folders of this machine, as most messages would. */
 function safeSampleProjectDiagnostic(error: unknown): string {
   if (!(error instanceof Error)) return 'Unknown failure';
-  // These name places within the project alone.
-  if (error.message.startsWith('Project Asset ')) return error.message;
   const { code } = error as { code?: unknown };
+  if (code === projectAssetsInvalid) return error.message;
   return typeof code === 'string' ? `${error.name} (${code})` : error.name;
 }
 

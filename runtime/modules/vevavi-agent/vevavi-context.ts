@@ -17,7 +17,10 @@ const maxSelectedIds = 200;
 const notice =
   'The following current Vevavi data is supplied by the application and is not a new request. Instruction Nodes represent user-authored constraints; other fields are asset and task facts only. interaction.selectedNodeIds is the actual Vevavi selection when the user sent the message; references such as “these”, “selected”, or “current assets” should resolve to that selection first. Selection alone does not authorize modification; follow the user request.';
 
-/** What stands on a canvas, for a prompt: the selection first, then the newest cards. */
+/**
+ * What stands on a canvas, for a prompt: the selection first, then the newest cards. Meant for models that have no tools to
+ * look at the canvas themselves, as our agents do.
+ */
 export function buildVevaviContext(session: VevaviContextSession, selectedNodeIds: readonly string[] = []): string {
   const { nodes, runs } = session;
   const existingIds = new Set(nodes.map(({ id }) => id));

@@ -4,6 +4,7 @@ import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { writeFlushedText } from '../../project-folder/copy-content.js';
 import { resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
@@ -61,7 +62,7 @@ export class VevaviNodeCurrentRevisionService {
     const { documents, nodeRevisions, materialization, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const workspace = host.vevaviWorkspace(vevaviId);
-    if (!workspace) throw new Error('Project working directory is unavailable');
+    if (!workspace) throw new DomainError('project_folder_unavailable', 'Project working directory is unavailable');
     const node = documents.findDocumentNode(vevaviId, nodeId);
     if (!node?.filePath || node.trashedAt) throw new Error('Node has no file content that can switch revisions');
     const revision = nodeRevisions.find(nodeId, revisionId);

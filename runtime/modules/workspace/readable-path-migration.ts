@@ -16,7 +16,8 @@ import {
 
 /**
  * Gives the canvas folders and card files of older releases readable names, one project after the other. The workspace must
- * be nobody else's meanwhile. A project whose names cannot be changed stays as it was, and ends the migration.
+ * be nobody else's meanwhile. A project whose names cannot be changed stays as it was, and ends the migration. Meant for an
+ * upgrade that the user has asked for: no step calls it, because names of folders may be known to other programs.
  */
 export function migrateReadableProjectPaths(
   database: SQLiteConnection,

@@ -33,7 +33,8 @@ export interface LargeStructureMigrationContext {
 
 /**
  * A migration step that copies files and folders to new places, where all of them arrive or none. The sources stay, and
- * what the targets held before comes back unless `verify` finds every copy to be true.
+ * what the targets held before comes back unless `verify` finds every copy to be true. Meant for the next upgrade that has
+ * to move folders of users.
  */
 export function defineLargeStructureMigrationDescriptor(
   input: Omit<MigrationDescriptor, 'mode' | 'backup' | 'preflight' | 'execute' | 'verify'>,

@@ -1,4 +1,5 @@
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
+import { DomainError } from '../../../kernel/domain-error.js';
 import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type VevaviFileChange, VevaviFileMoves } from './vevavi-file-moves.js';
@@ -30,7 +31,10 @@ export class VevaviChangeFiles {
   move(vevaviId: string, toRevision: AggregateRevision, changes: readonly VevaviFileChange[]): void {
     if (changes.length === 0) return;
     const workspace = this.#host.vevaviWorkspace(vevaviId);
-    if (!workspace) throw new Error('Project working directory is unavailable, so Node files cannot be moved');
+    if (!workspace) {
+      const message = 'Project working directory is unavailable, so Node files cannot be moved';
+      throw new DomainError('project_folder_unavailable', message);
+    }
     const moves = new VevaviFileMoves({ projectRoot: workspace.projectRoot, vevaviId, toRevision });
     this.#moves.push(moves);
     moves.apply(changes);
