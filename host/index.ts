@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { version } from '../package.json';
 import { createDesktopShell } from '../packages/desktop-shell/index.js';
+import { readSystemProxyConfiguration } from '../platform/system-proxy.js';
 import { resolveLocale } from '../shared/copy/locale.js';
 import { startDesktopHost } from './start-up/start-desktop-host.js';
 import { desktopHostCopy } from './windows/desktop-host-copy.js';
@@ -27,6 +28,7 @@ const shell = createDesktopShell({
   headless: environment.AMBREL_SHELL_HEADLESS === '1',
   debugPort: Number(environment.AMBREL_SHELL_DEBUG_PORT) || undefined,
   dialogAnswersFile: environment.AMBREL_SHELL_DIALOG_ANSWERS,
+  readSystemProxy: readSystemProxyConfiguration,
 });
 
 try {

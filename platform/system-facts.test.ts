@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { defaultIsProcessAlive, nativeProcessStartedAt } from './native-process-started-at.js';
 import { writeJsonStateFile, writeStateFile } from './state-file.js';
-import { readMacosSystemProxyConfiguration } from './system-proxy.js';
+import { proxiesInWindowsSettings, readMacosSystemProxyConfiguration } from './system-proxy.js';
 import { temporaryFolder } from './temporary-folder.js';
 
 it('tells whether a process lives and when it was started', async () => {
@@ -27,6 +27,19 @@ it('tells whether a process lives and when it was started', async () => {
 it('knows of no system proxy where there is no such program', async () => {
   expect(await readMacosSystemProxyConfiguration('linux')).toBeUndefined();
   if (process.platform !== 'darwin') expect(await readMacosSystemProxyConfiguration('darwin')).toBeUndefined();
+});
+
+it.each([
+  ['proxy.example:3128', ['HTTP', 'HTTPS']],
+  ['http=proxy.example:3128;ftp=other.example:21', ['HTTP']],
+  ['socks=proxy.example:3128', ['SOCKS']],
+  ['nonsense', []],
+])('tells the proxies of Windows in the words of macOS: %s', (server, kinds) => {
+  const settings = (isOn: number) =>
+    `\r\nHKEY_CURRENT_USER\\Software\r\n    ProxyEnable    REG_DWORD    0x${isOn}\r\n    ProxyServer    REG_SZ    ${server}\r\n\r\n`;
+  const expected = kinds.flatMap((kind) => [`${kind}Enable : 1`, `${kind}Proxy : proxy.example`, `${kind}Port : 3128`]);
+  expect(proxiesInWindowsSettings(settings(1))).toBe(expected.join('\n'));
+  expect(proxiesInWindowsSettings(settings(0))).toBe('');
 });
 
 it('replaces a state file as a whole and leaves nothing beside it', () => {

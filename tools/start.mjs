@@ -53,8 +53,8 @@ createInterface({ input: services.stdout }).once('line', (line) => ending || sta
 function start(program, args, options) {
   return spawn(applicationNode(build), [join(build, 'out', program, 'index.js'), ...args], {
     cwd: projectRoot,
-    // On Windows a detached process has no console, and each program that it starts would open a window for one. A hidden
-    // one is as far from Ctrl+C.
+    // On Windows a detached process has no console, and each program that it starts would open a window for one. There they
+    // hear of Ctrl+C themselves, and end in order, too.
     detached: !isWindows,
     windowsHide: true,
     ...options,
@@ -131,7 +131,9 @@ function end(signal) {
 }
 
 async function leave(code) {
-  services.kill();
+  // Told by a signal on Windows, they would leave behind what they have written.
+  if (isWindows && services.connected) services.disconnect();
+  else services.kill();
   setTimeout(() => services.kill('SIGKILL'), SERVICES_END_LIMIT_MS);
   await servicesEnded;
   process.exit(code);

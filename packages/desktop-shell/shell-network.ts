@@ -11,7 +11,7 @@ export interface ShellNetwork {
 }
 
 export interface ShellNetworkOptions {
-  /** Answers what `scutil --proxy` prints on macOS. */
+  /** Answers what `scutil --proxy` prints on macOS, and the same of Windows. */
   readSystemProxy?(): Promise<string | undefined>;
 }
 

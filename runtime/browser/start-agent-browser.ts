@@ -69,6 +69,8 @@ export async function startAgentBrowser({ root, signal, ...options }: AgentBrows
   const child = fork(entry, [JSON.stringify({ folder, browser, ...options } satisfies BrowserProcessOptions)], {
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     execArgv: [mostMemory],
+    // On Windows it would else open a console. The types do not know this option.
+    ...({ windowsHide: true } as object),
   });
   let started: BrowserStarted | undefined;
   const end = async () => {

@@ -138,6 +138,7 @@ export class HostApplication implements ShellApplication {
   relaunch(): void {
     process.once('exit', () => {
       const { execPath, execArgv, argv } = process;
+      // Apart from us also on Windows, where it would end with this process. All that it starts there hides its console.
       spawn(execPath, [...execArgv, ...argv.slice(1)], { detached: true, stdio: 'inherit' }).unref();
     });
   }

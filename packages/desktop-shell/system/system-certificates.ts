@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { rootCertificates } from 'node:tls';
+import { getCACertificates, rootCertificates } from 'node:tls';
 
 /** Where Linux distributions keep the certificates that the system trusts, in one file. */
 const bundles = [
@@ -8,12 +8,17 @@ const bundles = [
   '/etc/ssl/ca-bundle.pem', // openSUSE
 ];
 
-/** The system's certificates, in place of the ones that Node.js brings along, and the user's additional ones. */
+/** The system's certificates, on Linux in place of the ones that Node.js brings along, and the user's additional ones. */
 export function readTrustedCertificates(environment = process.env): string[] {
   const chosen = environment.SSL_CERT_FILE;
   const system = (chosen ? [chosen, ...bundles] : bundles).map(readIfThere).find(Boolean);
   const additional = environment.NODE_EXTRA_CA_CERTS && readIfThere(environment.NODE_EXTRA_CA_CERTS);
-  return [...(system ? [system] : rootCertificates), ...(additional ? [additional] : [])];
+  return [...(system ? [system] : withoutBundle()), ...(additional ? [additional] : [])];
+}
+
+/** macOS and Windows keep certificates in stores of their own, which hold those of a company, but not always the usual ones. */
+function withoutBundle(): readonly string[] {
+  return process.platform === 'linux' ? rootCertificates : [...rootCertificates, ...getCACertificates('system')];
 }
 
 function readIfThere(path: string): string | undefined {

@@ -1,4 +1,4 @@
-import { readMacosSystemProxyConfiguration } from '../../../platform/system-proxy.js';
+import { readSystemProxyConfiguration } from '../../../platform/system-proxy.js';
 
 /** The proxies that the user has set up, as addresses. The scheme of an entry says how to speak to it. */
 export interface BrowserUpstreamProxies {
@@ -19,9 +19,9 @@ export function validProxyUrl(value?: string): string | undefined {
   return usableSchemes.has(url.protocol) && url.hostname && url.port ? url.href : undefined;
 }
 
-/** Nothing on other systems, or when the settings cannot be read: then connections are direct. */
+/** What is set on Windows counts, too. Nothing on Linux, or when the settings cannot be read: then connections are direct. */
 export async function macosSystemProxyConfig(): Promise<BrowserUpstreamProxies> {
-  const settings = await readMacosSystemProxyConfiguration();
+  const settings = await readSystemProxyConfiguration();
   return settings ? proxiesInMacosSettings(settings) : {};
 }
 
