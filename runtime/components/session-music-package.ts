@@ -79,7 +79,5 @@ function addTrackCard(
       return placed;
     });
   const { folder } = projectWorkspaceQueries.get(sessionId);
-  // One for the card and one that is kept as its first version.
-  const copies = { files: [track.localPath], copiesOfEach: 2 };
-  return folder ? withCopiesAhead({ ...copies, projectRoot: folder.path }, add) : add();
+  return folder ? withCopiesAhead({ files: [track.localPath], projectRoot: folder.path }, add) : add();
 }

@@ -14,8 +14,8 @@ export interface CopiesAheadInput {
   texts?: readonly string[];
   /** The project folder into which the work copies them. */
   projectRoot: string;
-  /** How often it copies each file. */
-  copiesOfEach: number;
+  /** How often it copies each file: for a new card, once to its own place and once as its first version. */
+  copiesOfEach?: number;
 }
 
 /** How many files are copied at once: as many as Node has threads for. */
@@ -27,7 +27,7 @@ const copiedAtOnce = 4;
  * only give the copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
-  const { files, texts = [], projectRoot, copiesOfEach } = input;
+  const { files, texts = [], projectRoot, copiesOfEach = 2 } = input;
   if (files.length + texts.length === 0) return work();
   clearCopies(projectRoot);
   const folder = openCopiesFolder(projectRoot);

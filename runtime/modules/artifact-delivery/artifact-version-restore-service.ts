@@ -50,8 +50,7 @@ export class ArtifactVersionRestoreService {
     const { creations, host } = this.#deps;
     const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
     const files = workspace && item.localPath ? [item.localPath] : [];
-    // One for the card and one that is kept as its first revision.
-    const input = { files, projectRoot: workspace?.projectRoot ?? '', copiesOfEach: 2 };
-    return withCopiesAhead(input, () => creations.restoreArtifactVersion(sessionId, item, version));
+    const projectRoot = workspace?.projectRoot ?? '';
+    return withCopiesAhead({ files, projectRoot }, () => creations.restoreArtifactVersion(sessionId, item, version));
   }
 }

@@ -114,8 +114,7 @@ export class MaterialProjectionService {
         const file = present ?? projectFiles.projectFileForVersion(sessionId, versionId);
         if (file) files.push(resolveProjectPath(folder.path, file.projectRelativePath));
       }
-      // One for the card and one that is kept as its first version.
-      return await withCopiesAhead({ files, projectRoot: folder.path, copiesOfEach: 2 }, work);
+      return await withCopiesAhead({ files, projectRoot: folder.path }, work);
     } catch (error) {
       for (const copy of copied) projectFiles.withdraw(sessionId, copy);
       throw error;

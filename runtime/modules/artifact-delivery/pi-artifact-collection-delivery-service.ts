@@ -117,9 +117,6 @@ interface Placed {
   item: ArtifactItem;
 }
 
-/** The card's own file, and the revision that is kept of it. */
-const copiesOfEach = 2;
-
 /** Puts finished files on the canvas: into the card that asked for them, or as new cards beside their sources. */
 export class PiArtifactCollectionDeliveryService {
   readonly #deps: PiArtifactCollectionDeliveryDependencies;
@@ -143,7 +140,7 @@ export class PiArtifactCollectionDeliveryService {
     const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
     const files = workspace ? items.flatMap(({ localPath }) => localPath ?? []) : [];
     const projectRoot = workspace?.projectRoot ?? '';
-    const placed = await withCopiesAhead({ files, projectRoot, copiesOfEach }, () => {
+    const placed = await withCopiesAhead({ files, projectRoot }, () => {
       const put = () => this.#putOnVevavi(sessionId, options, beforeCommit);
       const draftId = this.#findTrashedDraft(host.getVevaviId(sessionId), options);
       if (!draftId) return put();

@@ -65,8 +65,6 @@ interface NewCard {
 }
 
 const recipe = { provider: 'local.vevavi.reference' };
-/** The card's own file, and the revision that is kept of it. */
-const copiesOfEach = 2;
 
 /** Puts copies of cards on a canvas, with ids, versions and files of their own. */
 export class VevaviFragmentImportService {
@@ -90,7 +88,7 @@ export class VevaviFragmentImportService {
     });
     const { projectRoot } = workspace;
     return withTextRevisionsAhead(workspace, texts, () =>
-      withCopiesAhead({ files, texts: texts.map(({ text }) => text), projectRoot, copiesOfEach }, () =>
+      withCopiesAhead({ files, texts: texts.map(({ text }) => text), projectRoot }, () =>
         this.#importNow(prepared, ids),
       ),
     );
