@@ -1,4 +1,5 @@
-// Each reads one JSON object and prints another: `filePaths` and `markerValue`, as they stand in the clipboard.
+// Each reads one JSON object and prints another: `filePaths` and `markerValue`, as they stand in the clipboard; on macOS also
+// `fileUrls`, the addresses from which it makes the paths.
 
 const onMac = `
 ObjC.import('AppKit');
@@ -11,7 +12,7 @@ function readInput() {
 }
 function readBoard(markerType) {
   const items = $.NSPasteboard.generalPasteboard.pasteboardItems;
-  const found = { filePaths: [] };
+  const found = { filePaths: [], fileUrls: [] };
   for (let index = 0; !items.isNil() && index < items.count; index += 1) {
     const item = items.objectAtIndex(index);
     const marker = item.stringForType(markerType);
@@ -22,6 +23,7 @@ function readBoard(markerType) {
     const file = url.isNil() ? url : url.filePathURL;
     if (file.isNil()) throw new Error('macOS file Clipboard contains an unresolvable file reference');
     found.filePaths.push(file.path.js);
+    found.fileUrls.push(address.js);
   }
   return JSON.stringify(found);
 }`;
@@ -33,12 +35,10 @@ function run() {
 
 export const writeOnMac = `${onMac}
 function run() {
-  const { markerType, markerValue, filePaths } = readInput();
-  const items = Array.from({ length: Math.max(1, filePaths.length) }, () => $.NSPasteboardItem.alloc.init);
+  const { markerType, markerValue, fileUrls } = readInput();
+  const items = Array.from({ length: Math.max(1, fileUrls.length) }, () => $.NSPasteboardItem.alloc.init);
   if (markerValue) items[0].setStringForType(markerValue, markerType);
-  filePaths.forEach((path, index) => {
-    items[index].setStringForType($.NSURL.fileURLWithPath(path).absoluteString, fileUrl);
-  });
+  fileUrls.forEach((url, index) => items[index].setStringForType(url, fileUrl));
   const board = $.NSPasteboard.generalPasteboard;
   board.clearContents;
   if (!board.writeObjects($(items))) throw new Error('The Clipboard took nothing');
@@ -46,10 +46,6 @@ function run() {
 }`;
 
 const onWindows = `
-$ErrorActionPreference = 'Stop'
-$utf8 = New-Object System.Text.UTF8Encoding $false
-[Console]::InputEncoding = $utf8
-[Console]::OutputEncoding = $utf8
 Add-Type -AssemblyName System.Windows.Forms
 $request = [Console]::In.ReadToEnd() | ConvertFrom-Json
 function Read-Clipboard {

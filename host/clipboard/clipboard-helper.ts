@@ -1,5 +1,8 @@
 import { execFile } from 'node:child_process';
-import { win32 } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
+import { powerShell } from '../../packages/desktop-shell/index.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { readOnMac, readOnWindows, writeOnMac, writeOnWindows } from './clipboard-helper-scripts.js';
 
 const timeout = 10_000;
@@ -43,13 +46,17 @@ export function clipboardHelper(platform: 'darwin' | 'win32', run: RunHelper = r
   return {
     label,
     read: (input) => start(isMac ? readOnMac : readOnWindows, input),
-    write: (input) => start(isMac ? writeOnMac : writeOnWindows, input),
+    async write({ filePaths, ...marker }) {
+      if (!isMac) return start(writeOnWindows, { ...marker, filePaths });
+      // The system would spell accented names in its own way, in addresses as in the paths that it makes of them.
+      const fileUrls = filePaths.map((path) => pathToFileURL(path).href);
+      const written = await start(writeOnMac, { ...marker, fileUrls });
+      const isWhole = isRecord(written) && isDeepStrictEqual(written.fileUrls, fileUrls);
+      return isWhole ? { ...written, filePaths } : written;
+    },
   };
 }
 
 function command(platform: 'darwin' | 'win32', script: string): [program: string, args: string[]] {
-  if (platform === 'darwin') return ['/usr/bin/osascript', ['-l', 'JavaScript', '-e', script]];
-  const system = win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32');
-  const program = win32.join(system, 'WindowsPowerShell', 'v1.0', 'powershell.exe');
-  return [program, ['-NoProfile', '-NonInteractive', '-STA', '-Command', script]];
+  return platform === 'darwin' ? ['/usr/bin/osascript', ['-l', 'JavaScript', '-e', script]] : powerShell(script);
 }

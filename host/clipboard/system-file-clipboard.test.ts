@@ -23,22 +23,36 @@ function openFileClipboard() {
   };
   const helper: ClipboardHelper = {
     label: 'The clipboard',
-    read: async () => held.value,
+    async read() {
+      if (held.failure) throw held.failure;
+      return held.value;
+    },
     async write({ filePaths, markerValue }) {
       if (held.failure) throw held.failure;
       held.value = { filePaths: filePaths.length === 1 ? filePaths[0] : filePaths, markerValue: markerValue ?? null };
+      page.forms = {};
       return held.value;
     },
   };
-  const shell = { readImage: async () => new Uint8Array() } as unknown as ShellClipboard;
+  const page: { forms: Readonly<Record<string, Uint8Array>>; filePaths: string[] } = { forms: {}, filePaths: [] };
+  const shell: ShellClipboard = {
+    readBytes: async (type) => page.forms[type] ?? new Uint8Array(),
+    readImage: async () => new Uint8Array(),
+    readFiles: async () => page.filePaths,
+    isEmpty: async () => false,
+    async write(forms) {
+      page.forms = forms;
+      held.value = { filePaths: null };
+    },
+  };
   const leaseRoot = join(root, 'leases');
   const clipboard = new SystemFileClipboard({ helper, shell, leaseRoot, fallbackName: () => 'Ambrel file' });
   const paths = () => [held.value.filePaths ?? []].flat() as string[];
-  return { addFile, held, leaseRoot, clipboard, paths };
+  return { addFile, held, page, leaseRoot, clipboard, paths };
 }
 
 test('other programs get copies under readable names, until something else is copied', async () => {
-  const { addFile, held, leaseRoot, clipboard, paths } = openFileClipboard();
+  const { addFile, held, page, leaseRoot, clipboard, paths } = openFileClipboard();
   const files = [addFile('1', 'Sky.png'), addFile('2', 'SKY.png'), addFile('3', ' a/b:c?.png ')];
   await clipboard.publish({ files, marker });
   expect(paths().map((path) => basename(path))).toEqual(['Sky.png', 'SKY (2).png', 'b-c-.png']);
@@ -46,13 +60,21 @@ test('other programs get copies under readable names, until something else is co
   expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'vevavi', marker });
 
   held.failure = new Error('The clipboard is busy');
+  await expect(clipboard.readDesktopClipboardTransfer()).rejects.toThrow('busy');
+  page.filePaths = paths(); // what the page sees of it tells enough of our own cards
+  expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'vevavi', marker });
   await expect(clipboard.publish({ files: [files[0]!] })).rejects.toThrow('busy');
   expect(readdirSync(leaseRoot)).toEqual([basename(dirname(paths()[0]!))]);
   held.failure = undefined;
   await clipboard.publish({ files: [files[0]!] });
   expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'files', filePaths: paths() });
-  await clipboard.publish({ files: [], marker });
+  held.failure = new Error('No program of the system is needed for texts');
+  await clipboard.publish({ files: [], marker, text: 'Sky' });
   expect(readdirSync(leaseRoot)).toEqual([]);
+  expect(Buffer.from(page.forms['text/plain']!).toString()).toBe('Sky');
+  expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'vevavi', marker });
+  held.failure = undefined;
+  page.forms = {};
   const tooMany = Array.from({ length: 101 }, () => files[0]!);
   await expect(clipboard.publish({ files: tooMany, marker })).rejects.toMatchObject({
     code: 'clipboard_too_many_files',

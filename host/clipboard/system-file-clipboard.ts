@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -11,6 +12,7 @@ import {
   decodeVevaviPasteboardMarker,
   encodeVevaviPasteboardMarker,
   AMBREL_VEVAVI_PASTEBOARD_TYPE as markerType,
+  type VevaviPasteboardMarker,
 } from './vevavi-pasteboard.js';
 
 const maxFiles = 100;
@@ -20,11 +22,18 @@ interface SystemFileClipboardSnapshot {
   markerValue?: string;
 }
 
+interface CopiedCards {
+  filePaths: string[];
+  marker: VevaviPasteboardMarker;
+}
+
 /** The clipboard of systems where it holds files: other programs get copies of them under the titles of their cards. */
 export class SystemFileClipboard implements SystemClipboard {
   readonly #options: { helper: ClipboardHelper; shell: ShellClipboard; leaseRoot: string; fallbackName(): string };
   /** The folder with the files that the clipboard names. */
   #lease: string | undefined;
+  /** What lies there together with these files, and with no others: each copy has a folder of its own. */
+  #copied: CopiedCards | undefined;
 
   constructor(options: { helper: ClipboardHelper; shell: ShellClipboard; leaseRoot: string; fallbackName(): string }) {
     this.#options = options;
@@ -33,6 +42,12 @@ export class SystemFileClipboard implements SystemClipboard {
 
   async readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer> {
     const { helper, shell } = this.#options;
+    // The programs of the system take up to a second to start, the page none.
+    const ownMarker = await shell.readBytes(markerType);
+    if (ownMarker.length > 0) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(ownMarker) };
+    if (this.#copied && isDeepStrictEqual(await shell.readFiles(), this.#copied.filePaths)) {
+      return { kind: 'vevavi', marker: this.#copied.marker };
+    }
     const { filePaths, markerValue } = readContent(helper, await helper.read({ markerType }));
     if (markerValue) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(Buffer.from(markerValue)) };
     if (filePaths.length > 0) return { kind: 'files', filePaths };
@@ -44,22 +59,34 @@ export class SystemFileClipboard implements SystemClipboard {
     );
   }
 
-  async publish({ files, marker }: ClipboardPublishRequest): Promise<void> {
-    const { helper, leaseRoot, fallbackName } = this.#options;
+  async publish({ files, text, marker }: ClipboardPublishRequest): Promise<void> {
+    const { helper, shell, leaseRoot, fallbackName } = this.#options;
+    if (files.length === 0 && marker) {
+      await shell.write({
+        [markerType]: encodeVevaviPasteboardMarker(marker),
+        ...(text && { 'text/plain': Buffer.from(text) }),
+      });
+      return this.#replaceLease(undefined);
+    }
     const sources = await verifiedVevaviClipboardFiles(files);
-    const lease = sources.length > 0 ? await leaseFiles(leaseRoot, sources, fallbackName()) : undefined;
+    const lease = await leaseFiles(leaseRoot, sources, fallbackName());
+    const { filePaths } = lease;
     try {
-      const filePaths = lease?.filePaths ?? [];
       const markerValue = marker && Buffer.from(encodeVevaviPasteboardMarker(marker)).toString();
       const written = readContent(helper, await helper.write({ markerType, markerValue, filePaths }));
       const isWhole = written.markerValue === markerValue && written.filePaths.join('\0') === filePaths.join('\0');
       if (!isWhole) throw new Error(`${helper.label} did not write the complete requested content`);
     } catch (error) {
-      if (lease) await rm(lease.folder, { recursive: true, force: true });
+      await rm(lease.folder, { recursive: true, force: true });
       throw error;
     }
+    await this.#replaceLease(lease.folder, marker && { filePaths, marker });
+  }
+
+  async #replaceLease(folder: string | undefined, copied?: CopiedCards): Promise<void> {
     const previous = this.#lease;
-    this.#lease = lease?.folder;
+    this.#lease = folder;
+    this.#copied = copied;
     // A program may still be reading there; a later start removes what stays.
     if (previous) await rm(previous, { recursive: true, force: true }).catch(() => {});
   }

@@ -3,7 +3,7 @@ import { findBrowser } from './browser/find-browser.js';
 import { OffscreenBrowser } from './offscreen/offscreen-browser.js';
 import type { OffscreenViews } from './offscreen-view.js';
 import { ChannelRegistry, type PageChannels } from './page-channels.js';
-import { LibsecretStore, type SecretStore } from './secret-store.js';
+import { KeyedSecrets, type SecretStore } from './secret-store.js';
 import type { ShellApplication } from './shell-application.js';
 import { PageClipboard, type ShellClipboard } from './shell-clipboard.js';
 import type { ShellDialogs } from './shell-dialogs.js';
@@ -13,6 +13,7 @@ import type { ShellSystem } from './shell-system.js';
 import type { ShellWindows } from './shell-window.js';
 import { DesktopSystem, HeadlessSystem } from './system/desktop-system.js';
 import { HostApplication } from './system/host-application.js';
+import { systemKeyStore } from './system/key-stores.js';
 import { QueuedDialogs } from './system/queued-dialogs.js';
 import { ScriptDialogs } from './system/script-dialogs.js';
 import { ZenityDialogs } from './system/zenity-dialogs.js';
@@ -95,7 +96,7 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
         : new ScriptDialogs(),
     system: headless ? new HeadlessSystem() : new DesktopSystem(browserExecutable),
     clipboard: new PageClipboard(() => windows.focused),
-    secrets: new LibsecretStore(() => application.name),
+    secrets: new KeyedSecrets(systemKeyStore(application)),
     network: createShellNetwork(options),
   };
 }

@@ -12,5 +12,6 @@ export type * from './shell-page.js';
 export type { ResourceScheme, ShellSchemes } from './shell-schemes.js';
 export type * from './shell-system.js';
 export type * from './shell-window.js';
+export { powerShell } from './system/power-shell.js';
 export { readTrustedCertificates } from './system/system-certificates.js';
 export type * from './update-mechanism.js';

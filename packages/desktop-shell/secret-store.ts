@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { isInstalled, runProgram } from './system/run-program.js';
+import type { KeyStore } from './system/key-stores.js';
 
 /** Encrypts with a key from the operating system's key store. Without such a store it is not available. */
 export interface SecretStore {
@@ -15,24 +15,17 @@ const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** The user may have to unlock the store first. */
-const UNLOCK_LIMIT_MS = 120_000;
 
-/** The key store of Linux desktops, through libsecret's program `secret-tool`. */
-export class LibsecretStore implements SecretStore {
-  readonly #application: () => string;
+export class KeyedSecrets implements SecretStore {
+  readonly #store: KeyStore;
   #key: Promise<Buffer> | undefined;
 
-  constructor(application: () => string) {
-    this.#application = application;
+  constructor(store: KeyStore) {
+    this.#store = store;
   }
 
-  async isPresent(): Promise<boolean> {
-    if (!isSupported()) return false;
-    return this.#call(['search']).then(
-      () => true,
-      () => false,
-    );
+  isPresent(): Promise<boolean> {
+    return this.#store.isPresent();
   }
 
   async isAvailable(): Promise<boolean> {
@@ -65,33 +58,13 @@ export class LibsecretStore implements SecretStore {
   }
 
   async #readOrCreateKey(): Promise<Buffer> {
-    if (!isSupported()) throw new Error('There is no key store on this system');
-    const stored = await this.#call(['lookup']);
+    const stored = await this.#store.read();
     if (stored) return checkKey(Buffer.from(stored, 'base64'));
-
-    // A new key in place of a locked one would make every kept secret unreadable.
-    if (await this.#call(['search'])) throw new Error('The key store keeps its key locked');
-
-    const key = randomBytes(KEY_BYTES);
-    await this.#call(['store', `--label=${this.#application()}`], key.toString('base64'));
+    await this.#store.write(randomBytes(KEY_BYTES).toString('base64'));
     // Some stores accept everything and keep nothing.
-    return checkKey(Buffer.from(await this.#call(['lookup']), 'base64'));
-  }
-
-  /** The key goes through the pipe: arguments can be seen by every process. */
-  async #call(command: string[], input = ''): Promise<string> {
-    const { code, output, errorText } = await runProgram(
-      'secret-tool',
-      [...command, 'application', this.#application(), 'purpose', 'desktop-shell-key'],
-      { input, signal: AbortSignal.timeout(UNLOCK_LIMIT_MS) },
-    );
-    // A missing entry is no more than an exit code; a missing store says why.
-    if (code !== 0 && errorText) throw new Error(`The key store does not answer: ${errorText}`);
-    return output.trim();
+    return checkKey(Buffer.from(await this.#store.read(), 'base64'));
   }
 }
-
-const isSupported = () => process.platform === 'linux' && isInstalled('secret-tool');
 
 function checkKey(key: Buffer): Buffer {
   if (key.length !== KEY_BYTES) throw new Error('The key store gave no usable key');

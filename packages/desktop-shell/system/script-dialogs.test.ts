@@ -2,13 +2,14 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { fakeProgram } from '../testing/fake-program.js';
+import { powerShell } from './power-shell.js';
 import { ScriptDialogs } from './script-dialogs.js';
 
 afterEach(() => vi.unstubAllEnvs());
 
 describe.runIf(process.platform !== 'win32').each([
   ['darwin', 'osascript'],
-  ['win32', 'powershell.exe'],
+  ['win32', powerShell('')[0]],
 ] as const)('the dialogs of %s', (platform, program) => {
   const dialogs = new ScriptDialogs(platform);
 

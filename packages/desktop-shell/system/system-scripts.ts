@@ -1,3 +1,4 @@
+import { powerShell } from './power-shell.js';
 import { runProgram } from './run-program.js';
 
 type Task = 'open' | 'save' | 'error' | 'trash';
@@ -7,10 +8,9 @@ type Task = 'open' | 'save' | 'error' | 'trash';
  * prints a list of paths, which is empty when the user cancels.
  */
 export async function askSystem(task: Task, request: object, platform = process.platform): Promise<string[]> {
-  const [program, args] =
-    platform === 'darwin'
-      ? ['osascript', ['-l', 'JavaScript', '-e', onMac]]
-      : ['powershell.exe', ['-NoProfile', '-NonInteractive', '-STA', '-Command', onWindows]];
+  const onSystem: [program: string, args: string[]] =
+    platform === 'darwin' ? ['osascript', ['-l', 'JavaScript', '-e', onMac]] : powerShell(onWindows);
+  const [program, args] = onSystem;
   const { code, output, errorText } = await runProgram(program, args, { input: JSON.stringify({ task, ...request }) });
   if (code !== 0) throw new Error(errorText || `${program} ended with ${code}`);
   return [JSON.parse(output.trim() || '[]')].flat() as string[];
@@ -54,10 +54,6 @@ function run() {
 }`;
 
 const onWindows = `
-$ErrorActionPreference = 'Stop'
-$utf8 = New-Object System.Text.UTF8Encoding $false
-[Console]::InputEncoding = $utf8
-[Console]::OutputEncoding = $utf8
 $asked = [Console]::In.ReadToEnd() | ConvertFrom-Json
 if ($asked.task -eq 'trash') {
   Add-Type -AssemblyName Microsoft.VisualBasic
