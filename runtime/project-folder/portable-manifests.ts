@@ -11,7 +11,7 @@ import {
   projectManifestRelativePath,
   vevaviManifestFileName,
 } from './project-package.js';
-import { createProjectPathResolver, resolveProjectPath } from './project-paths.js';
+import { createProjectEntryResolver, resolveProjectPath } from './project-paths.js';
 import { readPortableNodes } from './read-portable-nodes.js';
 import { ReadingBudget } from './reading-budget.js';
 
@@ -86,7 +86,7 @@ export interface ManifestReading {
 }
 
 export function startManifestReading(projectRoot: string): ManifestReading {
-  return { budget: new ReadingBudget(), resolveInProject: createProjectPathResolver(projectRoot) };
+  return { budget: new ReadingBudget(), resolveInProject: createProjectEntryResolver(projectRoot) };
 }
 
 /** Gives the manifest in the present form, whichever form the file has. */

@@ -2,9 +2,17 @@ import { type Dirent, lstatSync, readdirSync, realpathSync, statSync } from 'nod
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { DomainError } from '../kernel/domain-error.js';
 
-/** Something stands there that we may not look at. */
-class ClosedPathError extends Error {
+/** A link stands there, which could lead anywhere. */
+export class LinkInProjectError extends Error {
+  override readonly name = 'LinkInProjectError';
   readonly code = 'ELOOP';
+  /** Leads from the project folder, or from that of a canvas, to the link. */
+  readonly path: string;
+
+  constructor(path: string) {
+    super(`Project path must not traverse a symbolic link: ${path}`);
+    this.path = path;
+  }
 }
 
 /** Whether only this file cannot be read, as behind a link of the user's or without the right to. Others still can. */
@@ -19,17 +27,6 @@ export function resolveProjectPath(projectRoot: string, relativePath: string): s
   return target;
 }
 
-/** Resolves many paths at one moment: looks at each file and folder once. */
-export function createProjectPathResolver(projectRoot: string): (relativePath: string) => string {
-  const root = resolve(projectRoot);
-  const known: KnownEntries = { kindOf: createEntryKinds(), soundPaths: new Set() };
-  return (relativePath) => {
-    const target = locateIn(root, relativePath);
-    assertNoProjectSymlink(root, target, known);
-    return target;
-  };
-}
-
 /** Resolves an entry that may itself be a link: to find out what stands there, not to read through it. */
 export function resolveProjectEntry(projectRoot: string, relativePath: string): string {
   return createProjectEntryResolver(projectRoot)(relativePath);
@@ -37,11 +34,13 @@ export function resolveProjectEntry(projectRoot: string, relativePath: string): 
 
 /** Resolves many entries at one moment: looks at each of their folders once. */
 export function createProjectEntryResolver(projectRoot: string): (relativePath: string) => string {
+  const root = resolve(projectRoot);
+  const known: KnownEntries = { kindOf: createEntryKinds(), soundPaths: new Set() };
   const soundFolders = new Set<string>();
   return (relativePath) => {
-    const { root, target } = locate(projectRoot, relativePath);
+    const target = locateIn(root, relativePath);
     const folder = dirname(target);
-    if (!soundFolders.has(folder)) assertNoProjectSymlink(root, folder);
+    if (!soundFolders.has(folder)) assertNoProjectSymlink(root, folder, known);
     soundFolders.add(folder);
     return target;
   };
@@ -125,7 +124,7 @@ function followWithoutLinks(
   const deepest = followWithoutLinks(root, folder, known);
   if (deepest !== folder) return deepest;
   const kind = known.kindOf(target);
-  if (kind === 'link') throw new ClosedPathError('Project path must not traverse a symbolic link');
+  if (kind === 'link') throw new LinkInProjectError(withForwardSlashes(relative(root, target)));
   if (!kind) return folder;
   known.soundPaths.add(target);
   return target;

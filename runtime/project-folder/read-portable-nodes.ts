@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/values/is-record.js';
 import { isNonEmptyText, isText } from './outside-values.js';
 import type { PortableVevaviNode } from './portable-manifests.js';
-import { createProjectPathResolver, withForwardSlashes } from './project-paths.js';
+import { createProjectEntryResolver, withForwardSlashes } from './project-paths.js';
 
 interface ManifestPlace {
   vevaviRoot: string;
@@ -15,12 +15,15 @@ interface ManifestPaths extends Pick<ManifestPlace, 'legacyDirectory' | 'assertI
   assertInVevavi(path: string): void;
 }
 
-/** The nodes of a canvas manifest with paths that stay where they belong. */
+/**
+ * The nodes of a canvas manifest with paths that stay where they belong. A link may stand in place of a file itself: whoever
+ * looks for the file must not follow it.
+ */
 export function readPortableNodes(
   nodes: readonly unknown[],
   { vevaviRoot, legacyDirectory, assertInProject }: ManifestPlace,
 ): PortableVevaviNode[] {
-  const resolveInVevavi = createProjectPathResolver(vevaviRoot);
+  const resolveInVevavi = createProjectEntryResolver(vevaviRoot);
   const place: ManifestPaths = {
     legacyDirectory,
     assertInProject,

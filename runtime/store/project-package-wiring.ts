@@ -49,8 +49,7 @@ export function wireProjectPackages(
   const projections = new ProjectPackageProjectionService({
     repository: knownPackages,
     onKeptBeside: (projectId, path) => built.workspaceNotices.tellOfProject(projectId, 'notice.keptBeside', { path }),
-    onClosed: (projectId, paths) =>
-      built.workspaceNotices.tellOfProject(projectId, 'notice.closedFiles', { files: paths.join(', ') }),
+    onClosed: (projectId, paths) => built.workspaceNotices.tellOfFiles(projectId, 'notice.closedFiles', paths),
     vevaviFolders,
     transcripts: built.sessionTranscripts,
     sessions: built.sessions,

@@ -326,22 +326,6 @@ describe('a hostile folder', () => {
     ],
     ['a pipe as a canvas', 'manifest file is invalid', ({ path }) => pipeAt(path(canvas, '.ambrel-vevavi.json'))],
     [
-      'a link out of it',
-      'must not traverse a symbolic link',
-      ({ path }) => {
-        rmSync(path(canvas), { recursive: true });
-        symlinkSync('/etc', path(canvas));
-      },
-    ],
-    [
-      'a card that is a link',
-      'relative path is invalid',
-      ({ path }) => {
-        rmSync(path(canvas, 'sky.png'));
-        symlinkSync('/etc/passwd', path(canvas, 'sky.png'));
-      },
-    ],
-    [
       'a card with a file elsewhere',
       'path is invalid',
       ({ path }) =>
@@ -397,6 +381,62 @@ describe('a hostile folder', () => {
     expect(project.away.rows('projects')).toEqual([]);
   });
 
+  it('with a link in place of a folder is refused, and the link is named', () => {
+    const { away, folder, path } = receiveProject();
+    rmSync(path(canvas), { recursive: true });
+    symlinkSync('/etc', path(canvas));
+    const refusal = { code: 'project_folder_linked', details: { path: canvas } };
+    expect(() => away.open(folder)).toThrow(expect.objectContaining(refusal));
+  });
+
+  it('opens without the files that are links, says so, and shows them once they are there', async () => {
+    const { away, folder, path, projectId, vevaviId, plan, sky } = receiveProject();
+    for (const name of ['Plan.md', 'sky.png']) {
+      renameSync(path(canvas, name), join(away.folder, name));
+      symlinkSync(join(away.folder, name), path(canvas, name));
+    }
+    const trash = path('.ambrel/trash');
+    const trashed = readdirSync(trash, { recursive: true, encoding: 'utf8' }).find((name) => name.endsWith('.md'))!;
+    rmSync(join(trash, trashed));
+    symlinkSync('/etc/passwd', join(trash, trashed));
+    away.open(folder);
+    const { vevaviStateReads, vevaviFileScan, projectPackageSchedule } = away.services;
+    const read = (nodeId: string) => vevaviStateReads.getVevavi(vevaviId).nodes.find(({ id }) => id === nodeId)!.data;
+    expect(read(plan).description).toBe('Rain, then light.');
+    // The folder has a copy of it besides.
+    expect(readFileSync(read(sky).items![0]!.localPath!, 'utf8')).toBe('blue');
+    await new Promise((resolve) => setImmediate(resolve));
+    const notices = away.rows('messages').filter(({ id }) => String(id).startsWith('notice.'));
+    expect(notices).toMatchObject([{ content: expect.stringContaining(`${canvas}/Plan.md, ${canvas}/sky.png`) }]);
+    // Other cards are kept before a command all the same, and the package can be written.
+    await vevaviFileScan.keepContents(vevaviId);
+    projectPackageSchedule.persistProjectPackage(projectId);
+    expect(away.rows('project_package_outbox')).toMatchObject([{ status: 'completed' }]);
+
+    rmSync(path(canvas, 'Plan.md'));
+    writeFileSync(path(canvas, 'Plan.md'), 'Snow.');
+    expect(read(plan).description).toBe('Snow.');
+  });
+
+  it('keeps no title or id that would hold up everybody who reads it', () => {
+    const project = receiveProject();
+    const { away, folder, path, plan } = project;
+    const endless = 'x'.repeat(1_000_000);
+    const manifest = readFileSync(path(canvas, '.ambrel-vevavi.json'), 'utf8').replaceAll(
+      `"${plan}"`,
+      `"${plan}${endless}"`,
+    );
+    writeFileSync(path(canvas, '.ambrel-vevavi.json'), manifest.replaceAll('"title": "', `"title": "${endless}`));
+    changeState(
+      project,
+      `UPDATE vevavi_nodes SET data_json = json_set(data_json, '$.title', '${endless}');
+       UPDATE sessions SET title = '${endless}'; UPDATE agent_runs SET title = '${endless}'`,
+    );
+    const { vevaviId } = away.open(folder);
+    expect(JSON.stringify(away.services.vevaviStateReads.getVevavi(vevaviId)).length).toBeLessThan(20_000);
+    expect(away.database.serialize().length).toBeLessThan(5_000_000);
+  });
+
   it('cannot make a card show a file of this machine', () => {
     const project = receiveProject();
     const { away, path, folder, vevaviId, sky } = project;
@@ -408,7 +448,14 @@ describe('a hostile folder', () => {
       project,
       `UPDATE vevavi_nodes SET data_json = json_set(data_json, '$.items', json('${item}'), '$.localPath', '${secret}')`,
     );
-    changeState(project, `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', '${secret}')`);
+    // Spelled with numbers, it means the same name.
+    const spelled = (column: string) => `replace(${column}, '"localPath"', '"\\u006cocalPath"')`;
+    changeState(
+      project,
+      `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', '${secret}');
+       UPDATE artifact_versions SET item_json = ${spelled('item_json')};
+       UPDATE vevavi_nodes SET data_json = ${spelled('data_json')} WHERE id = '${sky}'`,
+    );
     away.open(folder);
     expect(away.services.vevaviStateReads.getVevavi(vevaviId).nodes.map(({ id }) => id)).toContain(sky);
     const places = away.database.serialize().toString('latin1');

@@ -70,6 +70,8 @@ export function wireVevaviFiles(
     now: context.now,
     keeper: new VevaviContentKeeper({ nodeRevisions, versionReads, versionWrites, assetFabric, foundFiles }),
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
+    onNoFiles: (projectId: string, paths: readonly string[]) =>
+      built.workspaceNotices.tellOfFiles(projectId, 'notice.noFiles', paths),
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },
     onFailure: (vevaviId: string, error: unknown) => {
       // After the end of the store, the next start writes them.

@@ -28,7 +28,7 @@ export interface MaterialLibraryWorkspaceContext {
 export interface AgentFailureRef {
   category: AgentErrorCategory;
   source: 'assistant' | 'tool' | 'system';
-  detail?: { code: string; values?: { count?: number; models?: string; projects?: string } };
+  detail?: { code: string; values?: { count?: number; models?: string; projects?: string; path?: string } };
 }
 
 export interface AgentRun {

@@ -7,8 +7,12 @@ import { failureText, isObject, memberOf, parseJsonText } from './failure-value.
 export type RuntimeErrorDetail = NonNullable<AgentFailureRef['detail']> & { code: RuntimeErrorCode };
 
 const deepestRecord = 3;
-const longestModelList = 4_000;
-const longestNameList = 400;
+/** The text that the wording of a code uses, and how much of it at most. */
+const textValues: { readonly [Code in RuntimeErrorCode]?: readonly [name: string, length: number] } = {
+  conversation_model_not_found: ['models', 4_000],
+  project_folder_holds_projects: ['projects', 400],
+  project_folder_linked: ['path', 400],
+};
 const membersWithReasons = ['details', 'detail', 'error', 'apiError', 'outcomeText', 'message'];
 const embeddedEnvelope = /["']runtimeError["']\s*:\s*\{\s*["']code["']\s*:\s*["']([a-z0-9_]+)["']/i;
 
@@ -47,15 +51,9 @@ function describe(code: RuntimeErrorCode, values: object): RuntimeErrorDetail {
     const count = readCount(memberOf(values, 'count'));
     if (count !== undefined) return { code, values: { count } };
   }
-  if (code === 'conversation_model_not_found') {
-    const models = memberOf(values, 'models');
-    if (typeof models === 'string') return { code, values: { models: models.slice(0, longestModelList) } };
-  }
-  if (code === 'project_folder_holds_projects') {
-    const projects = memberOf(values, 'projects');
-    if (typeof projects === 'string') return { code, values: { projects: projects.slice(0, longestNameList) } };
-  }
-  return { code };
+  const [name, length] = textValues[code] ?? [];
+  const text = name && memberOf(values, name);
+  return name && typeof text === 'string' ? { code, values: { [name]: text.slice(0, length) } } : { code };
 }
 
 function readCount(value: unknown): number | undefined {

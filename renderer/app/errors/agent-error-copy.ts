@@ -28,6 +28,7 @@ const detailStems = {
   project_folder_holds_projects: 'projectFolderHoldsProjects',
   project_folder_not_trashed: 'projectFolderNotTrashed',
   project_folder_in_application_data: 'projectFolderInApplicationData',
+  project_folder_linked: 'projectFolderLinked',
   project_folder_unreadable: 'projectFolderUnreadable',
   clipboard_empty: 'clipboardEmpty',
   clipboard_takes_no_files: 'clipboardTakesNoFiles',

@@ -206,6 +206,14 @@ export const errorMessages = {
     '项目和目录都没有改变',
     'The Project and its folder have not changed',
   ],
+  'agentError.detail.projectFolderLinked.message': [
+    '这个目录中的“{{path}}”是一个链接，可能指向别处，因此没有打开项目。目录没有改变。',
+    '“{{path}}” in this folder is a link, which could lead anywhere, so the Project was not opened. The folder has not changed.',
+  ],
+  'agentError.detail.projectFolderLinked.guidance': [
+    '把链接所指的目录本身放到这个位置，再重新打开',
+    'Put the folder that the link leads to in its place, and open the Project again',
+  ],
   'agentError.detail.projectFolderUnreadable.message': [
     '这个目录中的项目已损坏、不完整，或来自更新版本的 Ambrel，因此没有打开。目录没有改变。',
     'The Project in this folder is damaged, incomplete or from a newer version of Ambrel, so it was not opened. The folder has not changed.',

@@ -9,9 +9,12 @@ export type PortableIdentities = Readonly<
   Record<Exclude<PortableIdentityKind, 'project'> | 'family', ReadonlyMap<unknown, string>>
 >;
 
+/** Limits the ids that are kept: rows, events and messages repeat them many times. */
+export const longestIdentity = 200;
+
 /**
- * Ids stay where they are free. In a copy of a project that is listed all are new: otherwise both would share what was
- * deleted in one of them.
+ * Ids stay where they are free and of a sensible length. In a copy of a project that is listed all are new: otherwise both
+ * would share what was deleted in one of them.
  */
 export function createPortableIdentities({
   project: { vevavies, state },
@@ -26,7 +29,7 @@ export function createPortableIdentities({
 }): PortableIdentities {
   const assign = (kind: PortableIdentityKind, ids: readonly string[]): ReadonlyMap<unknown, string> => {
     const taken = isCopy ? new Set(ids) : listTakenIds(kind, ids);
-    const identities = new Map(ids.map((id) => [id, taken.has(id) ? createId() : id]));
+    const identities = new Map(ids.map((id) => [id, taken.has(id) || id.length > longestIdentity ? createId() : id]));
     if (identities.size < ids.length) throw new Error(`Project Package contains two records of one identity (${kind})`);
     return identities;
   };

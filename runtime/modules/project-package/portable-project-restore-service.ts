@@ -14,7 +14,12 @@ import type { ProjectDeletionService } from '../workspace/project-deletion-servi
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
 import type { PortableProjectRestoreInput, PortableProjects } from '../workspace/workspace-neighbours.js';
-import { createIdentityRewriter, createPortableIdentities, type PortableIdentities } from './portable-identities.js';
+import {
+  createIdentityRewriter,
+  createPortableIdentities,
+  longestIdentity,
+  type PortableIdentities,
+} from './portable-identities.js';
 import { type PortableProject, readPortableProject } from './portable-project.js';
 import { type PortableRestore, type PortableRestoreServices, rowsByVevavi } from './portable-project-restore.js';
 import type { KnownPackages, ProjectPackageProjectionRepository } from './project-package-projection.js';
@@ -63,7 +68,8 @@ export class PortableProjectRestoreService implements PortableProjects {
     accessSync(projectRoot, constants.W_OK);
     const project = readPortableProject(projectRoot, input.manifest);
     const isListed = repository.listTakenIds('project', [project.id]).size > 0;
-    const isCopy = existingProjectId === undefined && replaces === undefined && isListed;
+    const isCopy =
+      existingProjectId === undefined && replaces === undefined && (isListed || project.id.length > longestIdentity);
     settleInterruptedChanges(project);
 
     const projectId = isCopy ? createId() : project.id;

@@ -115,7 +115,9 @@ export function restorePortableArtifacts(
       versionFamilyId: familyId,
       parentItemIds,
       parentItemCount: parentItemIds.length,
+      // Known only of files that are found here.
       assetRef: undefined,
+      localPath: undefined,
     };
     const restored = withFile(restore, item, owner, assets.get(source.assetRef?.versionId), keptFiles(row, source));
     services.repository.insert('artifact_versions', {

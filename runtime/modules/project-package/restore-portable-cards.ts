@@ -14,6 +14,7 @@ import type { CheckpointRow } from '../../project-folder/project-state-reader.js
 import { readTextFile } from '../../project-folder/read-text-file.js';
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
+import { shortTitle } from './checkpoint-values.js';
 import type { PortableVevavi } from './portable-project.js';
 import { type PortableRestore, type RestoredRow, rowsByVevavi } from './portable-project-restore.js';
 import type { DeliveredAssets, RestoredItems } from './restore-portable-artifacts.js';
@@ -145,7 +146,7 @@ export class RestoredCards {
     const kind = cardKinds.includes(stored?.kind) ? (stored!.kind as string) : kindOfFile(node.path);
     const rewritten = remapPortableValue({
       ...data,
-      title: node.title,
+      title: shortTitle(node.title)!,
       ...(text !== undefined && { description: text }),
     });
     const { x, y } = positionWithinVevavi(node.frame);
@@ -179,7 +180,7 @@ export class RestoredCards {
 
   #readData({ data_json }: CheckpointRow): VevaviNodeData | undefined {
     const data = isText(data_json) ? parseJson(this.#portableJson(data_json) ?? '') : undefined;
-    return isRecord(data) ? { ...data, title: isText(data.title) ? data.title : '' } : undefined;
+    return isRecord(data) ? { ...data, title: shortTitle(data.title) ?? '' } : undefined;
   }
 
   #show(card: RestoredCard, items: ArtifactItem[], all: RestoredItems): void {

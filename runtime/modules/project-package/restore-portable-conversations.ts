@@ -12,14 +12,14 @@ import { isText } from '../../project-folder/outside-values.js';
 import { isDateText } from '../../project-folder/project-package.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
-import { positiveIntegerOr1, remapJson, textOrNull } from './checkpoint-values.js';
+import { positiveIntegerOr1, remapJson, shortTitle, textOrNull } from './checkpoint-values.js';
 import type { PortableRestore } from './portable-project-restore.js';
 
 /** A conversation as it was, but that it waits for nothing and asks the user before risky work. */
 export function insertPortableSession(restore: PortableRestore, row: CheckpointRow): string {
   const { services, ids, projectId, text } = restore;
   const sessionId = ids.session.get(row.id)!;
-  const title = isText(row.title) ? row.title : text.restoredConversation;
+  const title = shortTitle(row.title) ?? text.restoredConversation;
   const scope = row.scope === 'node' ? 'node' : 'vevavi';
   const { agent_definition_id: agentId, agent_definition_version: agentVersion } = row;
   const isKnownAgent = isText(agentId) && isText(agentVersion) && agentDefinitionRegistry.has(agentId, agentVersion);
@@ -78,7 +78,7 @@ export function restorePortableRuns(restore: PortableRestore): void {
       owner_vevavi_id: ids.vevavi.get(vevaviOf.get(row.session_id!))!,
       kernel: row.kernel === 'pi' || row.runtime_kind === 'pi' ? 'pi' : 'tool_runtime',
       node_id: ids.node.get(row.node_id) ?? null,
-      title: isText(row.title) ? row.title : text.importedAgentRun,
+      title: shortTitle(row.title) ?? text.importedAgentRun,
       status: isFinished ? (row.status as string) : 'failed',
       progress: isFinished ? percentage(row.progress) : 100,
       tool_name: textOrNull(row.tool_name),

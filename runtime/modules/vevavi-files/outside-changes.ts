@@ -17,6 +17,8 @@ export interface OutsideChanges {
   respelled: { card: VevaviCardFile; filePath: string }[];
   /** Cards without their file. */
   missing: VevaviCardFile[];
+  /** Paths at which a card has its file, and a link, a pipe or a folder stands instead. */
+  noFiles: string[];
   /** Files whose time or size is no longer the one that we saw last. */
   touched: (UnknownFile & { card: VevaviCardFile })[];
   /** No card has them. */
@@ -41,7 +43,7 @@ export function findOutsideChanges(
   cards: readonly VevaviCardFile[],
   { see, reportUnusable }: ScanListener,
 ): OutsideChanges {
-  const changes: OutsideChanges = { respelled: [], missing: [], touched: [], added: [] };
+  const changes: OutsideChanges = { respelled: [], missing: [], noFiles: [], touched: [], added: [] };
   const entries = readdirSync(vevaviRoot, { withFileTypes: true });
   const names = new Set(entries.map(({ name }) => name));
   // Some file systems take a name apart into letters and accents.
@@ -59,7 +61,7 @@ export function findOutsideChanges(
       const path = locate(vevaviRoot, filePath);
       const status = lstatSync(path, { throwIfNoEntry: false });
       if (!status) changes.missing.push(card);
-      else if (!status.isFile()) reportUnusable(filePath, 'It is not a regular file');
+      else if (!status.isFile()) changes.noFiles.push(filePath);
       else if (!isTimeOf(card, status.mtimeMs) || status.size !== card.byteSize) {
         changes.touched.push({ card, filePath, path, mtimeMs: status.mtimeMs });
       } else see(path, status.size);

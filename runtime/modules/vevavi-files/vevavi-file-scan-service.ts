@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { numberedNames, replaceForbiddenCharacters } from '../../../platform/file-names.js';
 import { renameSync } from '../../../platform/rename.js';
@@ -9,7 +9,7 @@ import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
 import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
-import { resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { resolveProjectEntry } from '../../project-folder/project-paths.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './outside-changes.js';
@@ -27,6 +27,8 @@ export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
   folders: Pick<VevaviWorkspacePersistenceRepository, 'listFileScanNodes'>;
   unitOfWork: UnitOfWork;
   justSeenFiles: Pick<JustSeenFiles, 'note'>;
+  /** Hears once where a card has its file, and something else stands: it is not read, and links are not followed. */
+  onNoFiles(projectId: string, paths: readonly string[]): void;
 }
 
 /** New files of one change. More would hold up everybody else. */
@@ -58,11 +60,12 @@ export class VevaviFileScanService {
     const owner = workspace && foundFiles.findOwner(vevaviId);
     if (!owner) return false;
     const cards = folders.listFileScanNodes(vevaviId);
-    const { respelled, missing, touched, added } = findOutsideChanges(workspace.vevaviRoot, cards, {
+    const { respelled, missing, noFiles, touched, added } = findOutsideChanges(workspace.vevaviRoot, cards, {
       see: (path, size) => justSeenFiles.note(path, size),
       reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
     });
     if (respelled.length > 0) this.#followNames(vevaviId, respelled);
+    this.#tellOfNoFiles(workspace, noFiles);
     const newFiles = this.#examine(
       workspace,
       owner,
@@ -136,8 +139,8 @@ export class VevaviFileScanService {
     const cards = folders.listFileScanNodes(vevaviId).flatMap((card) => {
       const { nodeId, filePath, fileMtimeMs, availability, byteSize } = card;
       if (fileMtimeMs === null || availability !== 'workspace' || (byteSize ?? 0) > largestKeptBytes) return [];
-      const path = resolveVevaviPath(workspace.vevaviRoot, filePath);
-      return existsSync(path) ? { nodeId, path } : [];
+      const path = resolveProjectEntry(workspace.vevaviRoot, filePath);
+      return lstatSync(path, { throwIfNoEntry: false })?.isFile() ? { nodeId, path } : [];
     });
     const copies = { files: cards.map(({ path }) => path), projectRoot: workspace.projectRoot, copiesOfEach: 1 };
     await withCopiesAhead(copies, () =>
@@ -268,6 +271,16 @@ export class VevaviFileScanService {
     // The file may begin with the title, which the card shows elsewhere.
     const wasMissing = fileMtimeMs === null;
     return wasMissing && text.trim() !== '' && !(description.trim() && text.includes(description.trim()));
+  }
+
+  #tellOfNoFiles({ vevaviId, projectId, directory }: VevaviWorkspace, filePaths: readonly string[]): void {
+    const news = filePaths.filter((filePath) => !this.#reported.has(`${vevaviId}/${filePath}`));
+    if (news.length === 0) return;
+    for (const filePath of news) this.#report(vevaviId, filePath, 'It is not a regular file');
+    this.#deps.onNoFiles(
+      projectId,
+      news.map((filePath) => `${directory}/${filePath}`),
+    );
   }
 
   #report(vevaviId: string, filePath: string, reason: unknown): void {

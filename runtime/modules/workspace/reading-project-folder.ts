@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
+import { isRuntimeErrorCode } from '../../../shared/failures/agent-error-category.js';
 import { DomainError } from '../../kernel/domain-error.js';
+import { LinkInProjectError } from '../../project-folder/project-paths.js';
 
-/** What the machine refuses has words of its own. */
+/** Refusals of the machine, for which there are words. */
 const machineFailures =
   /^(?:EACCES|EPERM|EROFS|ENOSPC|EDQUOT|EIO|EMFILE|ENFILE|EBUSY|SQLITE_(?:FULL|IOERR|BUSY|LOCKED|READONLY|NOMEM))/;
 
@@ -11,8 +13,10 @@ export function readingProjectFolder<T>(path: string, open: () => T): T {
     return open();
   } catch (error) {
     const { code, message } = error as { code?: unknown; message?: unknown };
-    const isOfFolder = !(error instanceof DomainError) && !machineFailures.test(String(code)) && existsSync(path);
-    if (!isOfFolder) throw error;
+    const hasWords = (error instanceof DomainError && isRuntimeErrorCode(code)) || machineFailures.test(String(code));
+    if (hasWords || !existsSync(path)) throw error;
+    const link = [error, error instanceof Error && error.cause].find((reason) => reason instanceof LinkInProjectError);
+    if (link) throw new DomainError('project_folder_linked', String(message), { path: link.path }, { cause: error });
     throw new DomainError('project_folder_unreadable', String(message), undefined, { cause: error });
   }
 }

@@ -53,6 +53,9 @@ const damagedThings: Readonly<Record<string, { name: PersistedConversationCopyKe
     },
   };
 
+/** Limits a notice: a folder from elsewhere may have any number of files that cannot be read. */
+const mostFilesNamed = 20;
+
 /** Tells users what was left out or set aside: in a conversation beside it, and once. */
 export class SQLiteWorkspaceNotices {
   readonly #database: SQLiteConnection;
@@ -67,6 +70,11 @@ export class SQLiteWorkspaceNotices {
 
   tellOfProject(projectId: string, key: PersistedConversationCopyKey, values: Record<string, string>): void {
     this.#later(() => this.#tell('project_id', projectId, this.#deps.copy(key, values)));
+  }
+
+  tellOfFiles(projectId: string, key: 'notice.closedFiles' | 'notice.noFiles', paths: readonly string[]): void {
+    const more = paths.length > mostFilesNamed ? ' …' : '';
+    this.tellOfProject(projectId, key, { files: paths.slice(0, mostFilesNamed).join(', ') + more });
   }
 
   tellOfDamage({ table, column, id }: DamagedValue): void {
