@@ -15,6 +15,8 @@ export interface WorkspaceCommandDependencies {
     | 'workspaceCatalogLifecycle'
     | 'workspaceVevaviDeletion'
     | 'projectDeletion'
+    | 'projectArtifactDeliveryService'
+    | 'repairProjectFiles'
     | 'sessionActivation'
     | 'assetFabric'
     | 'managedAssetImports'
@@ -54,7 +56,9 @@ function projectActions({ services, ensureSessionModel }: WorkspaceCommandDepend
       workspaceCatalogLifecycle.renameProject(projectId, name);
       return { projectId };
     },
-    'project.delete': ({ projectId }) => {
+    'project.delete': async ({ projectId }) => {
+      // What only the library of this machine has would be missing when the folder is opened again.
+      await services.repairProjectFiles(new AbortController().signal, projectId);
       projectDeletion.delete(projectId);
       return { projectId };
     },
@@ -132,7 +136,9 @@ function libraryActions({ services }: WorkspaceCommandDependencies) {
     },
     'asset.addMany': async ({ sessionId, assets, destination, sourceNodeIds, position }) => {
       if (destination === 'library') {
-        await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
+        const listed = await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, assets);
+        const versionIds = listed.map(({ versionId }) => versionId);
+        await services.projectArtifactDeliveryService.deliverMaterials(sessionId, versionIds);
         return;
       }
       const add = (files: readonly ImportedAsset[]) =>

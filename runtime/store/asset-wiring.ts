@@ -31,8 +31,8 @@ export interface AssetServices {
   artifactVersionRecording: ArtifactVersionRecordingService;
   projectArtifactDeliveryService: ProjectArtifactDeliveryService;
   listEarlyItems(): void;
-  /** Runs after the start, on which it would weigh. */
-  repairProjectFiles(signal: AbortSignal): Promise<void>;
+  /** Runs after the start, on which it would weigh, and before a project is removed. */
+  repairProjectFiles(signal: AbortSignal, onlyProjectId?: string): Promise<void>;
   materialLibrary: MaterialLibraryService;
   materialProjections: MaterialProjectionService;
   artifactVersionRestore: ArtifactVersionRestoreService;
@@ -83,7 +83,7 @@ export function wireAssets(
     }),
     projectArtifactDeliveryService: deliveries,
     listEarlyItems: () => listEarlyItems(database, { assetIngest, unitOfWork: built.unitOfWork }),
-    repairProjectFiles: (signal) => repairProjectFiles({ repository, deliveries }, signal),
+    repairProjectFiles: (...options) => repairProjectFiles({ repository, deliveries }, ...options),
     materialLibrary: new MaterialLibraryService({
       assetFabric,
       managedAssetImports: built.managedAssetImports,

@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync } from 'node:fs';
+import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openInstallation } from '../testing/portable-project-fixture.js';
@@ -42,6 +42,19 @@ it('lists a material once that was placed on a canvas from the library', async (
   const opened = open(root, 'Film');
   expect(services.vevaviStateReads.getVevavi(opened.vevaviId).nodes).toHaveLength(shown.length);
   expect(materials(opened.sessionId)).toEqual(before);
+});
+
+it('keeps the materials that stood in its library alone', async () => {
+  const { services, projectId, sessionId, folder, open, root } = openFilm();
+  const localPath = join(folder, '海.png');
+  writeFileSync(localPath, 'sea');
+  const sea = { id: 'sea', name: '海.png', kind: 'image', localPath, size: 3 } as const;
+  await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [sea]);
+  await services.repairProjectFiles(new AbortController().signal, projectId);
+  services.projectDeletion.delete(projectId);
+  rmSync(join(folder, 'managed-imports'), { recursive: true });
+  const { items } = services.assetFabric.searchAssets(open(root, 'Film').sessionId);
+  expect(items.map(({ name, integrityStatus }) => [name, integrityStatus])).toEqual([['海.png', 'unverified']]);
 });
 
 it('stays when its folder cannot be completed, until the user asks again', () => {

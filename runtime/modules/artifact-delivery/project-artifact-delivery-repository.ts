@@ -35,6 +35,18 @@ export interface StoredProjectDelivery
   sessionId: string;
 }
 
+export interface CardWithoutFile {
+  sessionId: string;
+  projectId: string;
+  kind: string;
+  dataJson: string;
+}
+
+export interface UndeliveredMaterial extends Pick<StoredProjectDelivery, 'versionId' | 'projectId' | 'projectRoot'> {
+  sessionId: string;
+  places: readonly string[];
+}
+
 /** Joins the transaction of the caller. */
 export interface ProjectArtifactDeliveryRepository {
   /** Finds those of the versions that were delivered into the folder of the session's project. */
@@ -50,5 +62,7 @@ export interface ProjectArtifactDeliveryRepository {
   /** Lists deliveries, but not those whose file was there until somebody has deleted or changed it. */
   listDeliveries(): StoredProjectDelivery[];
   /** The cards without a file of their own, in projects that have a folder. */
-  listCardsWithoutFile(): { sessionId: string; vevaviId: string; kind: string; dataJson: string }[];
+  listCardsWithoutFile(): CardWithoutFile[];
+  /** The materials of projects that nobody has ever delivered, with the places where they lie. */
+  listUndeliveredMaterials(): UndeliveredMaterial[];
 }

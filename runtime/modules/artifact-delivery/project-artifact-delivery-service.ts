@@ -123,6 +123,23 @@ export class ProjectArtifactDeliveryService {
     return this.projectFileForVersion(sessionId, versionId);
   }
 
+  /**
+   * Copies new materials into the folder of their project, which is all that another installation gets. They stay in the
+   * library when that fails, and the next start makes up for it.
+   */
+  async deliverMaterials(sessionId: string, versionIds: readonly string[]): Promise<void> {
+    let isBehind = false;
+    for (const versionId of versionIds) {
+      try {
+        await this.ensureProjectFileForVersion(sessionId, versionId);
+      } catch (error) {
+        isBehind = true;
+        console.warn('[Project Artifact] a material was not copied into its project folder', failureText(error));
+      }
+    }
+    if (isBehind) this.#deps.host.addSystemEvent(sessionId, this.#deps.conversationCopy('artifact.projectSyncRetry'));
+  }
+
   /** Delivers the version although it lies in the project as the file of a card. Gives the copy that it has made. */
   async deliverVersion(
     sessionId: string,

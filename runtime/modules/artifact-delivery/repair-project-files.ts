@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs';
+import { isNativePathInside } from '../../../platform/native-path.js';
 import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { nodeItems } from '../assets/node-items.js';
@@ -8,6 +9,7 @@ import type { ProjectArtifactDeliveryService } from './project-artifact-delivery
 import type { ProjectDeliveryRole } from './project-file-delivery.js';
 
 interface MissingProjectFile {
+  projectId: string;
   sessionId: string;
   versionId: string;
   role: ProjectDeliveryRole;
@@ -16,20 +18,25 @@ interface MissingProjectFile {
 }
 
 export interface ProjectFileRepairDependencies {
-  repository: Pick<ProjectArtifactDeliveryRepository, 'listDeliveries' | 'listCardsWithoutFile'>;
+  repository: Pick<
+    ProjectArtifactDeliveryRepository,
+    'listDeliveries' | 'listCardsWithoutFile' | 'listUndeliveredMaterials'
+  >;
   deliveries: Pick<ProjectArtifactDeliveryService, 'deliverVersion' | 'ensureProjectFileForVersion'>;
 }
 
 /**
- * Brings results into the folders of their projects that a crash or a full disk has kept from getting there. What has been
- * there belongs to the user, who may have moved, deleted or corrected it. For after the start: it may have to copy large
- * files, one after another.
+ * Brings results and materials into the folders of their projects that a crash or a full disk has kept from getting there.
+ * What has been there belongs to the user, who may have moved, deleted or corrected it. For after the start, and for a
+ * project that is about to be removed: it may have to copy large files, one after another.
  */
 export async function repairProjectFiles(
   { repository, deliveries }: ProjectFileRepairDependencies,
   signal: AbortSignal,
+  onlyProjectId?: string,
 ): Promise<void> {
-  for (const { sessionId, versionId, role, isDelivery } of missingFiles(repository)) {
+  for (const { projectId, sessionId, versionId, role, isDelivery } of missingFiles(repository)) {
+    if (onlyProjectId !== undefined && projectId !== onlyProjectId) continue;
     try {
       if (isDelivery) await deliveries.deliverVersion(sessionId, versionId, role);
       else await deliveries.ensureProjectFileForVersion(sessionId, versionId, role);
@@ -49,23 +56,30 @@ export async function repairProjectFiles(
 
 function missingFiles(repository: ProjectFileRepairDependencies['repository']): MissingProjectFile[] {
   const missing = new Map<string, MissingProjectFile>();
+  const add = (file: MissingProjectFile) => {
+    const key = `${file.projectId} ${file.versionId}`;
+    if (!missing.has(key)) missing.set(key, file);
+  };
   const availableRoots = new Map<string, boolean>();
-  for (const delivery of repository.listDeliveries()) {
-    const { projectRoot, projectId, versionId, relativePath } = delivery;
-    if (relativePath !== undefined) continue;
+  const isAvailable = (projectRoot: string) => {
     // Each folder is tried once: a drive that does not answer takes its time to say so.
-    const isAvailable = availableRoots.get(projectRoot) ?? isThere(projectRoot);
-    availableRoots.set(projectRoot, isAvailable);
-    if (isAvailable) missing.set(`${projectId} ${versionId}`, { ...delivery, isDelivery: true });
+    const isKnown = availableRoots.get(projectRoot) ?? isThere(projectRoot);
+    availableRoots.set(projectRoot, isKnown);
+    return isKnown;
+  };
+  for (const delivery of repository.listDeliveries()) {
+    if (delivery.relativePath !== undefined || !isAvailable(delivery.projectRoot)) continue;
+    add({ ...delivery, isDelivery: true });
   }
-  for (const { sessionId, vevaviId, kind, dataJson } of repository.listCardsWithoutFile()) {
+  for (const { kind, dataJson, ...card } of repository.listCardsWithoutFile()) {
     for (const { assetRef } of nodeItems(dataJson)) {
       if (assetRef?.shape !== 'file') continue;
-      const { versionId } = assetRef;
-      const role = kind === 'source' ? 'source' : 'output';
-      const key = `${vevaviId} ${versionId}`;
-      if (!missing.has(key)) missing.set(key, { sessionId, versionId, role, isDelivery: false });
+      add({ ...card, versionId: assetRef.versionId, role: kind === 'source' ? 'source' : 'output', isDelivery: false });
     }
+  }
+  for (const { projectRoot, places, ...material } of repository.listUndeliveredMaterials()) {
+    if (places.some((path) => isNativePathInside(projectRoot, path)) || !isAvailable(projectRoot)) continue;
+    add({ ...material, role: 'source', isDelivery: false });
   }
   return [...missing.values()];
 }

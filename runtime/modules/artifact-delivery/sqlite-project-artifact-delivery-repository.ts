@@ -2,11 +2,13 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { takenAwayError } from '../../project-folder/project-assets.js';
 import type {
+  CardWithoutFile,
   DeliveredProjectFile,
   ProjectArtifactDeliveryRepository,
   ProjectDeliveryIdentity,
   ProjectDeliveryKey,
   StoredProjectDelivery,
+  UndeliveredMaterial,
 } from './project-artifact-delivery-repository.js';
 
 const ofDelivery = 'version_id = @versionId AND project_id = @projectId AND folder_id = @folderId';
@@ -118,11 +120,11 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
       );
   }
 
-  listCardsWithoutFile(): { sessionId: string; vevaviId: string; kind: string; dataJson: string }[] {
+  listCardsWithoutFile(): CardWithoutFile[] {
     return this.#database
-      .prepare<[], { sessionId: string; vevaviId: string; kind: string; dataJson: string }>(
+      .prepare<[], CardWithoutFile>(
         `SELECT (SELECT id FROM sessions WHERE vevavi_id = canvas.id ORDER BY rowid LIMIT 1) AS sessionId,
-                canvas.id AS vevaviId, node.kind, node.data_json AS dataJson
+                canvas.project_id AS projectId, node.kind, node.data_json AS dataJson
          FROM project_folder_bindings AS folder
          JOIN canvases AS canvas ON canvas.project_id = folder.project_id
          JOIN vevavi_nodes AS node ON node.vevavi_id = canvas.id
@@ -130,5 +132,29 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
          ORDER BY node.rowid`,
       )
       .all();
+  }
+
+  listUndeliveredMaterials(): UndeliveredMaterial[] {
+    // What a card holds, or held, lies among its versions.
+    return this.#database
+      .prepare<[], Omit<UndeliveredMaterial, 'places'> & { places: string }>(
+        `SELECT entry.pinned_version_id AS versionId, folder.project_id AS projectId, canonical_path AS projectRoot,
+                (SELECT id FROM sessions WHERE project_id = folder.project_id ORDER BY rowid LIMIT 1) AS sessionId,
+                (SELECT json_group_array(runtime_locator) FROM asset_fabric_replicas
+                 WHERE version_id = entry.pinned_version_id AND state = 'available') AS places
+         FROM project_folder_bindings AS folder
+         JOIN asset_fabric_scopes AS scope ON scope.kind = 'project' AND scope.name = 'Project ' || folder.project_id
+         JOIN asset_fabric_catalog_entries AS entry ON entry.scope_id = scope.id AND entry.removed_at IS NULL
+         JOIN asset_fabric_objects AS asset ON asset.id = entry.asset_id AND asset.shape = 'file'
+         WHERE sessionId IS NOT NULL
+           AND NOT EXISTS (SELECT 1 FROM project_artifact_deliveries AS delivery
+                           WHERE delivery.version_id = entry.pinned_version_id
+                             AND delivery.project_id = folder.project_id)
+           AND entry.pinned_version_id NOT IN (SELECT locator FROM node_revisions
+                                               WHERE availability = 'asset' AND locator IS NOT NULL)
+         ORDER BY entry.rowid`,
+      )
+      .all()
+      .map((material) => ({ ...material, places: JSON.parse(material.places) as string[] }));
   }
 }
