@@ -20,8 +20,8 @@ import {
 export interface DirectGenerationCall {
   /** The kind by which the texts are chosen that tell of its run. */
   kind: 'directGenerateImage' | 'directGenerateVideo' | 'directRemoveBackground' | 'directExpandImage';
-  /** The card that gets the results. */
-  targetNodeId: string;
+  /** The card that gets the results; without one they become cards of their own. */
+  targetNodeId?: string;
   input: AmbrelCliExecuteInput;
   question: { title: string; summary: string; modelLabel: string; batch: number; isPaid?: true; isAgreed?: true };
 }

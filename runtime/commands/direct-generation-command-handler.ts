@@ -67,8 +67,9 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
   return createCommandHandler({
     'vevavi.directGenerateImage': carryOut(directGenerationCall),
     'vevavi.fetchPaidResult': async ({ sessionId, targetNodeId }) => {
-      const call = paidResultCall(targetNodeId, providerExecutions.listUndelivered(sessionId, targetNodeId));
-      await generate(dependencies, sessionId, call);
+      const left = providerExecutions.listLeftOrders([vevaviDocumentIdentity.resolveVevaviId(sessionId)]);
+      const ofPlace = left.filter((order) => order.targetNodeId === targetNodeId).map(({ execution }) => execution);
+      await generate(dependencies, sessionId, paidResultCall(targetNodeId, ofPlace));
     },
     'vevavi.directRemoveBackground': carryOut(removeBackgroundCall),
     'vevavi.directExpandImage': carryOut(expandImageCall),

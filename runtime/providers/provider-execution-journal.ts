@@ -47,6 +47,14 @@ export interface ProviderExecutionChanges {
   clearLease?: boolean;
 }
 
+/** One that has brought nothing yet, and that nobody works on any more. */
+export interface LeftOrder {
+  execution: ProviderExecution;
+  vevaviId: string;
+  /** The card that it is for, as long as it is on the canvas. Otherwise the result becomes a card of its own. */
+  targetNodeId?: string;
+}
+
 export interface InterruptedExecutions {
   submissionUnknownIds: string[];
   releasedLeaseCount: number;
@@ -92,9 +100,11 @@ const ofItsCanvas = `(session_id = @sessionId OR session_id IN (
   SELECT id FROM sessions WHERE vevavi_id = (SELECT vevavi_id FROM sessions WHERE id = @sessionId)
 ))`;
 const accountOfOrder = `(SELECT value FROM metadata WHERE key = '${orderAccountKeyPrefix}' || provider_executions.id)`;
-/** Ordered at a card, whose id says enough, or on the canvas. What another account has paid for is not to be had now. */
+/** What another account has paid for is not to be had now. */
+const ofAccount = `coalesce(${accountOfOrder} = (SELECT value FROM metadata WHERE key = '${signedInAccountKey}'), TRUE)`;
+/** Ordered at a card, whose id says enough, or on the canvas. */
 const ofCardAndAccount = `target_node_id IS @targetNodeId AND (@targetNodeId IS NOT NULL OR ${ofItsCanvas})
-  AND coalesce(${accountOfOrder} = (SELECT value FROM metadata WHERE key = '${signedInAccountKey}'), TRUE)`;
+  AND ${ofAccount}`;
 
 /**
  * Remembers each order of paid work from before it is sent until its result is delivered, so that a crash neither loses nor
@@ -168,10 +178,42 @@ export class ProviderExecutionJournal {
     return this.#read(
       `phase IN (${openPhases}) AND ${ofCardAndAccount} AND external_execution_id IS NOT NULL ORDER BY rowid DESC`,
       { sessionId, targetNodeId: targetNodeId ?? null },
-    ).filter(
-      // Nobody works on the others any more, as after too many interruptions: their card would be taken.
-      ({ phase, errorCode }) => phase !== 'needs_attention' || explicitlyRecoverableAttentionCodes.has(errorCode),
-    );
+    ).filter(canBeHad);
+  }
+
+  /**
+   * Orders for these canvases whose calls have ended without a result, the newest first: what was paid for and can still be
+   * had, and what nobody knows the fate of, until something else is ordered in its place.
+   */
+  listLeftOrders(vevaviIds: readonly string[]): LeftOrder[] {
+    return preparedStatement<object, { id: string; vevaviId: string; targetNodeId: string | null }>(
+      this.#database,
+      `SELECT provider_executions.id, coalesce(card.vevavi_id, sessions.vevavi_id) AS vevaviId,
+         iif(card.trashed_at IS NULL, card.id, NULL) AS targetNodeId
+       FROM provider_executions
+       LEFT JOIN vevavi_nodes AS card ON card.id = target_node_id
+       LEFT JOIN sessions ON sessions.id = session_id
+       WHERE phase IN (${openPhases}) AND capability <> 'image.generate'
+         AND coalesce(card.vevavi_id, sessions.vevavi_id) IN (SELECT value FROM json_each(@vevaviIds))
+         AND ${ofAccount}
+         AND NOT EXISTS (
+           SELECT 1 FROM agent_tool_calls
+           WHERE id = agent_tool_call_id AND status IN ('queued', 'running', 'waiting_approval')
+         )
+         AND (external_execution_id IS NOT NULL OR phase = 'submission_unknown' AND NOT EXISTS (
+           SELECT 1 FROM provider_executions AS later
+           WHERE later.rowid > provider_executions.rowid AND later.target_node_id IS provider_executions.target_node_id
+             AND (later.target_node_id IS NOT NULL OR later.session_id = provider_executions.session_id)
+         ))
+       ORDER BY provider_executions.rowid DESC`,
+    )
+      .all({ vevaviIds: JSON.stringify(vevaviIds) })
+      .map(({ id, vevaviId, targetNodeId }) => ({
+        execution: this.requireRecord(id),
+        vevaviId,
+        ...(targetNodeId !== null && { targetNodeId }),
+      }))
+      .filter(({ execution }) => canBeHad(execution));
   }
 
   /** Orders for this card, or for none on this canvas, that may still arrive at the provider, the newest first. */
@@ -563,6 +605,10 @@ export class ProviderExecutionJournal {
     return now;
   }
 }
+
+/** Nobody works on the others any more, as after too many interruptions: their card would be taken. */
+const canBeHad = ({ phase, errorCode }: ProviderExecution): boolean =>
+  phase !== 'needs_attention' || explicitlyRecoverableAttentionCodes.has(errorCode);
 
 /** An attempt stands for one order for good: with another input it would be another one. */
 function sameIntent(

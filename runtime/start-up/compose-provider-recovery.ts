@@ -2,6 +2,7 @@ import type { AmbrelCliService } from '../ambrel-cli/ambrel-cli-service.js';
 import type { AgentModelCredentials } from '../gateway/load-credentials.js';
 import type { ModelCapabilityRegistry } from '../gateway/model-capabilities.js';
 import { CredentialError } from '../host-link/credential-error.js';
+import { activeSessionKey } from '../modules/conversation/session-selection.js';
 import { createUncertainOrderSearch, type OrderByKey } from '../modules/provider-recovery/find-uncertain-orders.js';
 import {
   createProviderReconciliation,
@@ -51,6 +52,10 @@ export function composeProviderRecovery(
     journal: services.providerExecutions,
     toolCallReads: services.agentToolCallReads,
     askByKey: (order) => askByKey(ambrelCli, order),
+    onFound() {
+      const sessionId = services.workspaceCatalog.getMetadata(activeSessionKey);
+      if (sessionId) publisher.publishAgentState(sessionId);
+    },
   });
   let isSearching = false;
   return {

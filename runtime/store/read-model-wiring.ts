@@ -11,7 +11,7 @@ import { SQLiteConversationSessionProjectionRepository } from '../modules/read-m
 import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
 import { VersionUsageIndex } from '../modules/read-models/version-usage-index.js';
 import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
-import { describeCardOrder } from '../providers/describe-card-order.js';
+import { describeCardOrder, openOrderOf } from '../providers/open-orders.js';
 import type { AgentExecutionServices } from './agent-execution-wiring.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -55,6 +55,7 @@ export function wireReadModels(
     repository: new SQLiteActiveSessionReadRepository(database),
     toolCalls: built.agentToolCallReads,
     describeOrder: (run) => describeCardOrder(built.providerExecutions, run),
+    listOpenOrders: (vevaviId) => built.providerExecutions.listLeftOrders([vevaviId]).map(openOrderOf),
     createStreamId: createId,
   });
   const activeWorkspace = new ActiveWorkspaceQueryService({

@@ -38,6 +38,15 @@ export interface ActiveSession extends SessionSummary {
   agentRunStreamId: string;
   agentRunRevision: number;
   runs: AgentRun[];
+  openOrders?: OpenOrder[];
+}
+
+/** A paid order, for the canvas of the conversation, that has brought nothing yet and that nobody works on any more. */
+export interface OpenOrder {
+  /** Either it can be fetched for nothing, or nobody can say whether it has arrived at the service. */
+  state: 'fetchable' | 'uncertain';
+  /** The card that it is for. Without one, the result becomes a card of its own. */
+  targetNodeId?: string;
 }
 
 export interface ModelOption {
@@ -95,7 +104,9 @@ export type ActiveWorkspaceDelta = RevisionedDelta<
 >;
 
 export type ConversationTimelineDelta = RevisionedDelta<{ type: 'append'; message: TimelineMessage }>;
-export type AgentRunDelta = RevisionedDelta<{ type: 'replace'; runs: AgentRun[] }> & { sessionId: string };
+export type AgentRunDelta = RevisionedDelta<{ type: 'replace' } & Pick<ActiveSession, 'runs' | 'openOrders'>> & {
+  sessionId: string;
+};
 
 export type AppSnapshotDelta =
   | { domain: 'workspace.catalog'; value: WorkspaceCatalogSnapshot }

@@ -67,7 +67,7 @@ export function applyAgentRunDelta(snapshot: AppSnapshot, delta: AgentRunDelta):
   if (changes.length !== 1 || change.type !== 'replace') {
     throw new Error('Agent Run delta must contain exactly one replacement');
   }
-  const { runs } = change;
+  const { runs, openOrders } = change;
   if (runs.some((run) => run.sessionId !== sessionId)) {
     throw new Error('Agent Run replacement contains a Run from another Session');
   }
@@ -79,5 +79,5 @@ export function applyAgentRunDelta(snapshot: AppSnapshot, delta: AgentRunDelta):
     throw new Error('Agent Run delta revision is bound to a different replacement');
   }
   if (place !== 'next') throw new AgentRunDeltaGapError({ ...place, sessionId });
-  return { ...snapshot, activeSession: { ...session, agentRunRevision: toRevision, runs: [...runs] } };
+  return { ...snapshot, activeSession: { ...session, agentRunRevision: toRevision, runs: [...runs], openOrders } };
 }

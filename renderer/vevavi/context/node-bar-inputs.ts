@@ -1,5 +1,5 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { ModelOption } from '../../../shared/contracts/application.js';
+import type { ModelOption, OpenOrder } from '../../../shared/contracts/application.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { ImageTransform } from '../../../shared/contracts/image-transform.js';
 import type { DraftImageTransform, VevaviNode } from '../../../shared/contracts/vevavi.js';
@@ -28,6 +28,8 @@ export interface PaidBarInput extends RunBarActions {
   balance?: number;
   /** What is made before this: its card, where it has one. */
   waitsFor?: { card?: VevaviNode };
+  /** What can be said of an earlier order for this card that has brought nothing. */
+  openOrder?: OpenOrder['state'];
   onOpenMembership?(): void;
   /** Gets what was paid for and did not arrive. */
   onFetchPaid(): Promise<void>;

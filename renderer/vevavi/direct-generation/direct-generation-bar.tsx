@@ -64,7 +64,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   };
 
   if (run?.status === 'waiting_approval' && run.approval) {
-    return <PaidRunApproval run={run} balance={props.balance} onApprovalRespond={props.onApprovalRespond} />;
+    return <PaidRunApproval {...props} run={run} />;
   }
   if (busy || isUnderWay(run)) {
     return (
@@ -93,6 +93,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
       />
       <DirectGenerationFailureStrip
         run={run}
+        openOrder={props.openOrder}
         onOpenMembership={props.onOpenMembership}
         onFetchPaid={props.onFetchPaid}
       />

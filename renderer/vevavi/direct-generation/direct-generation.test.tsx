@@ -251,8 +251,8 @@ test('what was paid for and did not arrive is fetched without a word of its pric
 });
 
 test('what was stopped but paid for is fetched with a button, whatever is written there now', async () => {
-  const stopped = run('cancelled', 1, { order: { isFetchable: true } });
-  const { user, text, onFetchPaid, onGenerate } = show({ generationRun: stopped });
+  const stopped = run('cancelled', 1);
+  const { user, text, onFetchPaid, onGenerate } = show({ generationRun: stopped, openOrder: 'fetchable' });
   expect(text()).toContain('Already ordered and paid for');
   await user.press('Fetch it for nothing');
   expect(onFetchPaid).toHaveBeenCalledOnce();

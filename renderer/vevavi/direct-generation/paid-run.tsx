@@ -42,8 +42,9 @@ function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
 export function PaidRunApproval({
   run,
   balance,
+  openOrder,
   onApprovalRespond,
-}: Pick<PaidBarInput, 'balance' | 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
+}: Pick<PaidBarInput, 'balance' | 'openOrder' | 'onApprovalRespond'> & { run: AgentRun }): ReactNode {
   const { t, formatNumber } = useLocale();
   const [answering, setAnswering] = useState(false);
   const question = useTakenFocus<HTMLElement>();
@@ -73,6 +74,7 @@ export function PaidRunApproval({
       )}
       <h3>{title}</h3>
       <p className="decision__text">{summary}</p>
+      {openOrder === 'uncertain' && <p className="decision__text">{t('directGeneration.mayCostTwice')}</p>}
       <div className="decision__answers" onClickCapture={ignoreSecondClick}>
         <button type="button" className="btn" disabled={answering} onClick={answer('deny')}>
           {t('agent.approval.deny')}
@@ -127,20 +129,23 @@ function progressText({ run, waitsFor }: { run?: AgentRun } & Pick<PaidBarInput,
 /** Why the run has failed, and how to get what was paid for all the same. One that somebody ended on purpose has not failed. */
 export function DirectGenerationFailureStrip({
   run,
+  openOrder,
   fallback = 'directGeneration.failed',
   onOpenMembership,
   onFetchPaid,
-}: Pick<PaidBarInput, 'onOpenMembership'> &
+}: Pick<PaidBarInput, 'openOrder' | 'onOpenMembership'> &
   Partial<Pick<PaidBarInput, 'onFetchPaid'>> & {
     run?: AgentRun;
     /** Stands for a failure that does not say why. */
     fallback?: MessageKey;
   }): ReactNode {
   const { t } = useLocale();
-  const { isFetchable = false, reasons = [] } = run?.order ?? {};
+  const { reasons = [] } = run?.order ?? {};
+  const isFetchable = openOrder === 'fetchable';
   const failure =
     run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
   const isFailed = failure !== undefined && failure.category !== 'cancelled';
+  if (openOrder === 'uncertain') return <UncertainOrderStrip />;
   if (!isFailed && !isFetchable) return null;
   const saysWhy = failure && (failure.category !== 'unknown' || failure.detail !== undefined);
   const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
@@ -159,6 +164,20 @@ export function DirectGenerationFailureStrip({
         </button>
       )}
       {failure && <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />}
+    </div>
+  );
+}
+
+/** Says what can be done about an order whose fate nobody knows, also after a restart. */
+function UncertainOrderStrip(): ReactNode {
+  const { t } = useLocale();
+  return (
+    <div className="bar bar--status is-failed" role="alert">
+      <Icon name="warning" />
+      <p>
+        {t('agentError.submission_unknown.message')}
+        <span className="note">{t('agentError.submission_unknown.guidance')}</span>
+      </p>
     </div>
   );
 }

@@ -33,7 +33,7 @@ export function PaidTool({
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
   if (run?.status === 'waiting_approval' && run.approval) {
-    return <PaidRunApproval run={run} balance={input.balance} onApprovalRespond={input.onApprovalRespond} />;
+    return <PaidRunApproval {...input} run={run} />;
   }
   if (sending || isUnderWay(run)) {
     return (
@@ -70,6 +70,7 @@ export function PaidTool({
       </ToolBar>
       <DirectGenerationFailureStrip
         run={run}
+        openOrder={input.openOrder}
         onOpenMembership={input.onOpenMembership}
         onFetchPaid={input.onFetchPaid}
       />

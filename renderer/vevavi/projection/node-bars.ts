@@ -45,7 +45,7 @@ export type NodeBars = Pick<
 /** What the bars show, as it is when they are drawn. */
 export interface NodeBarsScene
   extends Pick<ActiveVevavi, 'nodes' | 'edges'>,
-    Pick<ActiveSession, 'runs' | 'modelId'>,
+    Pick<ActiveSession, 'runs' | 'openOrders' | 'modelId'>,
     Pick<AppSnapshot, 'providers' | 'activeAgentNodeIds'> {
   sessionId: string;
   balance?: number;
@@ -125,7 +125,12 @@ function paidRunOf({ scene, node, runNodes }: NodeBarsInput) {
   const generationRun = directGenerationRunForNode(node.id, scene.runs, runNodes);
   const first = generationRun && runAheadOf(generationRun, scene.runs);
   const firstId = first && (runNodes.get(first.id) ?? first.vevaviNodeId);
-  return { generationRun, ...(first && { waitsFor: { card: scene.nodes.find(({ id }) => id === firstId) } }) };
+  const openOrders = scene.openOrders?.filter(({ targetNodeId }) => targetNodeId === node.id) ?? [];
+  return {
+    generationRun,
+    ...(first && { waitsFor: { card: scene.nodes.find(({ id }) => id === firstId) } }),
+    openOrder: (openOrders.find(({ state }) => state === 'fetchable') ?? openOrders[0])?.state,
+  };
 }
 
 function referenceInput({ scene, node, callbacks }: NodeBarsInput): ReferenceInput {

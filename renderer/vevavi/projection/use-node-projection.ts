@@ -105,9 +105,10 @@ function useSelectedNodeBars(
 ): NodeBars | undefined {
   const runNodes = useDirectGenerationRunNodes();
   const { nodes, edges } = useActiveVevavi((vevavi) => ({ nodes: vevavi.nodes, edges: vevavi.edges }));
-  const { sessionId, runs, modelId } = useActiveSession((session) => ({
+  const { sessionId, runs, openOrders, modelId } = useActiveSession((session) => ({
     sessionId: session.id,
     runs: session.runs,
+    openOrders: session.openOrders,
     modelId: session.modelId,
   }));
   const providers = useProviders();
@@ -126,7 +127,7 @@ function useSelectedNodeBars(
   return useMemo(() => {
     const [nodeId] = view.selectedNodeIds.length === 1 ? view.selectedNodeIds : [];
     const node = nodes.find(({ id }) => id === nodeId);
-    const scene = { sessionId, nodes, edges, runs, modelId, providers, activeAgentNodeIds, balance, view };
+    const scene = { sessionId, nodes, edges, runs, openOrders, modelId, providers, activeAgentNodeIds, balance, view };
     return node && nodeBars({ context, scene, node, callbacks: callbacks(node.id), runNodes });
   }, [
     context,
@@ -135,6 +136,7 @@ function useSelectedNodeBars(
     nodes,
     edges,
     runs,
+    openOrders,
     modelId,
     providers,
     activeAgentNodeIds,

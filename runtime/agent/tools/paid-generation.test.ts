@@ -384,6 +384,28 @@ it('offers what was paid for to every conversation of the canvas, and to nobody 
   expect(found()).toEqual(['remote-1', 'remote-1']);
 });
 
+it('tells every conversation of the canvas what can be fetched, and what nobody knows the fate of', async () => {
+  const { generate, media, services, vevaviId, sessionId } = openGeneration(
+    delivered,
+    silence,
+    ...Array(9).fill(silence),
+  );
+  const other = services.sessionCreation.create({ vevaviId });
+  const openOrders = () => services.activeSessionQueries.read(other).openOrders;
+  const addCard = () => services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const [boat, ship] = [addCard(), addCard()];
+  media.mockRejectedValue(new TypeError('fetch failed'));
+  await expect(generate({ ...order, targetNodeId: boat })).rejects.toThrow('fetch failed');
+  await expect(generate({ ...order, targetNodeId: ship })).rejects.toThrow('will not resubmit');
+  expect(openOrders()).toEqual([
+    { state: 'uncertain', targetNodeId: ship },
+    { state: 'fetchable', targetNodeId: boat },
+  ]);
+  // Its result becomes a card of its own.
+  services.vevaviNodeTrash.remove(sessionId, [boat]);
+  expect(openOrders()).toContainEqual({ state: 'fetchable' });
+});
+
 it('keeps what the user has stopped for when they want it after all', async () => {
   const { generate, services, sessionId, vevaviId, runId, scope } = openGeneration({
     status: 'completed',

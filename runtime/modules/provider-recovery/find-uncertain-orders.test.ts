@@ -21,8 +21,10 @@ function lostOrder(...answers: (OrderByKey | Error)[]) {
   journal.markSubmissionUnknown(id, 'me');
   let time = 0;
   let questions = 0;
+  const onFound = vi.fn();
   const search = createUncertainOrderSearch({
     journal,
+    onFound,
     toolCallReads,
     now: () => time,
     async askByKey() {
@@ -34,6 +36,7 @@ function lostOrder(...answers: (OrderByKey | Error)[]) {
   });
   return {
     journal,
+    onFound,
     sessionId,
     id,
     endCall: () => toolCalls.failAgentToolCall(step.id, 'Uncertain'),
@@ -47,7 +50,7 @@ function lostOrder(...answers: (OrderByKey | Error)[]) {
 
 it('leaves an order to whoever still waits for it, then asks less and less often, and makes it fetchable', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { journal, sessionId, endCall, passAt } = lostOrder(undefined, new Error('Offline'), {
+  const { journal, onFound, sessionId, endCall, passAt } = lostOrder(undefined, new Error('Offline'), {
     executionId: 'remote-1',
   });
   expect(await passAt(1)).toBe(0);
@@ -57,7 +60,9 @@ it('leaves an order to whoever still waits for it, then asks less and less often
   expect(await passAt(33)).toBe(2);
   expect(await passAt(90)).toBe(2);
   expect(journal.listUndelivered(sessionId)).toEqual([]);
+  expect(onFound).not.toHaveBeenCalled();
   expect(await passAt(94)).toBe(3);
+  expect(onFound).toHaveBeenCalledOnce();
   expect(journal.listUndelivered(sessionId)).toMatchObject([{ externalExecutionId: 'remote-1' }]);
 });
 

@@ -18,6 +18,8 @@ export interface UncertainOrderParts {
   >;
   toolCallReads: Pick<AgentToolCallReadRepository, 'get'>;
   askByKey(order: ProviderExecution): Promise<OrderByKey>;
+  /** Hears that the state of an order is known now. */
+  onFound(): void;
   now?(): number;
 }
 
@@ -30,7 +32,7 @@ const longestPauseMs = 60 * 60_000;
  * any more: what has arrived can be fetched from then on. Between questions without an answer it waits longer and longer.
  */
 export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Promise<void> {
-  const { journal, toolCallReads, askByKey, now = Date.now } = parts;
+  const { journal, toolCallReads, askByKey, onFound, now = Date.now } = parts;
   const owner = `uncertain-orders-${process.pid}`;
   const pauses = new Map<string, { until: number; ms: number }>();
   const isWaitedFor = ({ agentToolCallId }: ProviderExecution) =>
@@ -44,6 +46,7 @@ export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Pr
       if (isBrokenOff(order) && journal.claimLease(id, owner, leaseMs)) {
         const message = 'The order was broken off; its result can be fetched';
         journal.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
+        onFound();
       }
       if (phase !== 'submission_unknown' || now() < until) continue;
       pauses.set(id, { until: now() + ms, ms: Math.min(longestPauseMs, 2 * ms) });
@@ -51,6 +54,7 @@ export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Pr
         const answer = await askByKey(order);
         if (!answer || !journal.claimLease(id, owner, leaseMs)) continue;
         note(journal, { id, owner, answer });
+        onFound();
       } catch (error) {
         console.warn(`[Agent Runtime] Nobody could say yet what has become of the order ${id}`, error);
       } finally {

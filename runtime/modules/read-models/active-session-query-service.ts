@@ -1,5 +1,5 @@
 import type { AgentRun, CardOrder } from '../../../shared/contracts/agent-execution.js';
-import type { ActiveSession, AgentRunDelta } from '../../../shared/contracts/application.js';
+import type { ActiveSession, AgentRunDelta, OpenOrder } from '../../../shared/contracts/application.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
 import type { ActiveSessionReadRepository } from './projection-repositories.js';
@@ -10,6 +10,7 @@ export interface ActiveSessionQueryDependencies {
   toolCalls: Pick<AgentToolCallReadRepository, 'listByRunIds'>;
   /** Asked for the latest run of each card. */
   describeOrder(run: AgentRun): CardOrder | undefined;
+  listOpenOrders(vevaviId: string): OpenOrder[];
   createStreamId: () => string;
 }
 
@@ -30,10 +31,11 @@ export class ActiveSessionQueryService {
    * The session for a page that takes the whole conversation: a change of its runs goes into it, and makes no delta.
    */
   get(sessionId: string): ActiveSession {
-    const { runs, ...session } = this.read(sessionId);
+    const session = this.read(sessionId);
+    const { runs, openOrders } = session;
     const stream = this.#streamOf(sessionId);
-    stream.advance(runs);
-    return { ...session, agentRunStreamId: stream.id, agentRunRevision: stream.revision, runs };
+    stream.advance({ runs, openOrders });
+    return { ...session, agentRunStreamId: stream.id, agentRunRevision: stream.revision };
   }
 
   /** The session for readers inside the runtime: pages miss no delta because of it. */
@@ -45,17 +47,16 @@ export class ActiveSessionQueryService {
       messages: inCreationOrder(this.#deps.repository.listMessages(sessionId)),
       agentActivity: [],
       agentActivityCursor: 0,
-      runs: this.#runs(sessionId),
+      ...this.#work(summary),
     };
   }
 
   /** Nothing when no page can have read the conversation before. */
   refreshRuns(sessionId: string): AgentRunDelta | undefined {
-    this.#requireSession(sessionId);
-    const runs = this.#runs(sessionId);
+    const work = this.#work(this.#requireSession(sessionId).summary);
     const stream = this.#streamOf(sessionId);
-    if (!stream.advance(runs)) return undefined;
-    const { streamId, ...delta } = stream.delta({ type: 'replace' as const, runs });
+    if (!stream.advance(work)) return undefined;
+    const { streamId, ...delta } = stream.delta({ type: 'replace' as const, ...work });
     return { streamId, sessionId, ...delta };
   }
 
@@ -63,6 +64,10 @@ export class ActiveSessionQueryService {
     const session = this.#deps.repository.findSession(sessionId);
     if (!session) throw new Error('Session does not exist');
     return session;
+  }
+
+  #work({ id, vevaviId }: Pick<ActiveSession, 'id' | 'vevaviId'>): Pick<ActiveSession, 'runs' | 'openOrders'> {
+    return { runs: this.#runs(id), openOrders: this.#deps.listOpenOrders(vevaviId) };
   }
 
   #runs(sessionId: string): AgentRun[] {
