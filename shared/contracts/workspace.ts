@@ -92,7 +92,8 @@ export interface SessionSummary {
   scope: 'vevavi' | 'node';
   title: string;
   goal: string;
-  status: SessionStatus;
+  /** `paused`: its task goes on once the user lets it. Only lists tell. */
+  status: SessionStatus | 'paused';
   forkedFromSessionId?: string;
   openedFromSessionId?: string;
   boundNodeId?: string;

@@ -89,9 +89,11 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
           ? t('agent.session.inProgress')
           : status === 'waiting_approval'
             ? t('agent.tool.waitingApproval')
-            : isUnread
-              ? t('agent.tool.completed')
-              : formatCompactRelativeTime(updatedAt, now, locale);
+            : status === 'paused'
+              ? t('workspace.sessionPaused')
+              : isUnread
+                ? t('agent.tool.completed')
+                : formatCompactRelativeTime(updatedAt, now, locale);
         return (
           <button
             key={id}

@@ -65,9 +65,18 @@ export function hasFailedAnew(nodeId: string, { before, now }: { before?: AppSna
   return failedRuns(now).some(({ id }) => !known.has(id));
 }
 
-/** Conversations whose agent has asked something and does nothing until the user answers. */
-export function waitingSessions(sessions: readonly SessionSummary[]): SessionSummary[] {
-  return sessions.filter(({ status }) => status === 'waiting_approval');
+/** What an agent waits for that does nothing without the user: an answer, or leave to go on after a restart. */
+export type WaitingState = 'waiting' | 'paused';
+
+/** The canvases or projects in which one waits. */
+export function waitingStates(
+  sessions: readonly SessionSummary[],
+  place: 'vevaviId' | 'projectId',
+): ReadonlyMap<string, WaitingState> {
+  const placesWith = (wanted: SessionSummary['status'], state: WaitingState) =>
+    sessions.filter(({ status }) => status === wanted).map((session) => [session[place], state] as const);
+  // Where both are, the question counts.
+  return new Map([...placesWith('paused', 'paused'), ...placesWith('waiting_approval', 'waiting')]);
 }
 
 export function newlyCompletedSessionIds(

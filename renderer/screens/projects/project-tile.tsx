@@ -3,6 +3,7 @@ import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownProjectName } from '../../app/locale/sample-names.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import type { WaitingState } from '../../app/replica/session-sets.js';
 import { formatRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon } from '../../app/ui/icon.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
@@ -13,8 +14,8 @@ import sampleCover from './sample-cover.webp';
 export interface ProjectTileProps {
   project: ProjectSummary;
   vevaviCount: number;
-  /** An agent has asked something there. */
-  waiting: boolean;
+  /** An agent there does nothing without the user. */
+  waiting?: WaitingState;
   /** The project that shows what can be made here. */
   sample: boolean;
   /** A data address. */
@@ -110,7 +111,11 @@ function ProjectFacts({ project, vevaviCount, waiting, sample }: ProjectTileProp
         </span>
       )}
       <span className="note">
-        {waiting && <strong className="project__waiting">{t('node.status.waitingApproval')}</strong>}
+        {waiting && (
+          <strong className="project__waiting">
+            {t(waiting === 'paused' ? 'workspace.sessionPaused' : 'node.status.waitingApproval')}
+          </strong>
+        )}
         {[count, time].filter(Boolean).join(' · ')}
       </span>
     </>

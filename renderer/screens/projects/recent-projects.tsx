@@ -2,7 +2,7 @@ import { type ReactNode, type RefObject, useDeferredValue, useEffect, useId, use
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { waitingSessions } from '../../app/replica/session-sets.js';
+import { waitingStates } from '../../app/replica/session-sets.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import { hasProjectFolder, listedProjects, type ProjectOrder } from './listed-projects.js';
@@ -31,7 +31,7 @@ export function RecentProjects(props: {
   const [menuProjectId, setMenuProjectId] = useState<string>();
   const [renamedId, setRenamedId] = useState<string>();
   const vevaviCounts = useMemo(() => countByProject(canvases), [canvases]);
-  const waitingIds = new Set(waitingSessions(props.sessions).map(({ projectId }) => projectId));
+  const waiting = waitingStates(props.sessions, 'projectId');
   // Hundreds of tiles must not hold up the typing.
   const shownSearch = useDeferredValue(search);
   const listed = listedProjects(projects, { search: shownSearch, order, locale });
@@ -82,7 +82,7 @@ export function RecentProjects(props: {
               key={id}
               project={project}
               vevaviCount={vevaviCounts.get(id) ?? 0}
-              waiting={waitingIds.has(id)}
+              waiting={waiting.get(id)}
               sample={id === props.sampleProjectId}
               cover={cover?.dataUrl}
               renaming={id === renamedId}

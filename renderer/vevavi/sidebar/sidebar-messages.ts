@@ -17,9 +17,11 @@ export const sidebarMessages = {
     '返回项目列表，当前项目：{{project}}',
     'Back to the project list, current project: {{project}}',
   ],
+  'workspace.waitingElsewhere': ['其他项目中有任务在等你', 'A task in another project is waiting for you'],
   'workspace.canvases': ['画布', 'Vevavies'],
   'workspace.canvasesOf': ['{{project}}的画布', 'Vevavies in {{project}}'],
   'workspace.sessionWorking': ['这个对话正在处理任务', 'This conversation is working on a task'],
+  'workspace.sessionPaused': ['已暂停', 'Paused'],
   'workspace.sessionUnread': [
     '这个对话有新进展，打开画布查看。',
     'This conversation has new progress. Open the canvas to review it.',

@@ -68,6 +68,18 @@ test('a canvas whose agent waits for an answer is marked, and comes first unless
   expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
 });
 
+test('a paused task is marked, and one that waits in another project at the way there', () => {
+  const paused = (vevaviId: string) => ({ ...sessions[1]!, id: 'other', vevaviId, status: 'paused' as const });
+  const marked = (vevaviId: string) => {
+    const { container } = openSidebar({ sessions: [paused(vevaviId)], unreadSessionIds: new Set() });
+    return [...container.querySelectorAll('.icon--waiting')].map((icon) =>
+      icon.closest('button')?.getAttribute('aria-label'),
+    );
+  };
+  expect(marked('D')).toEqual(['D, The task is paused and can be resumed']);
+  expect(marked('elsewhere')).toEqual([expect.stringContaining('A task in another project is waiting for you')]);
+});
+
 test('who signs out while an agent is at work is asked before', async () => {
   const signOut = vi.fn();
   const rest = { openMembership() {}, openTools() {}, openCommunity() {}, openSettings() {} };

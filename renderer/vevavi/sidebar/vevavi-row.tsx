@@ -9,6 +9,7 @@ import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
 
 const stateTexts = {
   waiting: 'node.status.waitingApproval',
+  paused: 'agent.run.paused',
   running: 'workspace.sessionWorking',
   completed: 'workspace.sessionUnread',
   idle: undefined,
@@ -83,6 +84,7 @@ export function VevaviRow({
 function StateMark({ state }: { state: VevaviTaskState }): ReactNode {
   switch (state) {
     case 'waiting':
+    case 'paused':
       return <Icon name="harness" className="icon--waiting" />;
     case 'running':
       return <WorkingMark />;

@@ -1,9 +1,9 @@
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
-import { waitingSessions } from '../../app/replica/session-sets.js';
+import { type WaitingState, waitingStates } from '../../app/replica/session-sets.js';
 
-/** `waiting`: for the user's answer. `completed`: finished, and nobody has looked yet. */
-export type VevaviTaskState = 'waiting' | 'running' | 'completed' | 'idle';
+/** `completed`: finished, and nobody has looked yet. */
+export type VevaviTaskState = WaitingState | 'running' | 'completed' | 'idle';
 
 export interface ListedVevavi {
   vevavi: AppSnapshot['canvases'][number];
@@ -19,10 +19,11 @@ export function listedVevavies(input: {
   activeVevaviId?: string;
 }): ListedVevavi[] {
   const sessionIds = new Set(input.sessions.map(({ id }) => id));
-  const waitingIds = new Set(waitingSessions(input.sessions).map(({ vevaviId }) => vevaviId));
+  const waiting = waitingStates(input.sessions, 'vevaviId');
   const listed = input.canvases.map((vevavi) => {
     // Any conversation of the canvas, because nobody would look for the others.
-    if (waitingIds.has(vevavi.id)) return { vevavi, state: 'waiting' as const };
+    const waitingState = waiting.get(vevavi.id);
+    if (waitingState) return { vevavi, state: waitingState };
     const id = vevavi.currentTaskSessionId;
     const known = id !== undefined && sessionIds.has(id);
     if (known && input.busySessionIds.has(id)) return { vevavi, state: 'running' as const };
@@ -30,6 +31,6 @@ export function listedVevavies(input: {
     return { vevavi, state: 'idle' as const };
   });
   const isNew = ({ state, vevavi }: ListedVevavi) =>
-    state === 'completed' || (state === 'waiting' && vevavi.id !== input.activeVevaviId);
+    state === 'completed' || (waiting.has(vevavi.id) && vevavi.id !== input.activeVevaviId);
   return [...listed.filter(isNew), ...listed.filter((entry) => !isNew(entry))];
 }

@@ -6,6 +6,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { waitingStates } from '../../app/replica/session-sets.js';
 import { BrandHeader } from '../../app/ui/brand-logo.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
@@ -49,6 +50,11 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const [renamed, setRenamed] = useState<Vevavi>();
   const [deleted, setDeleted] = useState<Vevavi>();
   const list = useActiveRowInView(props.activeVevaviId);
+  const waitsElsewhere = [...waitingStates(props.sessions, 'vevaviId').keys()].some(
+    (vevaviId) => !canvases.some(({ id }) => id === vevaviId),
+  );
+  const backText = t('workspace.backToProjectsFrom', { project: projectName });
+  const backName = waitsElsewhere ? `${t('workspace.waitingElsewhere')}\n${backText}` : backText;
 
   const closeMenu = () => setMenu(undefined);
   const openMenu = (vevavi: Vevavi, place: Point) => {
@@ -59,17 +65,12 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   return (
     <aside className="sidebar">
       <BrandHeader />
-      <button
-        type="button"
-        className="sidebar__project"
-        aria-label={t('workspace.backToProjectsFrom', { project: projectName })}
-        title={t('workspace.backToProjectsFrom', { project: projectName })}
-        onClick={props.onBack}
-      >
+      <button type="button" className="sidebar__project" aria-label={backName} title={backName} onClick={props.onBack}>
         <Icon name="chevron" className="icon--small icon--back" />
         <strong className="cut" lang={textLanguage(projectName)}>
           {projectName}
         </strong>
+        {waitsElsewhere && <Icon name="harness" className="icon--waiting" />}
       </button>
       <header className="sidebar__head">
         <h2>{t('workspace.canvases')}</h2>

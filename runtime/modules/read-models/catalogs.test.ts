@@ -145,3 +145,20 @@ it('lists the conversations of open canvases, the one changed last first', () =>
   expect(change.value).toMatchObject({ conversationSessionStreamId: 'conversations', conversationSessionRevision: 1 });
   expect(conversations.snapshot()).toEqual(change.value);
 });
+
+it('calls a conversation paused whose task a restart has left', () => {
+  addSession('a', 'canvas', 5);
+  workspace.insert('agent_runs', {
+    id: 'run',
+    session_id: 'a',
+    owner_project_id: 'project',
+    owner_vevavi_id: 'canvas',
+    kernel: 'pi',
+    title: '',
+    status: 'queued',
+    progress: 0,
+    created_at: at(5),
+    updated_at: at(5),
+  });
+  expect(openConversations().snapshot().sessions).toMatchObject([{ id: 'a', status: 'paused' }]);
+});

@@ -19,8 +19,13 @@ export class SQLiteConversationSessionProjectionRepository implements Conversati
   }
 }
 
+/** A restart leaves the run of a conversation queued, and the conversation itself as if nothing were open. */
+const status = `CASE WHEN sessions.status <> 'waiting_approval' AND EXISTS (
+  SELECT 1 FROM agent_runs WHERE session_id = sessions.id AND kernel = 'pi' AND status = 'queued' AND node_id IS NULL)
+  THEN 'paused' ELSE sessions.status END`;
+
 /** Cards are counted once for each canvas, however many conversations it has. */
 const activeSessions = `
   WITH vevavi AS MATERIALIZED (SELECT id, ${countedNodes} AS node_count FROM canvases WHERE archived_at IS NULL)
-  SELECT sessions.*, node_count FROM vevavi JOIN sessions ON sessions.vevavi_id = vevavi.id
+  SELECT sessions.*, ${status} AS status, node_count FROM vevavi JOIN sessions ON sessions.vevavi_id = vevavi.id
   ORDER BY sessions.updated_at DESC, sessions.id`;
