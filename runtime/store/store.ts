@@ -5,6 +5,7 @@ import { persistedConversationCopy } from '../../shared/copy/persisted-conversat
 import { persistedWorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { watchDamagedValues } from '../infrastructure/sqlite/damaged-values.js';
+import { giveBackSpace } from '../infrastructure/sqlite/give-back-space.js';
 import { WorkspaceMigrationService } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-filesystem-checkpoint.js';
@@ -95,6 +96,7 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
     options: { ...options, ...absoluteFolders(options) },
   };
   wireServices(context, foundation);
+  giveBackSpace(database);
   const { managedProjectsRoot } = context.options;
   if (managedProjectsRoot) {
     followMovedData({ database, catalog: foundation.workspaceCatalog, managedProjectsRoot, now });

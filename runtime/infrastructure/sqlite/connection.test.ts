@@ -7,6 +7,7 @@ import {
   withImmediateTransaction,
   withSQLiteTransaction,
 } from './connection.js';
+import { giveBackSpace } from './give-back-space.js';
 import { RuntimeSQLiteDatabase } from './runtime-sqlite-database.js';
 import { addWord, temporaryDatabase, words } from './word-database-fixture.js';
 
@@ -64,6 +65,21 @@ describe('opening a database', () => {
     expect(() => openSQLiteConnection(`${path}.txt`)).toThrow('file is not a database');
     expect(readFileSync(`${path}.txt`, 'utf8')).toBe(notes);
   });
+});
+
+it('gives back the space of a database that has lost most of its content', () => {
+  const database = temporaryDatabase().open();
+  const pages = () => database.pragma('page_count', { simple: true }) as number;
+  const fill = (count: number) => {
+    database.exec(`CREATE TABLE filling AS WITH RECURSIVE row (id) AS (
+      SELECT 1 UNION ALL SELECT id + 1 FROM row WHERE id < ${count}) SELECT zeroblob(4000) FROM row`);
+    database.exec('DROP TABLE filling');
+    giveBackSpace(database);
+  };
+  fill(4_000);
+  expect(pages()).toBeGreaterThan(4_000);
+  fill(6_000);
+  expect(pages()).toBeLessThan(100);
 });
 
 describe('checking a database file', () => {

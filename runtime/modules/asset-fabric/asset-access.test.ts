@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
-import { addSession, assetFabricIn, imageInput } from './asset-fabric-fixture.js';
+import { addSession, assetFabricIn } from './asset-fabric-fixture.js';
 import { AssetFabricSQLite } from './asset-fabric-sqlite.js';
 import { legacySessionScopeId } from './asset-scopes.js';
 
@@ -29,12 +29,23 @@ describe('libraries', () => {
     expect(fabric.canManageScope('borneo/1', personal)).toBe(true);
   });
 
-  test('opening the catalog gives every session what it lacks', () => {
-    const { database, fabric } = openAssetFabric('atlas/1');
-    const atlas = fabric.ensureSessionProject('atlas/1');
-    addSession(database, 'borneo/1');
-    expect(() => fabric.canManageScope('borneo/1', atlas)).toThrow('Asset scope does not exist or is inaccessible');
-    expect(new AssetFabricSQLite({ database }).canManageScope('borneo/1', atlas)).toBe(false);
+  test('opening the catalog removes what earlier releases stored of who reads which library', () => {
+    const { database, fabric } = openAssetFabric('atlas/1', 'borneo/1');
+    const [atlas, borneo] = ['atlas/1', 'borneo/1'].map((sessionId) => fabric.ensureSessionProject(sessionId));
+    const readGrants = database.prepare(`
+      INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
+      SELECT scope.id, sessions.id, 'reader', '' FROM asset_fabric_scopes AS scope, sessions WHERE true
+      ON CONFLICT DO NOTHING`);
+    const schema = () => database.prepare('SELECT type, name, sql FROM sqlite_schema ORDER BY name').all();
+    const before = [schema(), fabric.listScopes('atlas/1')];
+    expect(readGrants.run().changes).toBe(2);
+
+    const reopened = new AssetFabricSQLite({ database });
+    expect([schema(), reopened.listScopes('atlas/1')]).toEqual(before);
+    expect(database.prepare('SELECT scope_id, session_id, role FROM asset_fabric_scope_grants').all()).toEqual([
+      { scope_id: atlas, session_id: 'atlas/1', role: 'owner' },
+      { scope_id: borneo, session_id: 'borneo/1', role: 'owner' },
+    ]);
   });
 
   test('nobody sees the scope of an organization', () => {
@@ -61,16 +72,16 @@ describe('a library that a session had for itself once', () => {
     const legacy = addLegacyScope(database, 'atlas/1');
     ingest('atlas/1', 'newer', { scopeId: legacy, assetId: both.assetId, versionNumber: 2 });
     const alone = ingest('atlas/1', 'alone', { scopeId: legacy });
-    fabric.createCatalogFolder('atlas/1', legacy, 'Favourites');
-
-    const atlas = fabric.ensureSessionProject('atlas/1');
-    const listed = fabric.listAssets('borneo/1', atlas).map(({ versionId }) => versionId);
-    expect(new Set(listed)).toEqual(new Set([both.versionId, alone.versionId]));
-    expect(fabric.listFolders('borneo/1', atlas)).toMatchObject([{ name: 'Favourites' }]);
-    expect(fabric.listSessionReferences('atlas/1')).toHaveLength(3);
+    const folderId = fabric.createCatalogFolder('atlas/1', legacy, 'Favourites');
+    fabric.setFolderMembers('atlas/1', folderId, [alone.assetId]);
 
     addSession(database, 'atlas/2');
-    fabric.ensureSessionProject('atlas/2');
+    const atlas = fabric.ensureSessionProject('atlas/2');
+    const listed = fabric.listAssets('borneo/1', atlas).map(({ versionId }) => versionId);
+    expect(new Set(listed)).toEqual(new Set([both.versionId, alone.versionId]));
+    expect(fabric.listFolders('borneo/1', atlas)).toMatchObject([{ name: 'Favourites', memberCount: 1 }]);
+    expect(fabric.listSessionReferences('atlas/1')).toHaveLength(3);
+
     for (const reader of [fabric, new AssetFabricSQLite({ database })]) {
       expect(reader.listScopes('atlas/2').map(({ id }) => id)).not.toContain(legacy);
       expect(reader.searchAssets('atlas/1').items).toHaveLength(2);
@@ -112,15 +123,6 @@ describe('a version is readable', () => {
     database.exec("UPDATE asset_fabric_session_refs SET source_scope_id = NULL WHERE role = 'working'");
     expect(() => fabric.getVersion('atlas/1', first.versionId)).toThrow('inaccessible');
     expect(fabric.listSessionReferences('atlas/1')).toEqual([{ role: 'library_projection', assetRef: first }]);
-  });
-
-  test('not at all for a session without a grant', () => {
-    const { database, fabric } = openAssetFabric('atlas/1');
-    const { versionId } = fabric.ingestAsset('atlas/1', imageInput('cat'));
-    addSession(database, 'borneo/1');
-    expect(() => fabric.resolveReplicaForRuntime('borneo/1', versionId)).toThrow('inaccessible');
-    expect(fabric.resolveReplicasForRuntime('borneo/1', [versionId])).toEqual(new Map());
-    expect(() => fabric.mergeVersionMetadata('borneo/1', versionId, {})).toThrow('inaccessible');
   });
 });
 

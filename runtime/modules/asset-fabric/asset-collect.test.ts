@@ -61,7 +61,7 @@ describe('collecting several versions', () => {
     expect(fabric.searchAssets('atlas/1', { collectionId: folderId, usage: 'unused' }).items[0]?.name).toMatch(/3/);
 
     const { scopeId } = fabric.getVersion('atlas/1', sources[0]!);
-    database.prepare('DELETE FROM asset_fabric_scope_grants WHERE scope_id = ?').run(scopeId);
+    database.prepare(`UPDATE asset_fabric_scopes SET kind = 'organization' WHERE id = ?`).run(scopeId);
     expect(fabric.getVersion('borneo/1', sources[1]!).name).toBe('b');
   });
 

@@ -14,16 +14,19 @@ export interface AssetScopeRow {
 const localTenant = 'ambrel.local';
 
 /**
- * The scopes that @sessionId may read: the one rule of access, for every query. Scopes of organizations are of a later
- * day, and nobody sees them yet.
+ * The scopes that a session may read: those of all projects, and the personal one. The one rule of access, for every query.
+ * Scopes of organizations are of a later day, and nobody sees them yet.
  */
-export const readableScopes = `
-  SELECT held.scope_id FROM asset_fabric_scope_grants AS held
-  JOIN asset_fabric_scopes AS readable ON readable.id = held.scope_id
-  WHERE held.session_id = @sessionId AND readable.kind <> 'organization'`;
+export const readableScopes = "SELECT id FROM asset_fabric_scopes WHERE kind <> 'organization'";
 
-/** The libraries that a session may change. */
-export const ownedScopes = `${readableScopes} AND held.role = 'owner'`;
+/** Whether @sessionId may change the library `scope`. Only this is stored, for the sessions of each project. */
+const isOwned = `(scope.kind = 'personal' OR EXISTS (
+  SELECT 1 FROM asset_fabric_scope_grants
+  WHERE scope_id = scope.id AND session_id = @sessionId AND role = 'owner'))`;
+
+/** The libraries that @sessionId may change. */
+export const ownedScopes = `
+  SELECT scope.id FROM asset_fabric_scopes AS scope WHERE scope.kind <> 'organization' AND ${isOwned}`;
 
 const personalScopeId = stableId('scope', localTenant, 'personal', 'local-user');
 
@@ -56,7 +59,6 @@ export function ensurePersonalCatalog(context: AssetFabricContext, sessionId: st
   assertSession(context, sessionId);
   return context.write(() => {
     ensureScope(context, personalScopeId, 'personal', () => context.copy('asset.personalLibraryName'));
-    grantLibraries(context, { sessionId });
     return personalScopeId;
   });
 }
@@ -65,10 +67,9 @@ export function ensureSessionProject(context: AssetFabricContext, sessionId: str
   assertSession(context, sessionId);
   const projectId = projectOfSession(context, sessionId);
   const scopeId = projectScopeId(projectId);
-  if (hasItsLibraries(context, sessionId, scopeId)) return scopeId;
+  if (ownsScope(context, sessionId, scopeId)) return scopeId;
   return context.write(() => {
     ensureScope(context, scopeId, 'project', () => `Project ${projectId}`);
-    grantLibraries(context, { sessionId });
     makeProjectSessionsOwners(context, scopeId, projectId);
     mergeLegacyScopes(context, scopeId, projectId);
     return scopeId;
@@ -76,14 +77,12 @@ export function ensureSessionProject(context: AssetFabricContext, sessionId: str
 }
 
 /** Whether nothing is left to do for the session. Every file that is listed asks. */
-function hasItsLibraries({ database }: AssetFabricContext, sessionId: string, projectScopeId: string): boolean {
-  const owned = preparedStatement<[string, string, string], number>(
+function ownsScope({ database }: AssetFabricContext, sessionId: string, scopeId: string): boolean {
+  const grant = preparedStatement<[string, string]>(
     database,
-    `SELECT count(*) FROM asset_fabric_scope_grants WHERE session_id = ? AND scope_id IN (?, ?) AND role = 'owner'`,
-  )
-    .pluck()
-    .get(sessionId, projectScopeId, personalScopeId);
-  return owned === 2;
+    `SELECT 1 FROM asset_fabric_scope_grants WHERE scope_id = ? AND session_id = ? AND role = 'owner'`,
+  ).get(scopeId, sessionId);
+  return grant !== undefined;
 }
 
 function projectOfSession({ database }: AssetFabricContext, sessionId: string): string {
@@ -111,45 +110,40 @@ function ensureScope(
     database,
     'INSERT INTO asset_fabric_scopes (id, tenant_id, kind, name, created_at) VALUES (?, ?, ?, ?, ?)',
   ).run(scopeId, tenantId, kind, nameForNew(), now());
-  grantLibraries(context, { scopeId });
-}
-
-/** Every session reads every library, and owns the personal one. */
-export function reconcileLocalLibraryReadGrants(context: AssetFabricContext, timestamp?: string): void {
-  grantLibraries(context, { timestamp });
 }
 
 /**
- * All pairs of libraries and sessions are many in a large workspace, so they are gone through at the start only. After
- * that a new library is granted to every session, and every library to a new session.
+ * Earlier releases stored for every session that it may read every library: a million rows in a large workspace, which
+ * every start went through. They go with their table, in a hundredth of the time that it takes to delete them.
  */
-function grantLibraries(
-  { database, now }: AssetFabricContext,
-  { timestamp = now(), ...only }: { timestamp?: string; scopeId?: string; sessionId?: string },
-): void {
-  preparedStatement(
-    database,
-    `WITH library AS MATERIALIZED (
-       SELECT id, CASE kind WHEN 'personal' THEN 'owner' ELSE 'reader' END AS role FROM asset_fabric_scopes AS scope
-       WHERE tenant_id = '${localTenant}' AND kind <> 'organization' AND NOT (${isMergedLegacyScope})
-         ${only.scopeId ? 'AND id = @scopeId' : ''}
-     )
-     INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
-     SELECT library.id, session.id, library.role, @timestamp FROM library CROSS JOIN sessions AS session
-     WHERE ${only.sessionId ? 'session.id = @sessionId' : 'true'}
-     ON CONFLICT (scope_id, session_id) DO UPDATE SET role = 'owner'
-     WHERE excluded.role = 'owner' AND role <> 'owner'`,
-  ).run({ timestamp, ...only });
+export function reconcileLocalLibraryReadGrants({ database, write }: AssetFabricContext): void {
+  if (!database.prepare("SELECT 1 FROM asset_fabric_scope_grants WHERE role = 'reader' LIMIT 1").get()) return;
+  write(() => {
+    const definitions = database
+      .prepare<[], string>(
+        `SELECT sql FROM sqlite_schema WHERE tbl_name = 'asset_fabric_scope_grants' AND sql IS NOT NULL
+         ORDER BY type <> 'table'`,
+      )
+      .pluck()
+      .all();
+    database.exec(`
+      DELETE FROM asset_fabric_scopes WHERE id IN (${hiddenLegacyScopes});
+      CREATE TEMP TABLE owner_grants AS SELECT * FROM asset_fabric_scope_grants WHERE role = 'owner';
+      DROP TABLE asset_fabric_scope_grants;
+      ${definitions.join(';\n')};
+      INSERT INTO asset_fabric_scope_grants (scope_id, session_id, role, created_at)
+      SELECT scope_id, session_id, role, created_at FROM owner_grants;
+      DROP TABLE owner_grants;`);
+  });
 }
 
-/**
- * The entries of a merged scope stand in the scope of its project; with new grants they would show twice. It is known by
- * what it lacks: a project under its name, and any grant.
- */
-const isMergedLegacyScope = `
-  scope.kind = 'project'
-  AND NOT EXISTS (SELECT 1 FROM projects WHERE id = substr(scope.name, length('Project ') + 1))
-  AND NOT EXISTS (SELECT 1 FROM asset_fabric_scope_grants AS held WHERE held.scope_id = scope.id)`;
+/** What was merged into the scope of its project and left without a grant, so that it would not show twice. */
+const hiddenLegacyScopes = `
+  SELECT scope.id FROM asset_fabric_scopes AS scope
+  WHERE scope.kind = 'project'
+    AND NOT EXISTS (SELECT 1 FROM projects WHERE id = substr(scope.name, length('Project ') + 1))
+    AND NOT EXISTS (SELECT 1 FROM asset_fabric_scope_grants WHERE scope_id = scope.id)
+    AND NOT EXISTS (SELECT 1 FROM asset_fabric_session_refs WHERE source_scope_id = scope.id)`;
 
 function makeProjectSessionsOwners({ database, now }: AssetFabricContext, scopeId: string, projectId: string): void {
   preparedStatement(
@@ -179,7 +173,7 @@ function mergeLegacyScopes({ database }: AssetFabricContext, scopeId: string, pr
   }
 }
 
-/** The first that merges an asset wins. Collections move, because nobody could open them in a scope without grants. */
+/** The first that merges an asset wins, and sets of the same name become one. Then nothing is left in the scope. */
 const mergeStatements = [
   `INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, description, tags_json,
      favorite, last_used_at, removed_at, revision, created_at, updated_at)
@@ -188,8 +182,16 @@ const mergeStatements = [
    FROM asset_fabric_catalog_entries WHERE scope_id = @legacyScopeId
    ON CONFLICT (scope_id, asset_id) DO NOTHING`,
   'UPDATE OR IGNORE asset_fabric_folders SET scope_id = @scopeId WHERE scope_id = @legacyScopeId',
+  `INSERT OR IGNORE INTO asset_fabric_folder_members (folder_id, asset_id, ordinal, created_at)
+   SELECT folder.id, member.asset_id, member.ordinal + 1 +
+     (SELECT coalesce(max(ordinal), -1) FROM asset_fabric_folder_members WHERE folder_id = folder.id), member.created_at
+   FROM asset_fabric_folders AS legacy
+   JOIN asset_fabric_folders AS folder ON folder.scope_id = @scopeId AND folder.name = legacy.name
+   JOIN asset_fabric_folder_members AS member ON member.folder_id = legacy.id
+   WHERE legacy.scope_id = @legacyScopeId`,
+  'UPDATE OR IGNORE asset_fabric_member_access SET scope_id = @scopeId WHERE scope_id = @legacyScopeId',
   'UPDATE asset_fabric_session_refs SET source_scope_id = @scopeId WHERE source_scope_id = @legacyScopeId',
-  'DELETE FROM asset_fabric_scope_grants WHERE scope_id = @legacyScopeId',
+  'DELETE FROM asset_fabric_scopes WHERE id = @legacyScopeId',
 ];
 
 /** The personal library first. */
@@ -209,12 +211,11 @@ export function requireScope(
   write = false,
 ): AssetScopeRow {
   assertSession(context, sessionId);
-  const scope = preparedStatement<[string, string], AssetScopeRow>(
+  const scope = preparedStatement<[{ sessionId: string; scopeId: string }], AssetScopeRow>(
     context.database,
-    `SELECT scope.id, scope.tenant_id, scope.kind, scope.name, held.role
-     FROM asset_fabric_scope_grants AS held JOIN asset_fabric_scopes AS scope ON scope.id = held.scope_id
-     WHERE held.session_id = ? AND held.scope_id = ? AND scope.kind <> 'organization'`,
-  ).get(sessionId, scopeId);
+    `SELECT id, tenant_id, kind, name, iif(${isOwned}, 'owner', 'reader') AS role
+     FROM asset_fabric_scopes AS scope WHERE id = @scopeId AND kind <> 'organization'`,
+  ).get({ sessionId, scopeId });
   if (!scope) throw new Error('Asset scope does not exist or is inaccessible');
   if (write && scope.role !== 'owner') throw new Error('Asset scope is not writable');
   return scope;
