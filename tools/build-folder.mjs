@@ -91,10 +91,11 @@ function switchTo(target) {
   const isWindows = process.platform === 'win32';
   const link = isWindows ? target : relative(projectRoot, target);
   if (previous === link) return undefined;
-  if (isWindows || (before && !previous)) rmSync(current, { recursive: true, force: true });
-  const next = `${current}.${process.pid}`;
+  if (isWindows || (before && !previous)) rmSync(current, { recursive: true, force: true, maxRetries: 5 });
+  // Nothing stands in the way there any more, and a name that another program is reading could not be changed.
+  const next = isWindows ? current : `${current}.${process.pid}`;
   symlinkSync(link, next, 'junction');
-  renameSync(next, current);
+  if (next !== current) renameSync(next, current);
   return previous;
 }
 

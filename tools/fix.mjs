@@ -5,6 +5,5 @@ import { prepareMachine, projectRoot, run } from './machine.mjs';
 
 await prepareMachine([]);
 const paths = process.argv.slice(2);
-process.exit(
-  run(join(projectRoot, 'node_modules', '.bin', 'biome'), ['check', '--write', ...(paths.length ? paths : ['.'])]),
-);
+const biome = join(projectRoot, 'node_modules', '@biomejs', 'biome', 'bin', 'biome');
+process.exit(run(process.execPath, [biome, 'check', '--write', ...(paths.length ? paths : ['.'])]));

@@ -1,4 +1,4 @@
-import { closeSync, constants, existsSync, fstatSync, lstatSync, openSync, readlinkSync, realpathSync } from 'node:fs';
+import { closeSync, constants, fstatSync, lstatSync, openSync, readlinkSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Windows lacks both flags. Without O_NONBLOCK a named pipe would keep us waiting for somebody who writes to it. */
@@ -11,7 +11,7 @@ export const openWithoutLink = (path: string): number => openSync(path, readingW
  * The folder of open files. On Linux the system tells here where each really is, and reaches files through a folder
  * that is open. Other systems have no such place; there, paths are looked at again right before and after their use.
  */
-const openFiles = existsSync('/proc/self/fd') ? '/proc/self/fd' : undefined;
+const openFiles = process.platform === 'linux' ? '/proc/self/fd' : undefined;
 
 /**
  * Opens for reading what stands at a real path, which may be a folder. A command that runs beside us could put a link in

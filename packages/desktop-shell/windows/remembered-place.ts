@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WindowBounds } from '../browser/protocol.js';
 
@@ -35,11 +35,9 @@ function readNote(profile: string, name: string): Note {
   }
 }
 
-/** Writes a note in one step: a crash leaves the old one or the new one. */
+/** What a crash leaves half written counts as no note. */
 function writeNote(profile: string, name: string, note: Note): void {
-  const file = placeFile(profile, name);
-  writeFileSync(`${file}.new`, JSON.stringify(note));
-  renameSync(`${file}.new`, file);
+  writeFileSync(placeFile(profile, name), JSON.stringify(note));
 }
 
 const placeFile = (profile: string, name: string) => join(profile, `window-place-${name}.json`);

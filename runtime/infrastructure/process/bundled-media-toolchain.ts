@@ -1,7 +1,13 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { defineRuntimeBundleManifest, type RuntimeBundleManifest } from './runtime-bundle-manifest.js';
-import { putFirstOnPath, type RuntimeFolders, rootsBehindLinks, stagedRuntimeFolders } from './staged-runtime.js';
+import {
+  putFirstOnPath,
+  type RuntimeFolders,
+  rootsBehindLinks,
+  stagedRuntimeFolders,
+  stagingAdvice,
+} from './staged-runtime.js';
 
 /** The programs for pictures, films and sounds that commands find by name. */
 export const bundledMediaCommands = ['image-tool', 'ffmpeg', 'ffprobe', 'exiftool', 'oxipng'] as const;
@@ -28,9 +34,7 @@ export function resolveMediaToolchainRoot({
 }): string {
   const root = candidateRoots.find((candidate) => mediaToolchainIsComplete(candidate, platform));
   if (root) return root;
-  throw new Error(
-    `Bundled media toolchain is missing for ${platform}. Developers stage it with "npm run build" once ffmpeg and exiftool are installed; packagers add it to the resources of the application.`,
-  );
+  throw new Error(`Bundled media toolchain is missing for ${platform}; ${stagingAdvice(platform)}`);
 }
 
 export function mediaToolchainIsComplete(root: string, platform: string): boolean {

@@ -3,7 +3,13 @@ import { dirname, join, resolve } from 'node:path';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { defineRuntimeBundleManifest, type RuntimeBundleManifest } from './runtime-bundle-manifest.js';
-import { putFirstOnPath, type RuntimeFolders, rootsBehindLinks, stagedRuntimeFolders } from './staged-runtime.js';
+import {
+  putFirstOnPath,
+  type RuntimeFolders,
+  rootsBehindLinks,
+  stagedRuntimeFolders,
+  stagingAdvice,
+} from './staged-runtime.js';
 
 /** Node.js and Python for the scripts of skills and for programs of our own, whatever the system has. */
 export interface BundledSkillRuntimes {
@@ -26,7 +32,7 @@ export function resolveBundledSkillRuntimeRoot(folders: RuntimeFolders): string 
     existsSync(join(folder, 'manifest.json')),
   );
   if (root) return resolve(root);
-  throw new Error('Bundled Node/Python Skill Runtime is missing; stage it with "npm run build"');
+  throw new Error(`Bundled Node/Python Skill Runtime is missing; ${stagingAdvice()}`);
 }
 
 /** Checks the runtimes, and makes them those that every program of this process finds by name. */

@@ -69,7 +69,9 @@ export function resolveSandboxRuntimeCapability(options: HostDetectionOptions = 
       const helperExecutable = windowsSandboxHelper(options);
       return helperExecutable
         ? { ...available('windows-restricted-runner'), helperExecutable }
-        : unavailable('The Windows Agent Sandbox is not installed; stage it again');
+        : unavailable(
+            'The Windows Agent Sandbox is not installed: there is none yet, so no commands or scripts run here',
+          );
     }
     case 'linux': {
       const obstacle = obstacleToBubblewrap(options);

@@ -8,6 +8,12 @@ export interface RuntimeFolders {
   resourcesPath?: string;
 }
 
+/** What the log advises where a runtime is missing. */
+export function stagingAdvice(platform: string = process.platform): string {
+  if (platform === 'win32') return 'no build stages it on Windows yet';
+  return 'stage it with "npm run build" once its programs are installed';
+}
+
 /** Where a runtime of this name may lie, the installed one first. */
 export function stagedRuntimeFolders(name: string, { repoRoot, resourcesPath }: RuntimeFolders): string[] {
   return [
