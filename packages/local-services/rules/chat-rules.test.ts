@@ -383,4 +383,13 @@ describe('a skill of the user', () => {
     expect([...canvas.files.keys()]).toEqual(['/skills/turn-notes-into-posts/SKILL.md']);
     expect(canvas.say('Thanks!')).toContain('welcome');
   });
+
+  it('is called in Chinese what it does', () => {
+    const canvas = new PracticeCanvas();
+    canvas.system = '<path_aliases>\n    CUSTOM=/skills\n</path_aliases>';
+    canvas.say('/skill:create-custom-skill 我想从零创建一个自定义 Skill。');
+    expect(canvas.say('把产品笔记写成文案')).toContain('/skill:把产品笔记写成文案');
+    const [written = ''] = canvas.files.values();
+    expect(written).toContain('- Display name: 把产品笔记写成文案\n');
+  });
 });

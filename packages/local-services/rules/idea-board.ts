@@ -104,7 +104,7 @@ function connectTo(task: Task, heading: string, ids: readonly string[]): ChatPar
 
 /** Lists the ideas in a conversation without a canvas. */
 function listCards(topic: string, cards: readonly CardText[], { language }: Task): ChatPart[] {
-  const lines = cards.map(({ title, text }) => `- **${title}**: ${text}`);
+  const lines = cards.map(({ title, text }) => `- **${title}**${language.colon}${text}`);
   return [{ text: [`${language.say.ideasAbout(topic)}\n`, ...lines].join('\n') }];
 }
 

@@ -2,6 +2,7 @@ import { records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { firstWords, madeCards } from './card-text.js';
+import type { Language } from './languages/language.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -29,7 +30,7 @@ export function sumUp(task: Task): ChatPart[] {
   const cards = selected.length > 0 ? selected : records(seen?.result.nodes).map(describedCard);
   if (cards.length === 0) return [{ text: say.emptyCanvas }];
   if (madeCards(task).length > 0) return [{ text: say.cardsDone(1) }];
-  const lines = cards.map(describe).join('\n');
+  const lines = cards.map((card) => describe(card, language)).join('\n');
   const wantsCard = wordsIn(events).some((words) => wishes.cards.test(words));
   const sourceNodeIds = cards.map(({ nodeId }) => nodeId);
   const card = { title: firstWords(say.summary(cards.length)), text: lines, sourceNodeIds };
@@ -47,7 +48,7 @@ const describedCard = (node: Record<string, unknown>): Described => ({
   description: textMember(node, 'description') ?? '',
 });
 
-function describe({ title, description }: Described): string {
+function describe({ title, description }: Described, { colon }: Language): string {
   const sentence = /^.*?(?:[.!?](?=\s|$)|[。！？]|$)/m.exec(description.trim())?.[0].slice(0, longestSentence) ?? '';
-  return sentence && sentence !== title ? `- **${title}**: ${sentence}` : `- **${title}**`;
+  return sentence && sentence !== title ? `- **${title}**${colon}${sentence}` : `- **${title}**`;
 }

@@ -47,7 +47,9 @@ function installSkill(task: Task, path: string, name: string): ChatPart[] {
   if (!original) return callTool(task, 'read', { path: file }) ?? otherwise;
   const [, head = '', body = ''] = /^---\s*\n(.*?)\n---\s*\n(.*)/s.exec(original.text) ?? [];
   const description = /^description:[ \t]*(\S.*)$/m.exec(head)?.[1] ?? name;
-  return callTool(task, 'write', { path: file, content: skillDocument(name, description, body) }) ?? otherwise;
+  return (
+    callTool(task, 'write', { path: file, content: skillDocument(name, titleOf(name), description, body) }) ?? otherwise
+  );
 }
 
 function writeSkill(task: Task, system: string, idea: string): ChatPart[] {
@@ -55,18 +57,21 @@ function writeSkill(task: Task, system: string, idea: string): ChatPart[] {
   const name = skillName(idea);
   if (resultsOf(task, 'write').length > 0) return [{ text: say.skillDone(name) }];
   const folder = /^\s*CUSTOM=(.+)$/m.exec(system)?.[1]?.trim();
-  const file = { path: `${folder}/${name}/SKILL.md`, content: skillDocument(name, idea, '') };
+  const file = { path: `${folder}/${name}/SKILL.md`, content: skillDocument(name, firstWords(idea), idea, '') };
   return (folder && callTool(task, 'write', file)) || [{ text: say.noAnswer }];
 }
 
-/** Small letters, digits and hyphens, whatever the language of the idea. */
+/** What may follow "/skill:", which is either Chinese letters alone or small letters, digits and hyphens. */
 function skillName(idea: string): string {
+  const [chinese = ''] = /\p{Script=Han}{2,16}/u.exec(idea) ?? [];
+  if (chinese) return chinese;
   const words = idea.toLowerCase().match(/[a-z0-9]+/g) ?? [];
   return words.slice(0, 4).join('-').slice(0, 64) || 'my-skill';
 }
 
-function skillDocument(name: string, description: string, body: string): string {
-  const title = firstWords(name.replaceAll('-', ' ').replace(/^./, (letter) => letter.toUpperCase()));
+const titleOf = (name: string) => firstWords(name.replaceAll('-', ' ').replace(/^./, (letter) => letter.toUpperCase()));
+
+function skillDocument(name: string, title: string, description: string, body: string): string {
   return `---
 name: ${name}
 description: ${description}

@@ -18,7 +18,9 @@ export const SessionSkillsContext = createContext<PiSkillSummary[]>([]);
 
 /** What the skill is called that a token such as `/skill:storyboard` asks for; nothing where there is none of this name. */
 export function useSkillTitle(token: string | undefined): string | undefined {
-  const { locale } = useLocale();
+  const { t, locale } = useLocale();
   const skill = useContext(SessionSkillsContext).find(({ name }) => token === `/skill:${name}`);
+  // Nobody chooses this one by hand, so it is in no list.
+  if (token === '/skill:create-custom-skill') return t('skills.create.label');
   return skill && skillCopy(skill, locale).title;
 }

@@ -6,6 +6,7 @@ const abilities =
 
 export const chinese: Language = {
   code: 'zh',
+  colon: '：',
   marks: /\p{Script=Han}/gu,
   wishes: {
     page: /网页|网站|主页/,

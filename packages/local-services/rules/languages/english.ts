@@ -6,6 +6,7 @@ const abilities =
 
 export const english: Language = {
   code: 'en',
+  colon: ': ',
   marks:
     /\b(?:the|an?|is|are|and|for|with|of|my|your|you|what|how|please|make|add|draw|hi|hello|hey|thanks?|ideas?|up|cards?|stop)\b/gi,
   wishes: {

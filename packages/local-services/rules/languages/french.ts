@@ -6,6 +6,7 @@ const abilities =
 
 export const french: Language = {
   code: 'fr',
+  colon: ' : ',
   marks:
     /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})/giu,
   wishes: {

@@ -6,6 +6,7 @@ const abilities =
 
 export const german: Language = {
   code: 'de',
+  colon: ': ',
   marks:
     /\b(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|danke|ideen|auf|im|über|karten?|zeichne|stopp?)(?!\p{L})/giu,
   wishes: {

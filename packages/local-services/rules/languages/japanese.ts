@@ -6,6 +6,7 @@ const abilities =
 
 export const japanese: Language = {
   code: 'ja',
+  colon: '：',
   // With them a text in kana outweighs Chinese, and one without goes to Chinese, which is asked first.
   marks: /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Han}]/gu,
   wishes: {

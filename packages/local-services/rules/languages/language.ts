@@ -2,6 +2,8 @@
 export interface Language {
   /** A code such as "en-US". */
   code: string;
+  /** A colon and the blanks that belong to it. */
+  colon: string;
   /** Words that tell the language from the others; each match counts. */
   marks: RegExp;
   /** What can be wanted. Of the works that a sentence names, the last one counts: a film poster is a poster. */

@@ -6,6 +6,7 @@ const abilities =
 
 export const spanish: Language = {
   code: 'es',
+  colon: ': ',
   marks:
     /(?<!\p{L})(?:el|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas|tarjetas?|para|por|quiero|ayúdame|cambia|dos|tres)(?!\p{L})|[¿¡]/giu,
   wishes: {
