@@ -61,13 +61,19 @@ function recordResult({ id, name }: ToolCallContent, { result, isError }: ToolOu
   run.record({ role: 'toolResult', toolCallId: id, toolName: name, ...result, isError, timestamp: Date.now() });
 }
 
-/** What the model reads of a call that the user has stopped; `output` is what the tool had told by then. */
+/**
+ * What the model reads of a call that the user has stopped; `output` is what the tool had told by then. It stands in the
+ * details alone for whoever shows it to the user, to whom the rest says nothing new.
+ */
 function stoppedResult(begun?: { output: string }): AgentToolResult {
   const text = begun
     ? 'The user stopped this while it ran. It may have taken effect in part: check before you repeat it.'
     : 'The user stopped this before it ran.';
-  const output = begun?.output ? `\n\nIts output so far:\n${begun.output}` : '';
-  return { ...textResult(text + output), details: { code: stoppedCode } };
+  const output = begun?.output ?? '';
+  return {
+    ...textResult(output ? `${text}\n\nIts output so far:\n${output}` : text),
+    details: { code: stoppedCode, output },
+  };
 }
 
 /** The model reads the message. Whoever shows or classifies the failure goes by its code, if it has one. */

@@ -1,5 +1,6 @@
 import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
 import { createBashToolDefinition } from '../../packages/agent-loop/file-tools/bash-tool.js';
+import { showOutput } from './show-output.js';
 import { toolForEachCall } from './tool-for-each-call.js';
 
 export interface ProjectBashRequest {
@@ -7,6 +8,7 @@ export interface ProjectBashRequest {
   command: string;
   timeoutMs?: number;
   signal?: AbortSignal;
+  onOutput(output: string): void;
 }
 
 export interface ProjectBashResult {
@@ -21,7 +23,7 @@ export function createProjectBashToolDefinition(
   projectRoot: string,
   executeProjectBash: ExecuteProjectBash,
 ): AgentTool {
-  const tool = toolForEachCall(({ toolCallId }) =>
+  const tool = toolForEachCall(({ toolCallId, onUpdate }) =>
     createBashToolDefinition(projectRoot, {
       operations: {
         async exec(command, _cwd, { timeout, signal, onData }) {
@@ -31,6 +33,7 @@ export function createProjectBashToolDefinition(
             command,
             ...(timeout !== undefined && { timeoutMs: timeout * 1_000 }),
             ...(signal && { signal }),
+            onOutput: showOutput(onUpdate),
           });
           if (output) onData(Buffer.from(output));
           return { exitCode };

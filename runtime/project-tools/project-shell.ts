@@ -32,6 +32,8 @@ export interface ProjectShellRunInput {
   elevation?: unknown;
   elevationApproval?: ShellElevationApproval;
   signal?: AbortSignal;
+  /** Gets what the command has printed so far. */
+  onOutput?(output: string): void;
 }
 
 /** Names the input that the user has allowed, which must be exactly this one. */
@@ -109,7 +111,7 @@ export class ProjectShellService {
 
   /** Fails when the command may not run. One that runs and fails is an outcome. */
   async run(input: ProjectShellRunInput): Promise<ProjectShellOutcome> {
-    const { sessionId, access = 'read', signal } = input;
+    const { sessionId, access = 'read', signal, onOutput } = input;
     if (this.#active.has(sessionId)) throw new Error('A Shell command is already running in this Session');
     const command = validateProjectShellCommand(input.command);
     const elevation = this.#requireApproved(input, command);
@@ -157,6 +159,7 @@ export class ProjectShellService {
         // Stopped while it writes, it would leave half a file.
         keepsEndOfOutput: true,
         signal: cancellation.signal,
+        ...(onOutput && { onOutput }),
       });
       projectShellRuns.finish(runId, outcomeOf(result, timeoutMs));
       const { failure } = result;

@@ -1,8 +1,10 @@
 import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
+import type { ToolUpdate } from './show-output.js';
 
 export interface ServedCall {
   toolCallId: string;
   signal?: AbortSignal;
+  onUpdate?: ToolUpdate;
 }
 
 /**
@@ -12,7 +14,7 @@ export interface ServedCall {
 export function toolForEachCall(toolFor: (call: ServedCall) => AgentTool): AgentTool {
   return {
     ...toolFor({ toolCallId: '' }),
-    execute: (toolCallId, args, signal, ...context) =>
-      toolFor({ toolCallId, signal }).execute(toolCallId, args, signal, ...context),
+    execute: (toolCallId, args, signal, onUpdate, context) =>
+      toolFor({ toolCallId, signal, onUpdate }).execute(toolCallId, args, signal, onUpdate, context),
   };
 }

@@ -110,7 +110,7 @@ export function createElevatedProjectShellEffectHandler(
     grantError: 'Elevated Project Shell effect grant is invalid',
     eventType: 'project-shell.elevated-completed',
     async run(execution) {
-      const { sessionId, signal } = execution;
+      const { sessionId, signal, onOutput } = execution;
       const { approval, ...request } = normalizeExecutionInput(execution.request);
       const elevationApproval = { ...approval, input: request };
       approvals.requireShellElevationApproval({ ...elevationApproval, sessionId });
@@ -124,6 +124,7 @@ export function createElevatedProjectShellEffectHandler(
         elevation,
         elevationApproval,
         signal,
+        ...(onOutput && { onOutput }),
       });
       return outputOfSuccess(run, label, copy);
     },

@@ -58,10 +58,18 @@ export function createProjectShellEffectHandler(
     processClass: PROJECT_SHELL_PROCESS_CLASS,
     grantError: 'Project Shell effect grant is invalid',
     eventType: 'project-shell.completed',
-    async run({ request, sessionId, signal }) {
+    async run({ request, sessionId, signal, onOutput }) {
       const { command, timeoutMs } = normalizeProjectShellInput(request);
       const { id: cwdId } = projectShell.agentLocation(sessionId);
-      const run = await projectShell.run({ sessionId, command, cwdId, access: 'write', timeoutMs, signal });
+      const run = await projectShell.run({
+        sessionId,
+        command,
+        cwdId,
+        access: 'write',
+        timeoutMs,
+        signal,
+        ...(onOutput && { onOutput }),
+      });
       return outputOfSuccess(run, label, copy);
     },
   });

@@ -98,9 +98,9 @@ export function createStructuredSkillScriptEffectHandler(
     async execute(execution) {
       const input = normalizeStructuredSkillScriptInput(execution.request);
       if (!isGranted(execution, input)) throw new Error('skill.script.execute effect grant is invalid');
-      const { receiptId: invocationId, sessionId, signal } = execution;
+      const { receiptId: invocationId, sessionId, signal, onOutput } = execution;
       const value = normalizeStructuredSkillScriptOutput(
-        await scripts.execute({ invocationId, sessionId, input, signal }),
+        await scripts.execute({ invocationId, sessionId, input, signal, ...(onOutput && { onOutput }) }),
       );
       return completeReceipt(receipts, execution, {
         result: { value },

@@ -59,6 +59,8 @@ export interface ModelToolInvocation extends ToolCallIdentity {
   /** The input as the model wrote it. */
   input: unknown;
   signal?: AbortSignal;
+  /** Gets all that the program of the tool has printed so far, each time there is more. Must not throw. */
+  onOutput?(output: string): void;
 }
 
 /** Runs a tool as a durable task and gives its output. */

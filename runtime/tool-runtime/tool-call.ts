@@ -94,6 +94,7 @@ export class ToolCall {
       receiptId: receipt.id,
       receiptRevision: receipt.revision,
       signal: execution.signal,
+      ...(execution.onOutput && { onOutput: execution.onOutput }),
     };
     if (receipt.manifest.requiredGates.includes('user.approval')) requireApproval(planned);
     this.#hasBegunEffect = true;

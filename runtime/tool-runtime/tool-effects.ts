@@ -62,6 +62,8 @@ export interface ToolEffectExecution {
   sessionId: string;
   vevaviId?: string;
   signal: AbortSignal;
+  /** Where somebody follows what a program prints. */
+  onOutput?(output: string): void;
 }
 
 /** Makes effects of one type happen. */

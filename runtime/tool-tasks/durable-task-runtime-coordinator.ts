@@ -33,6 +33,8 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
   readonly #recovery: DurableTaskRecovery;
   /** The calls that somebody in this process waits for, each with its run. */
   readonly #calls = new Map<Promise<ToolJson>, string>();
+  /** Who follows what the program of a task prints. */
+  readonly #listeners = new Map<string, ModelToolInvocation['onOutput']>();
 
   constructor(parts: TaskCoordinatorParts) {
     const { tools, services, scope } = parts;
@@ -61,8 +63,10 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
   }
 
   async executeModelTool(invocation: ModelToolInvocation): Promise<ToolJson> {
-    const { agentRunId } = invocation;
+    const { agentRunId, toolCallId, onOutput } = invocation;
     const tool = this.#toolOf(invocation);
+    const taskId = tool.durableTaskId(agentRunId, toolCallId);
+    if (onOutput) this.#listeners.set(taskId, onOutput);
     const stop = linkStopSignals(this.#parts.scope.signal, invocation.signal);
     const call = this.#executeBoundTool(tool, invocation, stop.signal);
     this.#calls.set(call, agentRunId);
@@ -70,6 +74,7 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
       return await call;
     } finally {
       this.#calls.delete(call);
+      this.#listeners.delete(taskId);
       stop.release();
     }
   }
@@ -195,7 +200,12 @@ export class DurableTaskRuntimeCoordinator implements CapabilityRuntime {
         }
         const progress = delayProgress(context.reportProgress);
         try {
-          return await executor.execute({ ...context, reportProgress: progress.report });
+          const onOutput = this.#listeners.get(context.runId);
+          return await executor.execute({
+            ...context,
+            reportProgress: progress.report,
+            ...(onOutput && { onOutput }),
+          });
         } finally {
           progress.stop();
         }

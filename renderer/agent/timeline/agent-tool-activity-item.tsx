@@ -8,7 +8,7 @@ import { activityFailure, toolStatusText } from './activity-texts.js';
 import { MembershipButton } from './agent-error-notice.js';
 import { activityElapsedSeconds, formatStepElapsed } from './elapsed-time.js';
 import { PowerSpent } from './power-spent.js';
-import { stepName, stepSubject } from './step-name.js';
+import { commandIn, stepName, stepSubject } from './step-name.js';
 import { timeOf } from './time-of.js';
 
 type ToolState = AgentActivity['status'] | 'stopped' | 'waiting_approval' | 'queued_approval';
@@ -71,9 +71,9 @@ export function AgentToolActivityItem({
           {failureCopy && !stopped && <small>{failureCopy.title}</small>}
         </summary>
         <div className="step__detail">
-          {input && <StepText label={t('agent.input')} text={input} />}
-          {output && !failureCopy && !isDenied && <StepText label={t('agent.result')} text={output} />}
-          {failureCopy && (
+          {input && <StepText label={t('agent.input')} text={commandIn(input) ?? input} />}
+          {output && (stopped || !failureCopy) && !isDenied && <StepText label={t('agent.result')} text={output} />}
+          {failureCopy && !stopped && (
             <StepText
               label={t('agent.errorDetails')}
               text={[failureCopy.message, failureCopy.guidance, output && `\n${output}`].filter(Boolean).join('\n')}

@@ -20,3 +20,9 @@ export function stepSubject({ input = '' }: Pick<AgentActivity, 'input'>): strin
   // Of a command, what follows its last slash says nothing.
   return (member === 'path' ? line.replace(/^.*[\\/](?=[^\\/]+$)/, '') : line) || undefined;
 }
+
+/** The command of a step that was given nothing else but its time: people read it as it is, not as JSON. */
+export function commandIn(input: string): string | undefined {
+  const [, written] = /^\{\s*"command":\s*("(?:[^"\\]|\\.)*")(?:,\s*"timeout":\s*[\d.]+)?\s*\}$/.exec(input) ?? [];
+  return written && JSON.parse(written);
+}

@@ -117,7 +117,9 @@ test('a tool tells how long it has been at work, then what came of it', () => {
   expect(container.querySelector('.step__detail')?.textContent).toMatch(/Error details.+out$/s);
   container.querySelector<HTMLElement>('button')?.click();
   expect(onOpenMembership).toHaveBeenCalledOnce();
-  page.rerender(tool({ status: 'failed', error: { category: 'cancelled', source: 'tool' } }));
+  const input = JSON.stringify({ command: 'echo "out"\nsleep 9' }, null, 2);
+  page.rerender(tool({ status: 'failed', error: { category: 'cancelled', source: 'tool' }, input }));
   expect(container.querySelector('summary')?.textContent).not.toContain('Failed');
   expect(state()).toBe('Operation stopped · 1s');
+  expect(container.querySelector('.step__detail')?.textContent).toBe('Inputecho "out"\nsleep 9Resultout');
 });

@@ -69,7 +69,9 @@ export async function openAgentProcess() {
       new Promise<void>((resolve) => {
         runtime.child.on('message', (message) => {
           const event = message as RuntimeEvent;
-          if (event.type === 'agent.activity' && event.activity.content === text) resolve();
+          if (event.type !== 'agent.activity') return;
+          const { content, output } = event.activity;
+          if ([content, output?.trim()].includes(text)) resolve();
         });
       }),
     /** Resolves when pages hear that the tool has ended which the run asked about. */

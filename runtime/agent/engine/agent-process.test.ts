@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { ScriptedAnswer } from '../../../packages/local-services/index.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
 import { lastRun, openAgentProcess } from './agent-process-fixture.js';
 
 const cards = ({ activeVevavi }: AppSnapshot) => activeVevavi!.nodes.map(({ data }) => data.title);
@@ -97,6 +98,21 @@ it('stops at any moment, and then listens again', async () => {
   // What the user had asked for and then stopped is not done with the next task.
   expect(await lastRequest(agent)).toContain('The user stopped this before it ran.');
   expect(await lastRequest(agent)).not.toContain('And a film');
+});
+
+it.skipIf(!detectHostRuntimes().sandbox().available)('shows what a command prints before it is stopped', async () => {
+  const agent = await openAgentProcess();
+  const bash = { name: 'bash', arguments: { command: 'echo 3 of 9 files; sleep 100' } };
+  await agent.services.script({ service: 'chat', chat: { parts: [{ toolCall: bash }] } });
+  const shown = agent.shown('3 of 9 files');
+  const done = agent.say('Copy them');
+  await shown;
+  await agent.stop((await agent.once(lastRun))!);
+  await done;
+  const [step] = (await agent.snapshot()).activeSession!.agentActivity.filter(({ kind }) => kind === 'tool');
+  expect(step).toMatchObject({ error: { category: 'cancelled' }, output: '3 of 9 files\n' });
+  await agent.say('Thank you');
+  expect(await lastRequest(agent)).toMatch(/The user stopped this while it ran.*3 of 9 files/);
 });
 
 it('goes on after a crash without doing anything twice', async () => {

@@ -1,6 +1,7 @@
 import { type Static, type TObject, type TProperties, type TSchema, Type } from '@sinclair/typebox';
 import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
 import type { AgentToolName } from '../../../shared/agents/agent-tools.js';
+import type { ToolUpdate } from '../../project-tools/show-output.js';
 
 export interface ToolDefinition<Parameters extends TObject> extends Omit<AgentTool, 'name' | 'parameters' | 'execute'> {
   name: AgentToolName;
@@ -9,12 +10,16 @@ export interface ToolDefinition<Parameters extends TObject> extends Omit<AgentTo
     toolCallId: string,
     args: Static<Parameters>,
     signal?: AbortSignal,
+    onUpdate?: ToolUpdate,
   ): AgentToolResult | Promise<AgentToolResult>;
 }
 
 /** The loop has checked the arguments against the schema, so `execute` gets them in its types. */
 export function defineTool<Parameters extends TObject>(tool: ToolDefinition<Parameters>): AgentTool {
-  return { ...tool, execute: async (toolCallId, args, signal) => tool.execute(toolCallId, args as never, signal) };
+  return {
+    ...tool,
+    execute: async (toolCallId, args, signal, onUpdate) => tool.execute(toolCallId, args as never, signal, onUpdate),
+  };
 }
 
 /** No other members: a misspelt one must come back to the model, not get lost. */

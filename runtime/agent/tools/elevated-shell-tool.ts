@@ -10,6 +10,7 @@ import {
   type ShellElevationRequest,
   validateElevatedShellHostPathReferences,
 } from '../../project-tools/project-shell-elevation.js';
+import { showOutput } from '../../project-tools/show-output.js';
 import {
   ELEVATED_PROJECT_SHELL_AGENT_TOOL_NAME,
   ELEVATED_PROJECT_SHELL_CAPABILITY,
@@ -42,7 +43,7 @@ export function createElevatedShellTool(context: PiRunContext): AgentTool {
       // Elsewhere the user would be asked for what cannot work.
       ...(process.platform === 'darwin' && { automationBundleIds: Type.Optional(listOf(textOf(3, 180), 0, 8)) }),
     }),
-    async execute(toolCallId, { command: wanted, timeoutMs = defaultTimeoutMs, ...permissions }) {
+    async execute(toolCallId, { command: wanted, timeoutMs = defaultTimeoutMs, ...permissions }, _signal, onUpdate) {
       const elevation = normalizeShellElevationRequest(permissions);
       if (!elevation) {
         throw new Error(
@@ -83,7 +84,8 @@ export function createElevatedShellTool(context: PiRunContext): AgentTool {
         ...(sessionGrant && { sessionGrant }),
       });
       return runApproved(context, approval, {
-        run: async () => jsonResult(await capabilityRuntime.executeModelTool({ agentRunId, ...call })),
+        run: async () =>
+          jsonResult(await capabilityRuntime.executeModelTool({ agentRunId, ...call, onOutput: showOutput(onUpdate) })),
         kept: ({ details }) => details,
         failure: 'System command execution failed',
       });

@@ -92,7 +92,7 @@ export function createPiCustomTools({
 /** Commands are durable tasks, too: the run hears after a crash that one was cut off, and none is begun again. */
 function runCommand(context: PiRunContext): ExecuteProjectBash {
   const { capabilityRuntime, runId, sessionId } = context;
-  return async ({ toolCallId, command, timeoutMs, signal }) => {
+  return async ({ toolCallId, command, timeoutMs, signal, onOutput }) => {
     const result = await capabilityRuntime.executeModelTool({
       agentRunId: runId,
       sessionId,
@@ -100,6 +100,7 @@ function runCommand(context: PiRunContext): ExecuteProjectBash {
       modelToolName: PROJECT_SHELL_AGENT_TOOL_NAME,
       input: { command, ...(timeoutMs !== undefined && { timeoutMs }) },
       ...(signal && { signal }),
+      onOutput,
     });
     showFilesOnVevavi(context);
     return normalizeProjectShellOutput(result);

@@ -4,6 +4,7 @@ import type {
   StructuredSkillScriptInput,
   StructuredSkillScriptService,
 } from '../../modules/skill-runtime/structured-skill-script-service.js';
+import { showOutput } from '../../project-tools/show-output.js';
 import {
   normalizeStructuredSkillScriptInput,
   STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME,
@@ -51,10 +52,11 @@ export function createStructuredSkillScriptTool(
     promptSnippet: 'Prepare or run a discovered Skill script with bundled Node/Python',
     executionMode: 'sequential',
     parameters,
-    async execute(toolCallId, given, signal = context.signal) {
+    async execute(toolCallId, given, signal = context.signal, onUpdate) {
       const input = await bindInput(scripts, sessionId, given);
       const question = questionFor(input);
-      const execute = () => executePiHostCapability(context, { toolCallId, modelToolName, input, signal });
+      const execute = () =>
+        executePiHostCapability(context, { toolCallId, modelToolName, input, signal, onOutput: showOutput(onUpdate) });
       if (!question) return execute();
       const approval = await approvalRuntime.request({
         agentRunId,

@@ -1,6 +1,7 @@
 import type { AgentToolResult } from '../../../packages/agent-loop/index.js';
 import type { ToolLoopCallDefinition } from '../../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
 import type { Services } from '../../store/store-services.js';
+import type { ModelToolInvocation } from '../../tool-runtime/bound-tool.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 
@@ -33,7 +34,7 @@ export function checkpointedVevaviMutation(
 /** Runs the tool as a durable task. */
 export async function executePiHostCapability(
   context: Pick<PiRunContext, 'capabilityRuntime' | 'runId' | 'sessionId' | 'signal'>,
-  call: { toolCallId: string; modelToolName: string; input: unknown; signal?: AbortSignal },
+  call: Omit<ModelToolInvocation, 'agentRunId' | 'sessionId'>,
 ): Promise<AgentToolResult> {
   const { capabilityRuntime, runId, sessionId } = context;
   const signal = call.signal ?? context.signal;

@@ -7,7 +7,7 @@ import { activityTime, assistantActivityId, toolActivityId } from './activity-id
 import { assistantFailure, contentText, hasFailed, presentAssistantMessage } from './assistant-presentation.js';
 import { lifecycleActivity } from './lifecycle-activity.js';
 import { clipText, formatDetail } from './renderer-safe-value.js';
-import { presentToolResult } from './tool-result-presentation.js';
+import { presentToolResult, shownResult } from './tool-result-presentation.js';
 
 export interface AgentEventContext {
   runId: string;
@@ -73,10 +73,11 @@ function toolActivity(event: ToolEvent, locale: AppLocale): Shown {
   if (event.type === 'tool_execution_end') {
     const { result, isError } = event;
     const text = contentText(result.content, locale);
+    const output = shownResult(result, locale);
     return {
       ...named,
       ...presentToolResult({ toolName: event.toolName, isError, text, error: result.details }),
-      ...(text && { output: clipText(text, locale) }),
+      ...(output && { output: clipText(output, locale) }),
     };
   }
   const input = formatDetail(event.args, locale);

@@ -6,7 +6,7 @@ import { activityTime, assistantActivityId, toolActivityId } from './activity-id
 import { blocksOf, contentText, hasFailed, presentAssistantMessage } from './assistant-presentation.js';
 import { compactionCompleted } from './lifecycle-activity.js';
 import { clipText, formatDetail } from './renderer-safe-value.js';
-import { presentToolResult } from './tool-result-presentation.js';
+import { presentToolResult, shownResult } from './tool-result-presentation.js';
 
 /** What pages show of one entry. It is small: no image and no long text is left in it. */
 export interface ShownEntry {
@@ -92,7 +92,7 @@ function toolResultActivity(
     kind: 'tool',
     toolName,
     ...presentToolResult({ toolName, isError, text, error: details }),
-    output: clipText(text, locale),
+    output: clipText(shownResult(message, locale), locale),
     createdAt: endedAt,
     updatedAt: endedAt,
   };

@@ -1,8 +1,10 @@
+import { type AgentToolResult, stoppedCode } from '../../../packages/agent-loop/agent-tool.js';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
 import { userDeclined } from '../../../shared/failures/agent-error-category.js';
 import { presentToolFailure } from '../../../shared/failures/present-tool-failure.js';
 import { isRecord } from '../../../shared/values/is-record.js';
-import { powerPoints } from './assistant-presentation.js';
+import { contentText, powerPoints } from './assistant-presentation.js';
 
 /** Results of earlier versions, and those that a restart has made up for, tell it by their text alone. */
 const denialText = /^The user declined the operation$|用户(?:拒绝当前操作|选择暂不执行)/;
@@ -27,6 +29,12 @@ export function presentToolResult(result: {
     ...power,
     ...(status === 'failed' && { error: presentToolFailure({ toolName, error, text }) }),
   };
+}
+
+/** What pages show of a result. Of a call that the user has stopped, that is what it had told by then. */
+export function shownResult({ content, details }: AgentToolResult, locale: AppLocale): string {
+  const stopped = isRecord(details) && details.code === stoppedCode && details.output;
+  return typeof stopped === 'string' ? stopped : contentText(content, locale);
 }
 
 function powerOf(text: string): number | undefined {

@@ -17,6 +17,8 @@ export interface DurableTaskExecutionContext {
    * lost.
    */
   reportProgress(progress: number, detail?: string): Promise<void>;
+  /** Where somebody follows what the program of the step prints. Nothing of it is stored. */
+  onOutput?(output: string): void;
 }
 
 /** Carries out the items of one capability. */

@@ -35,7 +35,7 @@ type SkillCommand = Pick<
   SandboxCommandRequest,
   'executable' | 'arguments' | 'cwd' | 'network' | 'environment' | 'timeoutMs'
 > &
-  Partial<Pick<SandboxCommandRequest, 'readRoots' | 'writeRoots' | 'closedRoots' | 'signal'>>;
+  Partial<Pick<SandboxCommandRequest, 'readRoots' | 'writeRoots' | 'closedRoots' | 'signal' | 'onOutput'>>;
 
 const maxOutputBytes = 256 * 1024;
 

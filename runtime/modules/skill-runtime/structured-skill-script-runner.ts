@@ -28,6 +28,7 @@ export interface SkillScriptRunRequest extends SkillScript {
   arguments: readonly string[];
   timeoutMs: number;
   signal: AbortSignal;
+  onOutput?(output: string): void;
 }
 
 const names = { javascript: 'JavaScript', python: 'Python' };
@@ -66,7 +67,7 @@ export class StructuredSkillScriptRunner {
   }
 
   async run(script: SkillScriptRunRequest): Promise<StructuredSkillScriptResult> {
-    const { language, workspace, signal } = script;
+    const { language, workspace, signal, onOutput } = script;
     signal.throwIfAborted();
     const { skillRoot, workspaceRoot, entry, interpreter, environment, access = {} } = await this.#startOf(script);
     const { localNetwork, filesystem = [] } = access;
@@ -85,6 +86,7 @@ export class StructuredSkillScriptRunner {
         environment,
         timeoutMs: Math.min(Math.max(script.timeoutMs, 1_000), 120_000),
         signal,
+        ...(onOutput && { onOutput }),
       }),
     );
     return { ...resultOf(script), action: 'run', status: 'completed', output };

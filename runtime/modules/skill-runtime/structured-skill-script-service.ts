@@ -26,6 +26,8 @@ export interface SkillScriptRequest {
   sessionId: string;
   input: StructuredSkillScriptInput;
   signal: AbortSignal;
+  /** Gets what the script has printed so far. */
+  onOutput?(output: string): void;
 }
 
 export interface StructuredSkillScriptServiceDependencies {
@@ -65,18 +67,18 @@ export class StructuredSkillScriptService {
     return runner.inspectRun({ skill, workspace, language, entry, ...(permissions && { permissions }) });
   }
 
-  async execute({ invocationId, sessionId, input, signal }: SkillScriptRequest): Promise<StructuredSkillScriptResult> {
-    signal.throwIfAborted();
+  async execute({ sessionId, input, ...call }: SkillScriptRequest): Promise<StructuredSkillScriptResult> {
+    call.signal.throwIfAborted();
     const { runner, resolveSkill: findSkill, resolveWorkspace: findWorkspace, afterRun } = this.#deps;
     if (input.action === 'prepare') {
       const { language, dependencyHash: expectedDependencyHash } = input;
       const skill = this.#requireWritable(sessionId, input.skillName);
-      return runner.installDependencies({ invocationId, skill, language, expectedDependencyHash, signal });
+      return runner.installDependencies({ ...call, skill, language, expectedDependencyHash });
     }
     const { skillName, action: _run, ...script } = input;
     const [skill, workspace] = [findSkill(sessionId, skillName), findWorkspace(sessionId)];
     try {
-      return await runner.run({ ...script, invocationId, skill, workspace, signal });
+      return await runner.run({ ...script, ...call, skill, workspace });
     } finally {
       afterRun(sessionId);
     }
