@@ -9,7 +9,7 @@ import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
 
 const stateTexts = {
   waiting: 'node.status.waitingApproval',
-  paused: 'agent.run.paused',
+  paused: 'workspace.sessionPaused',
   running: 'workspace.sessionWorking',
   completed: 'workspace.sessionUnread',
   idle: undefined,
