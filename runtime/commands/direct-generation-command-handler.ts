@@ -66,10 +66,9 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
     };
   return createCommandHandler({
     'vevavi.directGenerateImage': carryOut(directGenerationCall),
-    'vevavi.fetchPaidResult': async ({ sessionId, targetNodeId }) => {
-      const left = providerExecutions.listLeftOrders([vevaviDocumentIdentity.resolveVevaviId(sessionId)]);
-      const ofPlace = left.filter((order) => order.targetNodeId === targetNodeId).map(({ execution }) => execution);
-      await generate(dependencies, sessionId, paidResultCall(targetNodeId, ofPlace));
+    'vevavi.fetchPaidResult': async ({ sessionId, orderId }) => {
+      const left = providerExecutions.listLeftOrders(vevaviDocumentIdentity.resolveVevaviId(sessionId));
+      await generate(dependencies, sessionId, paidResultCall(left.find(({ execution }) => execution.id === orderId)));
     },
     'vevavi.directRemoveBackground': carryOut(removeBackgroundCall),
     'vevavi.directExpandImage': carryOut(expandImageCall),

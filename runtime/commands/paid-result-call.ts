@@ -1,7 +1,7 @@
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
 import { generationModel } from '../../shared/generation/generation-interaction-fields.js';
 import { DomainError } from '../kernel/domain-error.js';
-import type { ProviderExecution } from '../providers/provider-execution.js';
+import type { LeftOrder } from '../providers/provider-execution-journal.js';
 import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
@@ -13,15 +13,13 @@ const toolKinds: Readonly<Record<string, DirectGenerationCall['kind']>> = {
   expandimage: 'directExpandImage',
 };
 
-/** Fetches the first of these orders that was paid for and did not arrive, whatever the user would order now. */
-export function paidResultCall(
-  targetNodeId: string | undefined,
-  orders: readonly Pick<ProviderExecution, 'externalExecutionId' | 'input'>[],
-): DirectGenerationCall {
-  const paid = orders.find(({ externalExecutionId }) => externalExecutionId);
-  if (!paid) throw new DomainError('ambrel_resource_not_found', 'Nothing that was paid for is left to be fetched');
+/** Fetches what was paid for and did not arrive, whatever the user would order now. */
+export function paidResultCall(order: LeftOrder | undefined): DirectGenerationCall {
+  const { externalExecutionId, input } = order?.execution ?? {};
+  if (!externalExecutionId) throw new DomainError('ambrel_resource_not_found', 'This result is no longer to be had');
   // A damaged order says only under which id the result can be had.
-  const { targetNodeId: _, ...ordered } = (paid.input ?? {}) as Partial<AmbrelCliExecuteInput>;
+  const { targetNodeId: _, ...ordered } = (input ?? {}) as Partial<AmbrelCliExecuteInput>;
+  const targetNodeId = order?.targetNodeId;
   const [command = ''] = ordered.args ?? [];
   const isVideo = directVideoModels.some((model) => model.command === command);
   const modelLabel = generationModel(command)?.label ?? command;
@@ -31,7 +29,7 @@ export function paidResultCall(
     input: normalizeAmbrelCliExecuteInput({
       ...ordered,
       mode: 'execute',
-      args: ['status', paid.externalExecutionId],
+      args: ['status', externalExecutionId],
       assetVersionIds: [],
       ...(targetNodeId !== undefined && { targetNodeId }),
     }),

@@ -182,10 +182,10 @@ export class ProviderExecutionJournal {
   }
 
   /**
-   * Orders for these canvases whose calls have ended without a result, the newest first: what was paid for and can still be
+   * Orders for this canvas, or for all of them, whose calls have ended without a result, the newest first: what was paid for and can still be
    * had, and what nobody knows the fate of, until something else is ordered in its place.
    */
-  listLeftOrders(vevaviIds: readonly string[]): LeftOrder[] {
+  listLeftOrders(vevaviId?: string): LeftOrder[] {
     return preparedStatement<object, { id: string; vevaviId: string; targetNodeId: string | null }>(
       this.#database,
       `SELECT provider_executions.id, coalesce(card.vevavi_id, sessions.vevavi_id) AS vevaviId,
@@ -194,7 +194,7 @@ export class ProviderExecutionJournal {
        LEFT JOIN vevavi_nodes AS card ON card.id = target_node_id
        LEFT JOIN sessions ON sessions.id = session_id
        WHERE phase IN (${openPhases}) AND capability <> 'image.generate'
-         AND coalesce(card.vevavi_id, sessions.vevavi_id) IN (SELECT value FROM json_each(@vevaviIds))
+         AND coalesce(card.vevavi_id, sessions.vevavi_id) = coalesce(@vevaviId, card.vevavi_id, sessions.vevavi_id)
          AND ${ofAccount}
          AND NOT EXISTS (
            SELECT 1 FROM agent_tool_calls
@@ -207,10 +207,10 @@ export class ProviderExecutionJournal {
          ))
        ORDER BY provider_executions.rowid DESC`,
     )
-      .all({ vevaviIds: JSON.stringify(vevaviIds) })
-      .map(({ id, vevaviId, targetNodeId }) => ({
+      .all({ vevaviId: vevaviId ?? null })
+      .map(({ id, targetNodeId, ...place }) => ({
         execution: this.requireRecord(id),
-        vevaviId,
+        ...place,
         ...(targetNodeId !== null && { targetNodeId }),
       }))
       .filter(({ execution }) => canBeHad(execution));

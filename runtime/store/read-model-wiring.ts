@@ -11,7 +11,7 @@ import { SQLiteConversationSessionProjectionRepository } from '../modules/read-m
 import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
 import { VersionUsageIndex } from '../modules/read-models/version-usage-index.js';
 import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
-import { describeCardOrder, openOrderOf } from '../providers/open-orders.js';
+import { openOrderOf, paidResults, refusalsOf } from '../providers/open-orders.js';
 import type { AgentExecutionServices } from './agent-execution-wiring.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -44,7 +44,10 @@ export function wireReadModels(
     AgentExecutionServices,
 ): ReadModelServices {
   const workspaceCatalog = new WorkspaceCatalogQueryService({
-    repository: new SQLiteWorkspaceCatalogProjectionRepository(database, isBelow(options.managedProjectsRoot)),
+    repository: new SQLiteWorkspaceCatalogProjectionRepository(database, {
+      isManagedFolder: isBelow(options.managedProjectsRoot),
+      paidResults: () => paidResults(built.providerExecutions),
+    }),
     streamId: createId(),
   });
   const conversationCatalog = new ConversationSessionQueryService({
@@ -54,8 +57,8 @@ export function wireReadModels(
   const activeSession = new ActiveSessionQueryService({
     repository: new SQLiteActiveSessionReadRepository(database),
     toolCalls: built.agentToolCallReads,
-    describeOrder: (run) => describeCardOrder(built.providerExecutions, run),
-    listOpenOrders: (vevaviId) => built.providerExecutions.listLeftOrders([vevaviId]).map(openOrderOf),
+    refusalsOf: (run) => refusalsOf(built.providerExecutions, run),
+    listOpenOrders: (vevaviId) => built.providerExecutions.listLeftOrders(vevaviId).map(openOrderOf),
     createStreamId: createId,
   });
   const activeWorkspace = new ActiveWorkspaceQueryService({

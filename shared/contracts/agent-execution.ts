@@ -45,15 +45,8 @@ export interface AgentRun {
   createdAt: string;
   updatedAt: string;
   steps: AgentToolCall[];
-  order?: CardOrder;
-}
-
-/** What became of a paid order for a card, where its run alone does not say it. */
-export interface CardOrder {
-  /** Paid for and not delivered: it can be fetched for nothing. */
-  isFetchable?: true;
-  /** Why it has failed, in the words of the service. */
-  reasons?: string[];
+  /** Why what the run has ordered for its card was not made, in the words of the service. */
+  refusals?: string[];
 }
 
 export interface AgentToolCall {

@@ -9,7 +9,12 @@ export interface AppSnapshot {
   workspaceCatalogStreamId: string;
   workspaceCatalogRevision: number;
   projects: ProjectSummary[];
-  canvases: (VevaviSummary & { currentTaskSessionId?: string; currentTaskStatus?: SessionStatus })[];
+  canvases: (VevaviSummary & {
+    currentTaskSessionId?: string;
+    currentTaskStatus?: SessionStatus;
+    /** What was paid for there and has not arrived, each in the words of its order. It can be fetched for nothing. */
+    paidResults?: string[];
+  })[];
   archivedVevavies: VevaviSummary[];
   conversationSessionStreamId: string;
   conversationSessionRevision: number;
@@ -43,6 +48,7 @@ export interface ActiveSession extends SessionSummary {
 
 /** A paid order, for the canvas of the conversation, that has brought nothing yet and that nobody works on any more. */
 export interface OpenOrder {
+  id: string;
   /** Either it can be fetched for nothing, or nobody can say whether it has arrived at the service. */
   state: 'fetchable' | 'uncertain';
   /** The card that it is for. Without one, the result becomes a card of its own. */

@@ -59,9 +59,9 @@ export const generationCommands = {
     }),
     pass({ modelId: anyText }),
   ),
-  // What was paid for at a card, or for a new one, and did not arrive. It costs nothing, so nobody is asked again.
+  // What was paid for and did not arrive. It costs nothing, so nobody is asked again.
   'vevavi.fetchPaidResult': fromPage(
-    refuse('Invalid request for a paid result', { sessionId: shownSession, targetNodeId: optional(id()) }),
+    refuse('Invalid request for a paid result', { sessionId: shownSession, orderId: id() }),
   ),
   'vevavi.directRemoveBackground': fromPage(
     refuse(

@@ -1,4 +1,5 @@
 import { agentMessagingBlocked } from '../../../shared/agents/account-capabilities.js';
+import type { OpenOrder } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode, SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { WorkspaceState } from '../../app/replica/workspace-state.js';
@@ -36,6 +37,8 @@ export interface AgentWorkspaceProps extends PanelSurface {
   onApprovalModeChange?(mode: ApprovalMode): void;
   onModelChange(model: string, thinkingLevel?: ThinkingLevel): void;
   onOpenMembership?(): void;
+  /** Gets what an order has made that was paid for and has not arrived. */
+  onFetchPaid?(order: OpenOrder): Promise<void>;
   onCreateSession(): void;
   onSelectSession(sessionId: string): void;
 }

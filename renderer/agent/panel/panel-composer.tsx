@@ -97,6 +97,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
         notices={
           <>
             {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
+            {isCanvas && <PaidResultNotice onFetchPaid={props.onFetchPaid} />}
             {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
           </>
         }
@@ -181,6 +182,34 @@ function RunNotice({
       onResume={() => void onResume(run.id)}
       onCancel={() => void onCancel(run.id)}
     />
+  );
+}
+
+/** Tells of what the agent has ordered for no card that is there, and that did not arrive. At a card, that one tells. */
+function PaidResultNotice({ onFetchPaid }: Pick<AgentWorkspaceProps, 'onFetchPaid'>): ReactNode {
+  const { t } = useLocale();
+  const order = useActiveSession(({ openOrders }) =>
+    openOrders?.find(({ state, targetNodeId }) => state === 'fetchable' && targetNodeId === undefined),
+  );
+  const [fetchedId, setFetchedId] = useState<string>();
+  if (!order || !onFetchPaid) return null;
+  const fetch = async () => {
+    setFetchedId(order.id);
+    await onFetchPaid(order);
+    setFetchedId(undefined);
+  };
+  return (
+    <div className="balance" role="status">
+      <span>{t('directGeneration.alreadyPaid')}</span>
+      <button
+        type="button"
+        className="btn btn--small btn--line"
+        disabled={order.id === fetchedId}
+        onClick={() => void fetch()}
+      >
+        {t(order.id === fetchedId ? 'node.status.running' : 'directGeneration.fetchPaid')}
+      </button>
+    </div>
   );
 }
 

@@ -17,20 +17,28 @@ export interface RemovalTexts {
   confirmWithFolder: string;
 }
 
+export interface RemovalDialogProps {
+  texts: RemovalTexts;
+  hasFolder?: boolean;
+  /** What was paid for there and has not arrived. */
+  paidResults?: readonly string[];
+  phase: PresencePhase;
+  /** Gets that instead of removing anything. */
+  onFetchPaid(): void;
+  onCancel(): void;
+  onConfirm(withFolder: boolean): void;
+}
+
 /** Asks before something leaves the application, and whether its files go too. The safe answer has the focus. */
 export function RemovalDialog({
   texts,
   hasFolder = true,
+  paidResults = [],
   phase,
+  onFetchPaid,
   onCancel,
   onConfirm,
-}: {
-  texts: RemovalTexts;
-  hasFolder?: boolean;
-  phase: PresencePhase;
-  onCancel(): void;
-  onConfirm(withFolder: boolean): void;
-}): ReactNode {
+}: RemovalDialogProps): ReactNode {
   const { t } = useLocale();
   const cancel = useRef<HTMLButtonElement>(null);
   const [checked, setChecked] = useState(false);
@@ -41,6 +49,19 @@ export function RemovalDialog({
     <Dialog phase={phase} onClose={onCancel} onSubmit={() => onConfirm(withFolder)}>
       <DialogHead eyebrow={texts.eyebrow} heading={texts.heading} />
       <p>{texts.description}</p>
+      {paidResults.length > 0 && (
+        <div className="failure" role="alert">
+          <Icon name="warning" />
+          <p>
+            {t('directGeneration.leftBehind', {
+              results: paidResults.map((result) => `“${result}”`).join(t('approval.listSeparator')),
+            })}
+          </p>
+          <button type="button" className="btn btn--small btn--line" onClick={onFetchPaid}>
+            {t('directGeneration.fetchPaid')}
+          </button>
+        </div>
+      )}
       <label className={`check ${hasFolder ? '' : 'is-disabled'}`}>
         <input
           type="checkbox"

@@ -2,20 +2,14 @@ import type { ReactNode } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownProjectName } from '../../app/locale/sample-names.js';
-import { RemovalDialog } from '../../app/ui/removal-dialog.js';
-import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { RemovalDialog, type RemovalDialogProps } from '../../app/ui/removal-dialog.js';
 import { hasProjectFolder } from './listed-projects.js';
 
 export function ProjectDeleteDialog({
   project,
-  phase,
-  onCancel,
-  onConfirm,
-}: {
+  ...dialog
+}: Pick<RemovalDialogProps, 'paidResults' | 'phase' | 'onFetchPaid' | 'onCancel' | 'onConfirm'> & {
   project: ProjectSummary;
-  phase: PresencePhase;
-  onCancel(): void;
-  onConfirm(deleteFolder: boolean): void;
 }): ReactNode {
   const { t } = useLocale();
   const hasFolder = hasProjectFolder(project);
@@ -32,9 +26,7 @@ export function ProjectDeleteDialog({
         confirmWithFolder: t('projectDelete.confirmWithFolder'),
       }}
       hasFolder={hasFolder}
-      phase={phase}
-      onCancel={onCancel}
-      onConfirm={onConfirm}
+      {...dialog}
     />
   );
 }

@@ -1,7 +1,7 @@
 import './projects.css';
 import { type ReactNode, useState } from 'react';
+import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { FeaturedSkillSummary } from '../../../shared/contracts/skills.js';
-import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { isSampleProjectName } from '../../app/locale/sample-names.js';
@@ -29,13 +29,14 @@ export interface ProjectsHomeActions {
   createProject(): void;
   /** Gives the reason when the project stays because its folder, which is to be kept, lacks something. */
   deleteProject(projectId: string, deleteFolder: boolean): Promise<string | undefined>;
+  fetchPaidResults(vevaviId: string): void;
   /** The picker has made the host look at another conversation than the open one. */
   coverPickerClosed(): void;
 }
 
 export interface ProjectsHomeProps {
   projects: ProjectSummary[];
-  canvases: VevaviSummary[];
+  canvases: AppSnapshot['canvases'];
   sessions: SessionSummary[];
   featuredSkills: FeaturedSkillSummary[];
   accountProfile?: ReactNode;
@@ -57,6 +58,8 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
     const reason = await actions.deleteProject(project.id, deleteFolder);
     if (reason !== undefined) setIncomplete({ project, reason });
   };
+  const paidOf = ({ id }: ProjectSummary) =>
+    canvases.filter(({ projectId, paidResults }) => projectId === id && paidResults);
   const sampleProjectId = projects.find(({ name }) => isSampleProjectName(name))?.id;
 
   return (
@@ -131,7 +134,13 @@ export function ProjectsHome(props: ProjectsHomeProps): ReactNode {
         {(project, phase) => (
           <ProjectDeleteDialog
             project={project}
+            paidResults={paidOf(project).flatMap(({ paidResults = [] }) => paidResults)}
             phase={phase}
+            onFetchPaid={() => {
+              setDeleted(undefined);
+              const [first] = paidOf(project);
+              if (first) actions.fetchPaidResults(first.id);
+            }}
             onCancel={() => setDeleted(undefined)}
             onConfirm={(deleteFolder) => {
               setDeleted(undefined);

@@ -67,6 +67,7 @@ const actions = {
   startSampleSkill: vi.fn(),
   createProject: vi.fn(),
   deleteProject: vi.fn<ProjectsHomeActions['deleteProject']>(),
+  fetchPaidResults: vi.fn(),
   coverPickerClosed: vi.fn(),
 } satisfies ProjectsHomeActions;
 

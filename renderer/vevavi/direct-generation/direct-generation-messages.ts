@@ -52,6 +52,10 @@ export const directGenerationMessages = {
     '上一次下单是否送达还不清楚。如果已送达，也会计费。',
     'Nobody knows whether the order before this one has arrived. If it has, it is charged as well.',
   ],
+  'directGeneration.leftBehind': [
+    '已付费但还没有取回：{{results}}。移除后可能无法再取回。',
+    'Paid for, and not here yet: {{results}}. Once this is removed, it may be out of reach.',
+  ],
   'directGeneration.fetchPaid': ['免费取回', 'Fetch it for nothing'],
   'directGeneration.modelPicker': ['选择生成模型', 'Choose a model'],
   'directGeneration.parameterPicker': ['生成参数', 'Generation settings'],

@@ -216,7 +216,7 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
   ['is under way', { generationRun: run('running', 1) }, 'Running'],
   [
     'was refused by the service',
-    { generationRun: run('failed', 1, { order: { reasons: ['Refused by the safety filter'] } }) },
+    { generationRun: run('failed', 1, { refusals: ['Refused by the safety filter'] }) },
     'Refused by the safety filter',
   ],
   ['has failed', { generationRun: run('failed', 1, { detail: 'code: HTTP_402' }) }, 'A boat'],

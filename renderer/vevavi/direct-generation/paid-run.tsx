@@ -140,7 +140,7 @@ export function DirectGenerationFailureStrip({
     fallback?: MessageKey;
   }): ReactNode {
   const { t } = useLocale();
-  const { reasons = [] } = run?.order ?? {};
+  const { refusals = [] } = run ?? {};
   const isFetchable = openOrder === 'fetchable';
   const failure =
     run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
@@ -150,12 +150,12 @@ export function DirectGenerationFailureStrip({
   const saysWhy = failure && (failure.category !== 'unknown' || failure.detail !== undefined);
   const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
   // What the service says itself needs no guess at what would help.
-  const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : !reasons.length && guidance;
+  const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : !refusals.length && guidance;
   return (
     <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
       <Icon name={isFailed ? 'warning' : 'download'} />
       <p>
-        {isFailed ? reasons.join(' ') || message : t('directGeneration.alreadyPaid')}
+        {isFailed ? refusals.join(' ') || message : t('directGeneration.alreadyPaid')}
         {note && <span className="note">{note}</span>}
       </p>
       {isFetchable && onFetchPaid && (

@@ -1,8 +1,10 @@
+import type { OpenOrder } from '../../../shared/contracts/application.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
+import { fetchPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
@@ -119,16 +121,14 @@ function directGenerationCallbacks(context: VevaviContext, nodeId: string): Node
     onGenerate: (request) => context.agent.runDirectGeneration(nodeId, request.referenceNodeIds, request),
     onDismiss: () => view.update({ dismissedBarNodeId: nodeId }),
     onOpenMembership: () => context.openMembership(),
-    onFetchPaid: () => fetchPaidResult(context, nodeId),
+    async onFetchPaid() {
+      const isPaid = ({ state, targetNodeId }: OpenOrder) => state === 'fetchable' && targetNodeId === nodeId;
+      const order = context.conversation?.openOrders?.find(isPaid);
+      if (order) await fetchPaidResult(context.replica, order);
+    },
     onApprovalRespond: (answer) => context.respondApproval(answer),
     onStop: async (runId) => void (await context.agent.cancelRun(runId)),
   };
-}
-
-async function fetchPaidResult({ conversation, invoke }: VevaviContext, targetNodeId: string): Promise<void> {
-  if (!conversation) return;
-  const command: RuntimeCommand = { type: 'vevavi.fetchPaidResult', sessionId: conversation.id, targetNodeId };
-  await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } });
 }
 
 async function disconnect({ conversation, invoke }: VevaviContext, source: string, target: string): Promise<void> {

@@ -24,6 +24,7 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
     onCreateVevavi: vi.fn(),
     onRenameVevavi: vi.fn(),
     onDeleteVevavi: vi.fn(),
+    onFetchPaidResults: vi.fn(),
   };
   const actions = { openMembership: vi.fn(), openTools: vi.fn(), openCommunity: vi.fn(), openSettings: vi.fn() };
   const page = renderPage(
@@ -76,7 +77,7 @@ test('a paused task is marked, and one that waits in another project at the way 
       icon.closest('button')?.getAttribute('aria-label'),
     );
   };
-  expect(marked('D')).toEqual(['D, The task is paused and can be resumed']);
+  expect(marked('D')).toEqual(['D, Paused']);
   expect(marked('elsewhere')).toEqual([expect.stringContaining('A task in another project is waiting for you')]);
 });
 
@@ -90,6 +91,19 @@ test('who signs out while an agent is at work is asked before', async () => {
   expect(document.activeElement?.textContent).toBe('Cancel');
   await user.press('Pause and sign out');
   expect(signOut).toHaveBeenCalledOnce();
+});
+
+test('what was paid for and has not arrived is named before its canvas is deleted, and can be fetched instead', async () => {
+  const paidResults = ['A red fox', 'A paper boat'];
+  const { user, container, onFetchPaidResults, onDeleteVevavi } = openSidebar({
+    canvases: canvases.map((vevavi) => (vevavi.id === 'B' ? { ...vevavi, paidResults } : vevavi)),
+  });
+  await user.press('Manage canvas: B');
+  await user.press('Delete');
+  expect(container.textContent).toContain('not here yet: “A red fox”; “A paper boat”');
+  await user.press('Fetch it for nothing');
+  expect(onFetchPaidResults.mock.calls).toEqual([['B']]);
+  expect(onDeleteVevavi).not.toHaveBeenCalled();
 });
 
 test('a canvas is renamed from its menu, and deleted only after a question', async () => {

@@ -1,20 +1,14 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { RemovalDialog } from '../../app/ui/removal-dialog.js';
-import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { RemovalDialog, type RemovalDialogProps } from '../../app/ui/removal-dialog.js';
 
 export function VevaviDeleteDialog({
   title,
   directory,
-  phase,
-  onCancel,
-  onConfirm,
-}: {
+  ...dialog
+}: Pick<RemovalDialogProps, 'paidResults' | 'phase' | 'onFetchPaid' | 'onCancel' | 'onConfirm'> & {
   title: string;
   directory?: string;
-  phase: PresencePhase;
-  onCancel(): void;
-  onConfirm(deleteFolder: boolean): void;
 }): ReactNode {
   const { t } = useLocale();
   return (
@@ -29,9 +23,7 @@ export function VevaviDeleteDialog({
         confirm: t('vevaviDelete.confirm'),
         confirmWithFolder: t('vevaviDelete.confirmWithFolder'),
       }}
-      phase={phase}
-      onCancel={onCancel}
-      onConfirm={onConfirm}
+      {...dialog}
     />
   );
 }

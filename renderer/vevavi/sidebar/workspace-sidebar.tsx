@@ -36,6 +36,7 @@ export interface WorkspaceSidebarProps {
   onCreateVevavi(): void;
   onRenameVevavi(vevaviId: string, title: string): void;
   onDeleteVevavi(vevaviId: string, deleteFolder: boolean): void;
+  onFetchPaidResults(vevaviId: string): void;
   /** Opens the library; absent where there is none. */
   onOpenLibrary?(): void;
 }
@@ -172,7 +173,12 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
           <VevaviDeleteDialog
             title={titleOf(vevavi)}
             directory={vevavi.directory}
+            paidResults={vevavi.paidResults}
             phase={phase}
+            onFetchPaid={() => {
+              setDeleted(undefined);
+              props.onFetchPaidResults(vevavi.id);
+            }}
             onCancel={() => setDeleted(undefined)}
             onConfirm={(deleteFolder) => {
               setDeleted(undefined);

@@ -6,6 +6,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
+import { fetchPaidResult } from '../context/paid-results.js';
 import { vevaviSessionsByMembership } from '../context/shown-conversation.js';
 import { useMaterialLibraryState, useWindowParts, type WindowParts } from '../context/window-parts.js';
 
@@ -34,6 +35,7 @@ export function AgentColumn({
         onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}
         onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
         onOpenMembership={actions.openMembership}
+        onFetchPaid={(order) => fetchPaidResult(parts.replica, order)}
         // The conversation is created with its first message.
         onCreateSession={() => {}}
         onSelectSession={(selectedId) => void navigation.selectAgentSession(selectedId)}

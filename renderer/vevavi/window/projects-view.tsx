@@ -6,6 +6,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ProjectsHome, type ProjectsHomeActions } from '../../screens/projects/projects-home.js';
+import { fetchPaidResults } from '../context/paid-results.js';
 import { type AppView, useWindowParts, type WindowParts } from '../context/window-parts.js';
 import { ProjectCreateDialog } from '../dialogs/project-create-dialog.js';
 import { WorkspaceProfileMenu } from '../sidebar/workspace-profile-menu.js';
@@ -108,6 +109,7 @@ function homeActions(
       if (vevavi) void navigation.selectVevavi(vevavi.id, prompt);
       else void navigation.createVevavi(projectId, title, prompt);
     },
+    fetchPaidResults: (vevaviId) => void fetchPaidResults({ replica, navigation }, vevaviId),
     coverPickerClosed: () => void invoke({ type: 'bootstrap' }),
   };
 }

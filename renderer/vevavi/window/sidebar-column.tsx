@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
+import { fetchPaidResults } from '../context/paid-results.js';
 import { type AppView, useMaterialLibraryState, useWindowParts } from '../context/window-parts.js';
 import { WorkspaceSidebar } from '../sidebar/workspace-sidebar.js';
 import { accountProfile } from './account-profile.js';
@@ -8,7 +9,8 @@ import { accountProfile } from './account-profile.js';
 /** The canvases of the open project. */
 export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppView): void }): ReactNode {
   const { t } = useLocale();
-  const { replica, library, navigation, actions } = useWindowParts();
+  const parts = useWindowParts();
+  const { replica, library, navigation, actions } = parts;
   const { invoke } = replica;
   const { projectId, project, vevaviId, canvases, sessions } = useWorkspace(({ snapshot }) => ({
     projectId: snapshot?.activeProjectId,
@@ -58,6 +60,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
       onSelectVevavi={selectVevavi}
       onCreateVevavi={() => void navigation.createVevavi(projectId)}
       onRenameVevavi={(renamedId, title) => void invoke({ type: 'vevavi.rename', vevaviId: renamedId, title })}
+      onFetchPaidResults={(paidId) => void fetchPaidResults(parts, paidId)}
       onDeleteVevavi={(deletedId, deleteFolder) => void deleteVevavi(deletedId, deleteFolder)}
     />
   );

@@ -397,13 +397,14 @@ it('tells every conversation of the canvas what can be fetched, and what nobody 
   media.mockRejectedValue(new TypeError('fetch failed'));
   await expect(generate({ ...order, targetNodeId: boat })).rejects.toThrow('fetch failed');
   await expect(generate({ ...order, targetNodeId: ship })).rejects.toThrow('will not resubmit');
-  expect(openOrders()).toEqual([
+  expect(openOrders()).toMatchObject([
     { state: 'uncertain', targetNodeId: ship },
     { state: 'fetchable', targetNodeId: boat },
   ]);
+  expect(services.workspaceCatalogQueries.snapshot().canvases).toMatchObject([{ paidResults: ['A boat'] }]);
   // Its result becomes a card of its own.
   services.vevaviNodeTrash.remove(sessionId, [boat]);
-  expect(openOrders()).toContainEqual({ state: 'fetchable' });
+  expect(openOrders()?.[1]).toEqual({ id: expect.any(String), state: 'fetchable' });
 });
 
 it('keeps what the user has stopped for when they want it after all', async () => {

@@ -1,4 +1,4 @@
-import type { AgentRun, CardOrder } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AgentRunDelta, OpenOrder } from '../../../shared/contracts/application.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
@@ -9,7 +9,7 @@ export interface ActiveSessionQueryDependencies {
   repository: ActiveSessionReadRepository;
   toolCalls: Pick<AgentToolCallReadRepository, 'listByRunIds'>;
   /** Asked for the latest run of each card. */
-  describeOrder(run: AgentRun): CardOrder | undefined;
+  refusalsOf(run: AgentRun): string[];
   listOpenOrders(vevaviId: string): OpenOrder[];
   createStreamId: () => string;
 }
@@ -79,8 +79,8 @@ export class ActiveSessionQueryService {
       const { vevaviNodeId } = run;
       if (!vevaviNodeId || described.has(vevaviNodeId)) return run;
       described.add(vevaviNodeId);
-      const order = this.#deps.describeOrder(run);
-      return order ? { ...run, order } : run;
+      const refusals = this.#deps.refusalsOf(run);
+      return refusals.length > 0 ? { ...run, refusals } : run;
     });
   }
 

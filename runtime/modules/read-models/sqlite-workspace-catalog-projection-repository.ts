@@ -7,15 +7,23 @@ import { activeSessionKeyOf, activeVevaviKeyOf } from '../conversation/session-s
 import type { WorkspaceCatalog, WorkspaceCatalogProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 
+export interface WorkspaceCatalogParts {
+  isManagedFolder(path: string): boolean;
+  /** What was paid for and has not arrived, by canvas. */
+  paidResults(): ReadonlyMap<string, string[]>;
+}
+
+const nothingKnown: WorkspaceCatalogParts = { isManagedFolder: () => false, paidResults: () => new Map() };
+
 /** Every order ends with something that no two rows share: a list in another order would count as a change. */
 export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCatalogProjectionRepository {
   readonly #database: SQLiteConnection;
-  readonly #isManagedFolder: (path: string) => boolean;
+  readonly #parts: WorkspaceCatalogParts;
   readonly #catalog: LatestReading<WorkspaceCatalog>;
 
-  constructor(database: SQLiteConnection, isManagedFolder: (path: string) => boolean = () => false) {
+  constructor(database: SQLiteConnection, parts = nothingKnown) {
     this.#database = database;
-    this.#isManagedFolder = isManagedFolder;
+    this.#parts = parts;
     this.#catalog = new LatestReading(database, () => ({
       projects: this.#projects(),
       canvases: this.#activeVevavies(),
@@ -51,11 +59,12 @@ export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCata
 
   #folder(stored: string): ProjectFolder {
     const folder: ProjectFolder = JSON.parse(stored);
-    return this.#isManagedFolder(folder.path) ? { ...folder, isManaged: true } : folder;
+    return this.#parts.isManagedFolder(folder.path) ? { ...folder, isManaged: true } : folder;
   }
 
   /** Each with the conversation to which its user returns: the one active there last, or else the one changed last. */
   #activeVevavies(): WorkspaceCatalog['canvases'] {
+    const paidResults = this.#parts.paidResults();
     return this.#database
       .prepare<[string], SQLiteRow>(`
         SELECT ${vevaviColumns}, task.id AS task_id, task.status AS task_status
@@ -72,6 +81,7 @@ export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCata
           currentTaskSessionId: row.task_id,
           currentTaskStatus: String(row.task_status) as SessionStatus,
         }),
+        ...(paidResults.has(String(row.id)) && { paidResults: paidResults.get(String(row.id)) }),
       }));
   }
 

@@ -1,0 +1,25 @@
+import type { OpenOrder } from '../../../shared/contracts/application.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import type { WindowParts } from './window-parts.js';
+
+/** Gets what an order of the open canvas has made. It is paid for, so nobody is asked. */
+export async function fetchPaidResult(replica: WorkspaceReplica, { id, targetNodeId }: OpenOrder): Promise<void> {
+  const sessionId = replica.getState().snapshot?.activeSession?.id;
+  if (!sessionId) return;
+  await replica.invoke(
+    { type: 'vevavi.fetchPaidResult', sessionId, orderId: id },
+    targetNodeId === undefined ? {} : { failureTarget: { kind: 'card', nodeId: targetNodeId } },
+  );
+}
+
+/** Opens the canvas, and gets all that was paid for there and has not arrived. */
+export async function fetchPaidResults(
+  { replica, navigation }: Pick<WindowParts, 'replica' | 'navigation'>,
+  vevaviId: string,
+): Promise<void> {
+  await navigation.selectVevavi(vevaviId);
+  const open = replica.getState().snapshot?.activeSession;
+  if (open?.vevaviId !== vevaviId) return;
+  const paid = open.openOrders?.filter(({ state }) => state === 'fetchable') ?? [];
+  await Promise.all(paid.map((order) => fetchPaidResult(replica, order)));
+}
