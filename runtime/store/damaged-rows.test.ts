@@ -93,7 +93,9 @@ it('one that an upgrade has set aside is named beside its canvas, once', async (
     await turn();
   }
   const told = "SELECT content FROM messages WHERE id LIKE 'notice.%' AND content LIKE '%Heron%'";
-  expect(database.prepare(told).pluck().all()).toEqual([expect.stringContaining('“Heron”')]);
+  expect(database.prepare(told).pluck().all()).toEqual([
+    expect.stringContaining('the canvas “Studies” of the Project “Herons”, a part of the card “Heron”'),
+  ]);
   database.close();
 });
 

@@ -266,7 +266,8 @@ export const conversationCopyEnUs = Object.freeze({
     'The app could not confirm whether this generation finished. Check the Vevavi result before starting it again',
   'durable.direct.failed': 'The app could not recover this generation after restart. Start it again',
 
-  'notice.damaged': 'A part of {{what}} is damaged and was left out. Everything else is there.',
+  'notice.damaged':
+    'On the canvas “{{vevavi}}” of the Project “{{project}}”, a part of {{what}} is damaged and was left out. Everything else is there.',
   'notice.card': 'the card “{{title}}”',
   'notice.version': 'an earlier version of the card “{{title}}”',
   'notice.message': 'a message',

@@ -236,7 +236,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'durable.direct.needsAttention': '应用无法确认此次生成是否已完成。请先查看画布上的结果，再重新开始',
   'durable.direct.failed': '应用重启后未能恢复此次生成。请重新开始',
 
-  'notice.damaged': '{{what}}有一部分已损坏，未能显示。其余内容都在。',
+  'notice.damaged': '项目“{{project}}”的画布“{{vevavi}}”上，{{what}}有一部分已损坏，未能显示。其余内容都在。',
   'notice.card': '节点“{{title}}”',
   'notice.version': '节点“{{title}}”的一个较早版本',
   'notice.message': '一条消息',

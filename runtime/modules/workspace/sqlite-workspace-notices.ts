@@ -85,8 +85,13 @@ export class SQLiteWorkspaceNotices {
       if (vevaviId === undefined) return;
       const { copy } = this.#deps;
       const title = (thing.title && this.#sql.value(thing.title, id)) || copy('notice.untitled');
-      const what = copy(thing.name, { title });
-      this.#tell('vevavi_id', vevaviId, copy('notice.damaged', { what }), [table, column, id].join());
+      const place = this.#sql.row<{ vevavi: string; project: string }>(
+        `SELECT canvases.title AS vevavi, projects.name AS project
+         FROM canvases JOIN projects ON projects.id = project_id WHERE canvases.id = ?`,
+        vevaviId,
+      )!;
+      const content = copy('notice.damaged', { what: copy(thing.name, { title }), ...place });
+      this.#tell('vevavi_id', vevaviId, content, [table, column, id].join());
     });
   }
 
