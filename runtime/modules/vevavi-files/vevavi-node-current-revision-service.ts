@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { parse } from 'node:path';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { NodeRevision, VevaviNodeData, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
@@ -10,7 +10,7 @@ import { writeFlushedText } from '../../project-folder/copy-content.js';
 import { resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import { readTextFile } from '../../project-folder/read-text-file.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
-import { textFileContent } from '../vevavi/application/created-node-data.js';
+import { textBelowTitle, textFileContent } from '../vevavi/application/created-node-data.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode, VevaviMutationPlan } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
@@ -133,8 +133,18 @@ export class VevaviNodeCurrentRevisionService {
       revisionId: revision.id,
       filePath,
       fileMtimeMs,
-      ...shownRevision(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription')),
+      ...(item
+        ? shownItem(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
+        : shownText(node.data, readTextFile(content.source), this.#isTitled(revision))),
     });
+  }
+
+  /** Whether the file of the revision begins with the title of its card, as long as nobody else has written there. */
+  #isTitled({ nodeId, number: last }: NodeRevision): boolean {
+    const revisions = this.#deps.documents.listNodeRevisions([nodeId]).get(nodeId) ?? [];
+    return revisions
+      .filter(({ number }) => number <= last)
+      .every(({ contentKind, origin, recipe }) => contentKind === 'text' && origin !== 'external' && !recipe);
   }
 }
 
@@ -147,35 +157,42 @@ interface RevisionSwitch {
   journal: VevaviFileJournalEntry[];
 }
 
-/** The card as it shows the revision. */
-function shownRevision(
-  data: VevaviNodeData,
-  revision: NodeRevision,
-  item: ArtifactItem | undefined,
+type ShownRevision = Pick<VevaviDocumentNode, 'kind' | 'data'>;
+
+/** The card with a text. Only where the title stands above it, the next text gets one, too. */
+function shownText(
+  { draft, items, previewUrl, localPath, contentKind, ...kept }: VevaviNodeData,
+  content: string,
+  isTitled: boolean,
+): ShownRevision {
+  const text = isTitled ? textBelowTitle(content) : undefined;
+  const description = text ?? content;
+  return { kind: 'instruction', data: { ...kept, description, ...(text === undefined && { contentKind: 'text' }) } };
+}
+
+/** The card with a file. */
+function shownItem(
+  { draft, items, previewUrl, localPath, description, ...data }: VevaviNodeData,
+  { contentKind }: NodeRevision,
+  item: ArtifactItem,
   source: string,
   fileDescription: string,
-): { kind: VevaviNodeKind; data: VevaviNodeData } {
-  const { draft, items, previewUrl, localPath, description, ...kept } = data;
-  const contentKind = revision.contentKind as VevaviNodeData['contentKind'];
-  if (!item) {
-    const text = readTextFile(source);
-    return { kind: 'instruction', data: { ...kept, description: text, contentKind: contentKind ?? 'text' } };
-  }
+): ShownRevision {
   // A text from outside has an item too, and its card shows what is in the file.
   const { size } = statSync(source);
   // The name of an item may have been cut, and the ending with it.
   const isText = [item.name, source].some((name) => isNodeText(name, size));
   const fileText = isText ? readTextFile(source) : fileDescription;
-  const shownText = item.kind === 'file' ? fileText : description;
+  const text = item.kind === 'file' ? fileText : description;
   return {
     // The scan of the folder gives its files the same kinds.
     kind: item.kind === 'file' ? 'instruction' : 'artifact',
     data: {
-      ...kept,
-      title: titleWith(item, data),
-      ...(!isLikelyBinaryDescription(shownText) && { description: shownText }),
+      ...data,
+      title: titleWith(item, { ...data, items }),
+      ...(!isLikelyBinaryDescription(text) && { description: text }),
       items: [item],
-      contentKind: contentKind ?? item.kind,
+      contentKind: (contentKind as VevaviNodeData['contentKind']) ?? item.kind,
     },
   };
 }

@@ -80,15 +80,15 @@ it('gives a text back, also one from outside', () => {
   writeFileSync(pathOf('Plan.md'), 'By hand');
   read();
   fillText(nodeId, 'Three');
-  for (const [number, text] of [
-    [1, '# Plan\n\nOne\n'],
+  for (const [number, text, description = text] of [
+    [1, '# Plan\n\nOne\n', 'One'],
     [2, 'By hand'],
     [3, 'Three\n'],
   ] as const) {
     setCurrent(nodeId, number);
     expect(files()).toEqual({ 'Plan.md': text });
     const [card] = read().nodes;
-    expect(card).toMatchObject({ kind: 'instruction', data: { description: text } });
+    expect(card).toMatchObject({ kind: 'instruction', data: { description } });
     expect(card!.file!.revisions).toHaveLength(3);
   }
 });

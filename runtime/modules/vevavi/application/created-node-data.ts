@@ -58,3 +58,8 @@ export function textFileContent({ title, description, contentKind }: VevaviNodeD
   const heading = title && contentKind !== 'text' ? `# ${title}\n\n` : '';
   return `${heading}${description?.trim() ?? ''}\n`;
 }
+
+/** The text that such a file holds below the title, which may have been another one then. Nothing where it has none. */
+export function textBelowTitle(content: string): string | undefined {
+  return /^# [^\n]+\n\n(?<text>.*)$/s.exec(content)?.groups?.text?.trimEnd();
+}
