@@ -14,6 +14,7 @@ import {
 import { isMediaKind, isText } from './outside-values.js';
 import { parseManifest } from './parse-manifest.js';
 import { MAX_MANIFEST_BYTES } from './portable-manifests.js';
+import { type ProjectLibrary, parseProjectLibrary, readProjectLibrary } from './project-library.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
 import {
   canonicalProjectRoot,
@@ -44,6 +45,7 @@ export interface ProjectAssetManifest {
   checkpointRevision: number;
   updatedAt: string;
   versions: ProjectAssetManifestEntry[];
+  library: ProjectLibrary;
 }
 
 export type FileIdentityReader = (filePath: string) => FileContentIdentity;
@@ -80,6 +82,7 @@ export function writeProjectAssetManifest(input: {
     checkpointRevision: revision,
     updatedAt,
     versions: deliveries.filter(({ fault, isClosed }) => !fault && !isClosed).map(({ entry }) => entry),
+    library: readProjectLibrary(source, projectId),
   };
   const manifestPath = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   // What a crash has left half written would travel with the project.
@@ -131,7 +134,7 @@ export function readProjectAssetManifest(input: {
     return true;
   });
   if (isTransitional && !input.leaveOutChanged) writeJsonAtomic(path, manifest);
-  return { ...manifest, versions: soundEntries };
+  return { ...manifest, versions: soundEntries, library: parseProjectLibrary(manifest.library) };
 }
 
 /** The code of failures whose messages are logged, so they name places in the project and nothing of this machine. */

@@ -44,17 +44,41 @@ it('lists a material once that was placed on a canvas from the library', async (
   expect(materials(opened.sessionId)).toEqual(before);
 });
 
-it('keeps the materials that stood in its library alone', async () => {
-  const { services, projectId, sessionId, folder, open, root } = openFilm();
-  const localPath = join(folder, '海.png');
-  writeFileSync(localPath, 'sea');
-  const sea = { id: 'sea', name: '海.png', kind: 'image', localPath, size: 3 } as const;
-  await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [sea]);
+it('keeps its library as the user has arranged it, also what stood in it alone', async () => {
+  const { services, projectId, sessionId, folder, importFile, open, root } = openFilm();
+  const { assetFabric } = services;
+  importFile(sessionId, 'moon.png', 'moon');
+  const sources = ['海.png', 'rain.png', 'fog.png'].map((name) => {
+    const localPath = join(folder, name);
+    writeFileSync(localPath, name);
+    return { id: name, name, kind: 'image', localPath, size: Buffer.byteLength(name) } as const;
+  });
+  const listed = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, sources);
+  const [sea, rain, fog] = listed.map(({ assetId }) => assetId);
+  const scopeId = assetFabric.ensureSessionProject(sessionId);
+  const [moon] = assetFabric.searchAssets(sessionId, { query: 'moon' }).items;
+  assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId: sea!, favorite: true });
+  assetFabric.removeCatalogEntry(sessionId, scopeId, fog!);
+  const skies = assetFabric.createCatalogFolder(sessionId, scopeId, 'Skies');
+  assetFabric.addFolderMembers(sessionId, skies, [rain!, moon!.assetId]);
+
+  const describe = (session: string) => [
+    assetFabric.searchAssets(session).items.map((item) => [item.name, item.favorite, item.collectionIds.length]),
+    assetFabric.listFolders(session, scopeId).map(({ name, memberCount }) => [name, memberCount]),
+  ];
+  const before = describe(sessionId);
   await services.repairProjectFiles(new AbortController().signal, projectId);
   services.projectDeletion.delete(projectId);
   rmSync(join(folder, 'managed-imports'), { recursive: true });
-  const { items } = services.assetFabric.searchAssets(open(root, 'Film').sessionId);
-  expect(items.map(({ name, integrityStatus }) => [name, integrityStatus])).toEqual([['海.png', 'unverified']]);
+  const opened = open(root, 'Film');
+  expect(describe(opened.sessionId)).toEqual(before);
+  expect(before).toEqual([
+    expect.arrayContaining([
+      ['海.png', true, 0],
+      ['moon.png', false, 1],
+    ]),
+    [['Skies', 2]],
+  ]);
 });
 
 it('stays when its folder cannot be completed, until the user asks again', () => {

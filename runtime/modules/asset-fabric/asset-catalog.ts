@@ -1,4 +1,7 @@
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
+import type { ArrangedCatalogEntry } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
+import { fittingTitle } from './asset-names.js';
 import { readableScopes, requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
 
@@ -41,6 +44,31 @@ export function restoreCatalogEntry(
     .run(context.now(), scopeId, assetId);
   if (!changes) throw new Error('Material Library item does not exist or is not deleted');
   return { scopeId, assetId };
+}
+
+/** Lists a version as it stood in the library before, which may have been that of another installation. */
+export function arrangeCatalogEntry(
+  context: AssetFabricContext,
+  sessionId: string,
+  { title, description, isFavorite = false, removedAt, ...entry }: ArrangedCatalogEntry,
+): void {
+  requireScope(context, sessionId, entry.scopeId, true);
+  preparedStatement(
+    context.database,
+    `INSERT INTO asset_fabric_catalog_entries (
+       scope_id, asset_id, pinned_version_id, title, description, favorite, removed_at, created_at, updated_at)
+     VALUES (@scopeId, @assetId, @versionId, @title, @description, @favorite, @removedAt, @createdAt, @updatedAt)
+     ON CONFLICT (scope_id, asset_id) DO UPDATE SET pinned_version_id = excluded.pinned_version_id,
+       title = excluded.title, description = excluded.description, favorite = excluded.favorite,
+       removed_at = excluded.removed_at, created_at = excluded.created_at, updated_at = excluded.updated_at,
+       revision = revision + 1`,
+  ).run({
+    ...entry,
+    title: fittingTitle(title),
+    description: description ?? null,
+    favorite: isFavorite ? 1 : 0,
+    removedAt: removedAt ?? null,
+  });
 }
 
 /** `updated_at` stays: a favourite is no edit of the asset, and must not move it from under the hand. */

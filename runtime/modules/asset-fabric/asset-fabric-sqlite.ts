@@ -86,6 +86,7 @@ export class AssetFabricSQLite implements AssetFabricGateway {
   readonly findOwnedFileVersionByDigest = this.#bind(versionReuse.findOwnedFileVersionByDigest);
   readonly mergeVersionMetadata = this.#bind(versionReuse.mergeVersionMetadata);
 
+  readonly arrangeCatalogEntry = this.#bind(catalog.arrangeCatalogEntry);
   readonly removeCatalogEntry = this.#bind(catalog.removeCatalogEntry);
   readonly restoreCatalogEntry = this.#bind(catalog.restoreCatalogEntry);
   readonly setCatalogFavorite = this.#bind(catalog.setCatalogFavorite);

@@ -188,6 +188,7 @@ export interface AssetFabricGateway {
     metadata: Record<string, unknown>,
   ): Record<string, unknown>;
 
+  arrangeCatalogEntry(sessionId: string, entry: ArrangedCatalogEntry): void;
   removeCatalogEntry(
     sessionId: string,
     scopeId: string,
@@ -245,6 +246,20 @@ export interface AssetFabricGateway {
   prepareProjectDeletion(projectId: string, sessionIds: readonly string[]): AssetProjectDeletionPlan;
   /** Call it after the project's own rows went. */
   finalizeProjectDeletion(plan: AssetProjectDeletionPlan): void;
+}
+
+/** What a library says of a material. */
+export interface ArrangedCatalogEntry {
+  scopeId: string;
+  assetId: string;
+  versionId: string;
+  title: string;
+  description?: string;
+  isFavorite?: boolean;
+  /** When the user has taken it out of the library. */
+  removedAt?: string;
+  createdAt: string;
+  updatedAt: string;
 }
 
 export interface FolderMembers {

@@ -33,6 +33,7 @@ import {
   restorePortableRuns,
   restorePortableTranscripts,
 } from './restore-portable-conversations.js';
+import { restorePortableLibrary } from './restore-portable-library.js';
 import { restorePortableMemories } from './restore-portable-memories.js';
 import { type RestoredVevavi, restorePortableRelations, restorePortableVevavi } from './restore-portable-vevavi.js';
 import { settleInterruptedChanges } from './settle-interrupted-changes.js';
@@ -121,13 +122,15 @@ export class PortableProjectRestoreService implements PortableProjects {
   }
 
   /** Whether nothing that somebody has made here would be lost. */
-  #hasAllOf(projectId: string, { state, vevavies }: PortableProject): boolean {
+  #hasAllOf(projectId: string, { state, vevavies, assets, library }: PortableProject): boolean {
     const nodes = vevavies.flatMap(({ manifest }) => manifest.nodes);
     const found = new Set<unknown>([
       ...state.messages.map(({ id }) => id),
       ...nodes.flatMap(({ id, revisions = [] }) => [id, ...revisions.map((revision) => revision.id)]),
+      ...assets.map(({ contentDigest }) => contentDigest),
+      ...library.collections.map(({ name }) => name),
     ]);
-    return this.#deps.repository.listMadeIds(projectId).every((id) => found.has(id));
+    return this.#deps.repository.listMadeThings(projectId).every((thing) => found.has(thing));
   }
 
   #clear(projectId: string): () => void {
@@ -183,7 +186,10 @@ export class PortableProjectRestoreService implements PortableProjects {
     restorePortableTranscripts(restore, transcripts.targetTranscriptLocators);
     restorePortableMessages(restore);
     // A project that lost only its canvases has kept them.
-    if (options.existingProjectId === undefined) restorePortableMemories(restore);
+    if (options.existingProjectId === undefined) {
+      restorePortableMemories(restore);
+      restorePortableLibrary(restore, selected.sessionId, artifacts.assetRefs);
+    }
     if (options.activate !== false) activation.activateSession(selected.sessionId);
     return { selected, vevavies };
   }

@@ -44,8 +44,11 @@ export interface PortableProjectRestoreRepository {
     /** What outlives a deletion belongs to the same records, and bars no id. */
     options?: { isSameProject?: boolean },
   ): ReadonlySet<string>;
-  /** What users have made in the project: its messages, and the cards with the versions that they show. */
-  listMadeIds(projectId: string): string[];
+  /**
+   * What users have made in the project: the ids of its messages and of what its cards show, the digests of the files that
+   * were brought into its library, and the names of its collections.
+   */
+  listMadeThings(projectId: string): string[];
   /**
    * Called around the replacement of a project by a newer state of it, whose records keep their ids. `forget` removes what
    * outlives a deletion; the function that it gives puts back what only this machine knows.
@@ -76,6 +79,9 @@ export interface PortableRestoreServices {
     | 'recordAvailableFileReplica'
     | 'requireMaterialLibraryVersionForProjection'
     | 'addSessionReference'
+    | 'arrangeCatalogEntry'
+    | 'createCatalogFolder'
+    | 'addFolderMembers'
   >;
   assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;
   versions: Pick<ArtifactVersionRecordingService, 'record'>;

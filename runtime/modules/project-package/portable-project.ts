@@ -10,6 +10,7 @@ import {
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
 import { type ProjectAssetManifestEntry, readProjectAssetManifest } from '../../project-folder/project-assets.js';
+import type { ProjectLibrary } from '../../project-folder/project-library.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import { type PortableProjectState, readPortableProjectState } from '../../project-folder/project-state-reader.js';
 
@@ -26,6 +27,7 @@ export interface PortableProject {
   state: PortableProjectState;
   /** Delivered files that still hold what was delivered. */
   assets: readonly ProjectAssetManifestEntry[];
+  library: ProjectLibrary;
 }
 
 /** Proves what it reads, and writes nothing. The folder may come from anybody. */
@@ -35,7 +37,7 @@ export function readPortableProject(projectRoot: string, manifest: PortableProje
   if (manifest.schema === 'ambrel.project.v1') {
     const reading = startManifestReading(projectRoot);
     const vevavies = manifest.canvases.map((vevavi) => readVevavi(projectRoot, vevavi, reading));
-    return { projectRoot, id: projectId, vevavies, state: emptyState, assets: [] };
+    return { projectRoot, id: projectId, vevavies, state: emptyState, assets: [], library: emptyLibrary };
   }
   const vevavies = readPresentVevavies(projectRoot, manifest);
   const state = readPortableProjectState(
@@ -44,9 +46,16 @@ export function readPortableProject(projectRoot: string, manifest: PortableProje
     { vevavies: vevavies.map((vevavi) => vevavi.manifest), mayBeOfSeveralMoments: true },
   );
   const { checkpointRevision } = manifest.package;
-  const assets = readProjectAssetManifest({ projectRoot, projectId, checkpointRevision, leaveOutChanged: true });
-  return { projectRoot, id: projectId, vevavies, state, assets: assets.versions };
+  const { versions: assets, library } = readProjectAssetManifest({
+    projectRoot,
+    projectId,
+    checkpointRevision,
+    leaveOutChanged: true,
+  });
+  return { projectRoot, id: projectId, vevavies, state, assets, library };
 }
+
+const emptyLibrary: ProjectLibrary = { materials: [], collections: [] };
 
 const emptyState: PortableProjectState = {
   vevavies: [],

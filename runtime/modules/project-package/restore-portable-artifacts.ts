@@ -92,10 +92,11 @@ function findPresentVersion(
 export function restorePortableArtifacts(
   restore: PortableRestore,
   sessionId: string,
-): { items: RestoredItems; assets: DeliveredAssets } {
+): { items: RestoredItems; assets: DeliveredAssets; assetRefs: ReadonlyMap<unknown, AssetRef> } {
   const { services, project, ids, timestamp } = restore;
   const { artifactVersions, artifactLineage } = project.state;
   const assets = importPortableAssets(restore, sessionId);
+  const assetRefs = new Map([...assets].map(([versionId, { assetRef }]) => [versionId as unknown, assetRef]));
   const keptFiles = createKeptFileFinder(restore);
   const portableJson = createPortableJson();
   const items = new Map<unknown, ArtifactItem>();
@@ -141,6 +142,7 @@ export function restorePortableArtifacts(
       created_at: isDateText(row.created_at) ? row.created_at : timestamp,
     });
     items.set(row.item_id, restored);
+    if (source.assetRef && restored.assetRef) assetRefs.set(source.assetRef.versionId, restored.assetRef);
   }
   for (const { child_item_id, parent_item_id, relation } of artifactLineage) {
     if (!items.has(child_item_id) || !items.has(parent_item_id)) continue;
@@ -150,7 +152,7 @@ export function restorePortableArtifacts(
       relation: isText(relation) ? relation : 'derived_from',
     });
   }
-  return { items, assets };
+  return { items, assets, assetRefs };
 }
 
 function listOf(value: unknown): readonly unknown[] {

@@ -43,14 +43,17 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${places})`, JSON.stringify(ids)));
   }
 
-  listMadeIds(projectId: string): string[] {
+  listMadeThings(projectId: string): string[] {
     return this.#sql.values(
       `SELECT messages.id FROM messages JOIN sessions ON sessions.id = session_id
        WHERE project_id = ? AND role <> 'system'
        UNION ALL SELECT coalesce(current_revision_id, vevavi_nodes.id) FROM vevavi_nodes
-       JOIN canvases ON canvases.id = vevavi_id WHERE project_id = ? AND kind NOT IN ('group', 'operation')`,
-      projectId,
-      projectId,
+       JOIN canvases ON canvases.id = vevavi_id WHERE project_id = ? AND kind NOT IN ('group', 'operation')
+       UNION ALL SELECT content_hash FROM project_artifact_deliveries
+       WHERE project_id = ? AND role = 'source' AND status = 'completed'
+       UNION ALL SELECT folder.name FROM asset_fabric_folders AS folder
+       JOIN asset_fabric_scopes AS scope ON scope.id = scope_id WHERE kind = 'project' AND scope.name = 'Project ' || ?`,
+      ...[projectId, projectId, projectId, projectId],
     );
   }
 

@@ -25,6 +25,8 @@ beforeEach(() => {
     INSERT INTO artifact_versions (item_id, session_id, family_id, version_number, vevavi_node_id, provider, created_at)
     VALUES ('a1', 's', 'a', 1, 'n', 'x', ''), ('a2', 's', 'a', 2, 'n', 'x', '');
     INSERT INTO vevavi_nodes (id, vevavi_id, kind, x, y, data_json) VALUES ('n', 'c', 'text', 0, 0, '{}');
+    INSERT INTO asset_fabric_tenants VALUES ('tenant', 'local', '');
+    INSERT INTO asset_fabric_scopes VALUES ('library', 'tenant', 'project', 'Project p', '');
   `);
 });
 afterEach(() => workspace.dispose());
@@ -46,6 +48,7 @@ describe('the package of a project', () => {
       "INSERT INTO agent_tool_batches (id, run_id, turn_ordinal, batch_hash, status, created_at, updated_at) VALUES ('b', 'r', 1, '', 'running', '', '')",
     ],
     ['the origin of an artifact', "INSERT INTO artifact_lineage VALUES ('a2', 'a1', 'edited')"],
+    ['a collection', "INSERT INTO asset_fabric_folders VALUES ('f', 'library', 'Skies', 0, '', '')"],
   ])('is outdated after a change of %s', (_, change) => {
     setEntry("status = 'completed', pending_revision = 4, projected_revision = 4");
     run(change);
@@ -105,5 +108,5 @@ it('queues projects with a folder that have never been packed, once', () => {
     .prepare("SELECT count(*) FROM sqlite_schema WHERE type = 'trigger' AND name LIKE 'trg_project_package_v1_%'")
     .pluck()
     .get();
-  expect(triggers).toBe(69);
+  expect(triggers).toBe(78);
 });

@@ -3,6 +3,9 @@ import type { SQLiteConnection } from '../connection.js';
 const projectOfSession = (row: string) => `(SELECT project_id FROM sessions WHERE id = ${row}.session_id)`;
 const projectOfCanvas = (row: string) => `(SELECT project_id FROM canvases WHERE id = ${row}.vevavi_id)`;
 const projectOfRun = (row: string) => `(SELECT owner_project_id FROM agent_runs WHERE id = ${row}.run_id)`;
+/** The name of a project's library ends with the id of the project. */
+const projectOfLibrary = (scopeId: string) =>
+  `(SELECT substr(name, length('Project ') + 1) FROM asset_fabric_scopes WHERE id = ${scopeId} AND kind = 'project')`;
 
 /** The tables whose changes outdate the portable package of a project, and how a row of each leads to the project. */
 const ownedTables: Readonly<Record<string, (row: string) => string>> = {
@@ -38,6 +41,16 @@ const ownedTables: Readonly<Record<string, (row: string) => string>> = {
     SELECT sessions.project_id FROM artifact_versions JOIN sessions ON sessions.id = artifact_versions.session_id
     WHERE artifact_versions.item_id = ${row}.child_item_id
   )`,
+
+  asset_fabric_catalog_entries: (row) => projectOfLibrary(`${row}.scope_id`),
+  asset_fabric_folders: (row) => projectOfLibrary(`${row}.scope_id`),
+  asset_fabric_folder_members: (row) =>
+    projectOfLibrary(`(SELECT scope_id FROM asset_fabric_folders WHERE id = ${row}.folder_id)`),
+};
+
+/** Where only some columns are in the package: it says nothing of when a material was last used. */
+const packagedColumns: Readonly<Record<string, string>> = {
+  asset_fabric_catalog_entries: 'pinned_version_id, title, description, favorite, removed_at',
 };
 
 /**
@@ -49,7 +62,7 @@ export function installProjectPackageOutboxTriggers(database: SQLiteConnection, 
     const trigger = `CREATE TRIGGER IF NOT EXISTS trg_project_package_v1_${table}`;
     database.exec(`
       ${trigger}_insert AFTER INSERT ON ${table} BEGIN ${markOutdated(projectOf('NEW'))} END;
-      ${trigger}_update AFTER UPDATE ON ${table} BEGIN ${markOutdated(projectOf('NEW'))} END;
+      ${trigger}_update AFTER UPDATE ${packagedColumns[table] ? `OF ${packagedColumns[table]}` : ''} ON ${table} BEGIN ${markOutdated(projectOf('NEW'))} END;
       -- Before, while the rows that lead to the project still exist.
       ${trigger}_delete BEFORE DELETE ON ${table} BEGIN ${markOutdated(projectOf('OLD'))} END;
     `);
