@@ -7,7 +7,6 @@ import {
   type OAuthTokenResponse,
 } from './ambrel-account-requests.js';
 import type { AuthCredentialStore, StoredCredentials } from './auth-credential-store.js';
-import { withObservedBalance, withoutRaisedBalance } from './power-balance.js';
 
 export interface AccessCredential {
   accessToken: string;
@@ -157,3 +156,19 @@ export class AccountSession {
 }
 
 export const signInExpired = () => new Error(credentialRefusals.signInExpired);
+
+/** What the runtime saw in a usage answer can only lower a known balance: answers may arrive late. */
+function withObservedBalance(account: DesktopAccount, observed: number): DesktopAccount {
+  const known = account.powerBalanceAmount;
+  const powerBalanceAmount = known === null ? observed : Math.min(known, observed);
+  return powerBalanceAmount === known ? account : { ...account, powerBalanceAmount };
+}
+
+/**
+ * Corrects an account that was asked for before the last observation: the service may have counted before that usage.
+ */
+function withoutRaisedBalance(account: DesktopAccount, known: DesktopAccount): DesktopAccount {
+  if (account.id !== known.id || known.powerBalanceAmount === null) return account;
+  const read = account.powerBalanceAmount ?? known.powerBalanceAmount;
+  return { ...account, powerBalanceAmount: Math.min(read, known.powerBalanceAmount) };
+}

@@ -1,10 +1,9 @@
+import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import { desktopOAuthScopes } from './ambrel-account-requests.js';
-import { callbackPage, callbackPageHeaders } from './authorization-callback-page.js';
-import { createOAuthState, createPkce } from './pkce.js';
 
 /** What the sign-in service exchanges for tokens. */
 export interface AuthorizationCode {
@@ -117,3 +116,55 @@ function codeOf(answer: URLSearchParams): string {
   if (!code) throw new Error('Authorization callback is invalid');
   return code;
 }
+
+/** Code and state would otherwise stay in the address bar and the history. */
+const script = "history.replaceState(null, '', '/oauth/callback')";
+const scriptDigest = createHash('sha256').update(script).digest('base64');
+
+const callbackPageHeaders = {
+  'Content-Type': 'text/html; charset=utf-8',
+  'Cache-Control': 'no-store',
+  'Content-Security-Policy': [
+    "default-src 'none'",
+    "style-src 'unsafe-inline'",
+    `script-src 'sha256-${scriptDigest}'`,
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; '),
+};
+
+/** What the browser shows once the user is done there. */
+function callbackPage(hasCode: boolean): string {
+  const [title, text] = hasCode
+    ? ['Authorization complete', 'You can close this window and return to Ambrel Desktop.']
+    : ['Authorization was not completed', 'Return to Ambrel Desktop to try again.'];
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${title}</title>
+<style>
+  body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: #f4f4f6; color: #1d1d22; font: 16px/1.5 system-ui, sans-serif }
+  main { max-width: 24rem; margin: 1rem; padding: 2.5rem; border-radius: 1rem; background: #fff; box-shadow: 0 8px 32px #0001; text-align: center }
+  h1 { margin: 0 0 .5rem; font-size: 1.25rem }
+  p { margin: 0; color: #5c5c66 }
+</style>
+<main><h1>${title}</h1><p>${text}</p></main>
+<script>${script}</script>
+</html>
+`;
+}
+
+/** RFC 7636: only whoever made the verifier can redeem a code that was asked for with its challenge. */
+function createPkce(): { verifier: string; challenge: string } {
+  const verifier = randomText();
+  return { verifier, challenge: createHash('sha256').update(verifier).digest('base64url') };
+}
+
+/** Comes back with the answer, which shows that it answers our question. */
+function createOAuthState(): string {
+  return randomText();
+}
+
+/** 43 characters, all of them plain in an address. */
+const randomText = () => randomBytes(32).toString('base64url');

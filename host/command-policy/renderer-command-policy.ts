@@ -1,10 +1,11 @@
 import { type CommandDescription, shownSession } from '../../shared/contracts/describe-command.js';
 import { type RuntimeCommand, runtimeCommands } from '../../shared/contracts/runtime-commands.js';
-import { id } from '../../shared/contracts/value-tests.js';
+import { type Fields, id, words } from '../../shared/contracts/value-tests.js';
 import type { VevaviViewport } from '../../shared/contracts/vevavi.js';
+import { directImageModels } from '../../shared/generation/direct-image-models.js';
+import { directVideoModels } from '../../shared/generation/direct-video-models.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { parseVevaviViewport } from '../../shared/vevavi/vevavi-viewport.js';
-import { fitsDirectModel } from './fits-direct-model.js';
 
 const pageCommands: ReadonlyMap<unknown, CommandDescription> = new Map(
   Object.entries<CommandDescription>(runtimeCommands).filter(([, { isForPages }]) => isForPages),
@@ -80,3 +81,12 @@ const staysWithItsCanvas = (type: string): boolean =>
 /** The type ends up in logs and on the screen, so only a plain name is repeated. */
 const shownType = (type: unknown): string =>
   typeof type === 'string' && /^[\w.:-]{1,80}$/.test(type) ? type : '<invalid-type>';
+
+/** Names and values of the parameters become arguments of a command line, so only known ones pass. */
+function fitsDirectModel({ modelId, prompt, parameters }: Fields): boolean {
+  const model = [...directImageModels, ...directVideoModels].find((known) => known.id === modelId);
+  if (!model || (model.promptRequired !== false && !words(7_500)(prompt))) return false;
+  return Object.entries(parameters as Fields).every(([name, value]) =>
+    model.options.some((option) => option.name === name && option.values.some((allowed) => allowed === value)),
+  );
+}

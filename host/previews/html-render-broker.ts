@@ -11,7 +11,6 @@ import {
 } from '../../shared/contracts/html-render-contract.js';
 import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import type { HtmlRenderResult } from '../../shared/contracts/runtime-messages.js';
-import { abortable, abortError } from './abortable.js';
 import { measureLayout, parseMetrics, waitUntilPainted } from './html-layout.js';
 import { HtmlRenderError } from './html-render-error.js';
 import { assertHtmlRenderInput, type HtmlRenderInput } from './html-render-input.js';
@@ -135,4 +134,23 @@ function documentResponse(html: Uint8Array): Response {
       'X-Content-Type-Options': 'nosniff',
     },
   });
+}
+
+/** The result, unless the signal aborts first. The work itself goes on; whoever began it has to end it. */
+async function abortable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  let onAbort = () => {};
+  const aborted = new Promise<never>((_, reject) => {
+    onAbort = () => reject(abortError(signal));
+    signal.addEventListener('abort', onAbort);
+    if (signal.aborted) onAbort();
+  });
+  try {
+    return await Promise.race([aborted, work]);
+  } finally {
+    signal.removeEventListener('abort', onAbort);
+  }
+}
+
+function abortError({ reason }: AbortSignal): Error {
+  return reason instanceof Error ? reason : new HtmlRenderError('HTML browser rendering was cancelled');
 }

@@ -1,9 +1,11 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { AssetPreviewHandler } from '../previews/asset-preview-handler.js';
+import { handleMusicPackageRequest } from '../previews/music-package-broker.js';
+import { handleSkillMediaRequest, isSkillMediaAddress } from '../previews/skill-media.js';
 import { finishProjectDeletions } from '../projects/interrupted-project-deletions.js';
 import { runDesktopDiagnostics } from '../self-check/run-desktop-diagnostics.js';
 import { startDesktopTelemetry } from '../telemetry/start-desktop-telemetry.js';
 import { prepareDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
-import { answerSchemes } from './answer-schemes.js';
 import type { DesktopHost } from './desktop-host.js';
 import { hasExistingDesktopData } from './existing-desktop-data.js';
 import { registerReadyChannels } from './register-ready-channels.js';
@@ -75,4 +77,29 @@ async function prepareWorkspace(host: DesktopHost): Promise<void> {
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'starting', canRetry: false });
   await bootstrapRuntime(host, host.runtime, prepared);
   await finishProjectDeletions(applicationDataRoot, host.runtime);
+}
+
+/** Pictures, films, pages and music that the pages show. */
+function answerSchemes(host: DesktopHost): void {
+  const { shell, assets, windows, distribution } = host;
+  const previews = new AssetPreviewHandler({ ...assets, windows });
+  const skillMedia = () => ({ coverFolders: coverFolders(host), mediaBaseUrl: distribution.skillMediaBaseUrl });
+  shell.schemes.handle('ambrel-asset', (request) =>
+    isSkillMediaAddress(request.url)
+      ? handleSkillMediaRequest(skillMedia(), request)
+      : previews.handleAssetPreviewRequest(request),
+  );
+  shell.schemes.handle('ambrel-music', async (request) =>
+    host.layout
+      ? handleMusicPackageRequest(host.layout.artifactRoot, request)
+      : new Response('Not Found', { status: 404 }),
+  );
+}
+
+/** A newer package that was downloaded, then the one that the application carries. */
+function coverFolders({ shell, layout, compiledHostDirectory }: DesktopHost): string[] {
+  const { packaged, resourcesRoot } = shell.application;
+  const carried = packaged ? resourcesRoot : resolve(compiledHostDirectory, '..', '..', 'assets');
+  const roots = layout ? [layout.artifactRoot, carried] : [carried];
+  return roots.map((root) => join(root, 'ambrel-skill-package', 'covers'));
 }

@@ -17,7 +17,6 @@ import { handleStartupFailure } from './handle-startup-failure.js';
 import { loadDesktopSettings } from './load-desktop-settings.js';
 import { registerLifecycleChannels } from './register-lifecycle-channels.js';
 import { noteRunningApplication, reportRunningApplication } from './running-application.js';
-import { showMainWindow } from './show-main-window.js';
 
 export interface DesktopHostOptions {
   shell: DesktopShell;
@@ -154,4 +153,15 @@ function disposeAll({ assets, folderSelections, updater, telemetry, authBroker, 
   updater?.dispose();
   telemetry?.dispose();
   authBroker?.dispose();
+}
+
+/**
+ * Shows the window to a user who asks for the application that runs already. While it starts, its window comes by
+ * itself.
+ */
+function showMainWindow({ windows, upgrade }: Pick<DesktopHost, 'windows' | 'upgrade'>): void {
+  if (windows.mainWindow) windows.focusMainWindow();
+  else if (upgrade.snapshot.phase === 'completed') {
+    windows.createMainWindow().catch((error) => console.error('[Windows] the main window did not open', error));
+  }
 }

@@ -1,6 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
-import { endWithParent } from './end-with-parent.js';
 import { type LocalServices, type LocalServicesOptions, startLocalServices } from './local-services.js';
 import type { LocalServicesAddresses } from './open-servers.js';
 import { type OwnIdentity, readOwnIdentity } from './own-identity.js';
@@ -89,4 +88,12 @@ async function serve(options: LocalServicesOptions): Promise<OwnAddresses | unde
 function fail(message: string): never {
   console.error(message);
   process.exit(1);
+}
+
+/** Ends this process as soon as the one that started it over a channel is gone, and be it that it went before our first line. */
+function endWithParent(): void {
+  // As if we were told to end, which Windows would do at once.
+  const end = () => process.emit('SIGTERM', 'SIGTERM') || process.exit();
+  process.once('disconnect', end);
+  if (process.connected === false) end();
 }

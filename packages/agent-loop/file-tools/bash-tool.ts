@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox';
 import { type AgentTool, textResult } from '../agent-tool.js';
-import { OutputTail } from './output-tail.js';
+import { characterStart, standardOutputBytes } from './truncate-head.js';
 
 /** Runs a command. `timeout` is in seconds. */
 export interface BashOperations {
@@ -45,4 +45,32 @@ export function createBashToolDefinition(cwd: string, options: { operations: Bas
       return textResult(text);
     },
   };
+}
+
+/** Keeps the end of a command's output, which tells how it went, however much the command writes. */
+class OutputTail {
+  #chunks: Uint8Array[] = [];
+  #keptBytes = 0;
+  #droppedBytes = 0;
+
+  push(data: Uint8Array): void {
+    this.#chunks.push(data.slice());
+    this.#keptBytes += data.length;
+    // Joined only now and then, so that many small pieces cost no more than a few large ones.
+    if (this.#keptBytes > 4 * standardOutputBytes) this.#shorten();
+  }
+
+  text(): string {
+    this.#shorten();
+    const text = Buffer.concat(this.#chunks).toString().trimEnd();
+    return this.#droppedBytes > 0 ? `[${this.#droppedBytes} bytes before this are left out]\n${text}` : text;
+  }
+
+  #shorten(): void {
+    const all = Buffer.concat(this.#chunks);
+    const start = all.length > standardOutputBytes ? characterStart(all, all.length - standardOutputBytes) : 0;
+    this.#chunks = [all.subarray(start)];
+    this.#keptBytes = all.length - start;
+    this.#droppedBytes += start;
+  }
 }

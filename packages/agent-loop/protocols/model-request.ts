@@ -1,6 +1,6 @@
+import { createParser } from 'eventsource-parser';
 import type { StreamOptions } from '../model.js';
 import { settleWithin } from '../settle-within.js';
-import { readServerSentEvents } from './server-sent-events.js';
 
 const longestFailureText = 4_000;
 const failureTextLimitMs = 5_000;
@@ -76,4 +76,36 @@ async function failureText(response: Response, signal?: AbortSignal): Promise<st
   // A body that cannot be read must not hide the status, which is the failure.
   const body = await settleWithin(response.text(), { signal, timeoutMs: failureTextLimitMs }).catch(() => '');
   return body.trim() ? `${status}: ${body.trim().slice(0, longestFailureText)}` : status;
+}
+
+/** The data of each event of a model service's answer: a JSON value, or the text `[DONE]` that ends some streams. */
+async function* readServerSentEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<unknown, void> {
+  let values: unknown[] = [];
+  const parser = createParser({ onEvent: ({ data }) => values.push(...eventValue(data)) });
+  const decoder = new TextDecoder();
+  const take = () => {
+    const taken = values;
+    values = [];
+    return taken;
+  };
+  for await (const chunk of body) {
+    parser.feed(decoder.decode(chunk, { stream: true }));
+    yield* take();
+  }
+  // The last event may lack the empty line that ends it.
+  parser.feed('\n\n');
+  yield* take();
+}
+
+/**
+ * Other data is left out: services send it to keep a connection alive, and a line that was cut off shows in the answer's
+ * missing end.
+ */
+function eventValue(data: string): unknown[] {
+  if (data.trim() === '[DONE]') return ['[DONE]'];
+  try {
+    return [JSON.parse(data)];
+  } catch {
+    return [];
+  }
 }

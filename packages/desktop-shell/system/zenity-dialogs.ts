@@ -1,7 +1,8 @@
 import { homedir } from 'node:os';
 import { sep } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from '../shell-dialogs.js';
-import { holdInFront } from './hold-in-front.js';
+import { findWindow } from './find-window.js';
 import { readableFileNames } from './readable-file-names.js';
 import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
 
@@ -85,4 +86,34 @@ function filterOption({ name, extensions }: FileFilter): string {
 function filePattern(extension: string): string {
   if (extension === '*') return '*';
   return `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+}
+
+/** The program `xprop` writes such a property with a type that window managers ignore. */
+const setOwner = `
+import ctypes, sys
+x11 = ctypes.CDLL('libX11.so.6')
+x11.XOpenDisplay.restype = ctypes.c_void_p
+display = ctypes.c_void_p(x11.XOpenDisplay(None))
+window, owner = (ctypes.c_ulong(int(argument, 16)) for argument in sys.argv[1:])
+x11.XSetTransientForHint(display, window, owner)
+x11.XCloseDisplay(display)
+`;
+
+const lookEveryMs = 50;
+
+/**
+ * Keeps the window that a program is about to open in front of ours, for programs that do not say themselves where their
+ * window belongs. Gives up with the signal, which fires when the program has ended.
+ */
+async function holdInFront(processId: number, ownerId: string, signal: AbortSignal): Promise<void> {
+  if (!isInstalled('python3')) return;
+  while (!signal.aborted) {
+    const windowId = await findWindow(processId);
+    if (windowId !== undefined) {
+      const { code, errorText } = await runProgram('python3', ['-c', setOwner, windowId, ownerId]);
+      if (code !== 0) throw new Error(`A dialog may get lost behind its window: ${errorText}`);
+      return;
+    }
+    await pause(lookEveryMs);
+  }
 }

@@ -2,10 +2,9 @@ import { createParser } from 'eventsource-parser';
 import { BrokenConnection } from '../http/broken-connection.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { AnswerPiece } from './answer-pieces.js';
-import { parseRecord, records } from './chat-request.js';
+import { type ChatRequest, type ChatTurn, parseRecord, records } from './chat-request.js';
 import { catalogOf } from './model-catalog.js';
 import { type ChatModel, ModelRefusal } from './model-gateway.js';
-import { openAIRequest } from './openai-request.js';
 
 /** What a server says of a key that is missing or wrong. Passed on, it would be about the user's account with Ambrel. */
 const keyRefusals: readonly number[] = [401, 402, 403];
@@ -98,4 +97,31 @@ async function* readEvents(body: ReadableStream<Uint8Array>): AsyncGenerator<str
     yield* events;
     events = [];
   }
+}
+
+/** The request in the words of the OpenAI-completions protocol, whichever one it came in. */
+function openAIRequest({ model, system, turns, tools, answerSchema }: ChatRequest): object {
+  const format = { type: 'json_schema', json_schema: { name: 'answer', schema: answerSchema } };
+  return {
+    model,
+    stream: true,
+    messages: [...(system ? [{ role: 'system', content: system }] : []), ...turns.map(message)],
+    ...(tools.length > 0 ? { tools: tools.map((tool) => ({ type: 'function', function: tool })) } : {}),
+    ...(answerSchema ? { response_format: format } : {}),
+  };
+}
+
+function message(turn: ChatTurn): object {
+  if (turn.role === 'tool') return { role: 'tool', tool_call_id: turn.callId, content: turn.text };
+  if (turn.role === 'user') {
+    if (turn.pictures.length === 0) return { role: 'user', content: turn.text };
+    const pictures = turn.pictures.map((url) => ({ type: 'image_url', image_url: { url } }));
+    return { role: 'user', content: [{ type: 'text', text: turn.text }, ...pictures] };
+  }
+  const tool_calls = turn.calls.map(({ id, name, arguments: args }) => ({
+    id,
+    type: 'function',
+    function: { name, arguments: JSON.stringify(args) },
+  }));
+  return { role: 'assistant', content: turn.text || null, ...(tool_calls.length > 0 ? { tool_calls } : {}) };
 }

@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { create } from 'tar';
 import type { ServiceRoute } from '../http/service-route.js';
-import { firstPackages } from './first-packages.js';
-import { packTarball } from './pack-tarball.js';
 
 export interface PublishedPackage {
   name: string;
@@ -72,5 +75,53 @@ export class PackageRegistry {
       this.#tarballs.get(name) ?? packTarball({ 'package.json': JSON.stringify({ name, version }), ...files });
     this.#tarballs.set(name, packed);
     return packed;
+  }
+}
+
+const skill = `---
+name: hello-canvas
+description: Greets on the canvas. For trying out how skills are updated.
+---
+
+# Hello, canvas
+
+## What this skill does
+
+It adds a card with a greeting.
+`;
+
+/** The versions that the application carries itself, so that it finds itself up to date and downloads neither. */
+const firstPackages: readonly PublishedPackage[] = [
+  {
+    name: 'ambrel-cli',
+    version: '0.2.21',
+    files: {
+      'dist/index.js': `console.error('The application carries this program itself.');\nprocess.exitCode = 1;\n`,
+    },
+  },
+  {
+    name: 'ambrel-skill-package',
+    version: '0.7.6',
+    files: {
+      LICENSE: 'For trying out the application.\n',
+      'catalog/skills.json': '{"skills":[]}\n',
+      'skills/hello-canvas/SKILL.md': skill,
+    },
+  },
+];
+
+/** The files as a package for npm: compressed, in a folder called `package`. */
+async function packTarball(files: Record<string, string | Uint8Array>): Promise<Buffer> {
+  const folder = await mkdtemp(join(tmpdir(), 'ambrel-package-'));
+  try {
+    for (const [path, content] of Object.entries(files)) {
+      await mkdir(dirname(join(folder, path)), { recursive: true });
+      await writeFile(join(folder, path), content);
+    }
+    // Without owners and times the same files always give the same bytes.
+    const options = { cwd: folder, gzip: true, portable: true, prefix: 'package', mtime: new Date(0) };
+    return await buffer(create(options, Object.keys(files)));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
   }
 }

@@ -5,7 +5,6 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ScriptedAnswer } from '../service-script.js';
 import { BrokenConnection, breakOff } from './broken-connection.js';
-import { readBody } from './read-body.js';
 import { matchPath, type ServiceAnswer, type ServiceRequest, type ServiceRoute } from './service-route.js';
 import type { Traffic } from './traffic.js';
 
@@ -155,4 +154,29 @@ function encode(body: unknown): { type?: string; bytes: Uint8Array } {
   if (body instanceof Uint8Array) return { type: 'application/octet-stream', bytes: body };
   if (typeof body === 'string') return { type: 'text/plain; charset=utf-8', bytes: Buffer.from(body) };
   return { type: 'application/json', bytes: Buffer.from(JSON.stringify(body)) };
+}
+
+/** The body as a value, by its content type, and how long it was. */
+async function readBody(incoming: IncomingMessage): Promise<{ body: unknown; bytes: number }> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of incoming) chunks.push(chunk);
+  const content = Buffer.concat(chunks);
+  return {
+    body: content.length ? decode(content, incoming.headers['content-type'] ?? '') : undefined,
+    bytes: content.length,
+  };
+}
+
+function decode(content: Buffer, type: string): unknown {
+  if (type.startsWith('application/x-www-form-urlencoded')) {
+    return Object.fromEntries(new URLSearchParams(content.toString()));
+  }
+  if (/^application\/([\w.-]+\+)?json/.test(type)) {
+    try {
+      return JSON.parse(content.toString());
+    } catch {
+      return content.toString(); // recorded as it came; the route misses its members
+    }
+  }
+  return type.startsWith('text/') ? content.toString() : new Uint8Array(content);
 }

@@ -4,7 +4,6 @@ import { type Goal, goalIn } from './goal.js';
 import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
-import { readSkillWish } from './skill-wish.js';
 import { chosenOffer, replyTo } from './small-talk.js';
 import { isKnownTool } from './tool-results.js';
 import { subjectIn, topicIn } from './topic.js';
@@ -172,4 +171,22 @@ function mayBePaid(event: TaskEvent | undefined): boolean {
 
 function hasFailed(event: TaskEvent | undefined): boolean {
   return event !== undefined && 'call' in event && event.result === undefined;
+}
+
+/** What the official skills are for. With others the words alone decide. */
+const goalsOfSkills: Readonly<Record<string, Goal>> = {
+  'generate-image': 'picture',
+  'edit-image': 'edit',
+  'ai-product': 'edit',
+  'generate-video': 'clip',
+  storyboard: 'film',
+  'organize-vevavi': 'arrange',
+};
+
+/** "/skill:generate-image A fox" wants a picture, of a fox. */
+function readSkillWish(words: string): { said: string; goal?: Goal } {
+  const [token, name = ''] = /\/skill:([\w-]+)\s*/.exec(words) ?? [];
+  const goal = Object.hasOwn(goalsOfSkills, name) ? goalsOfSkills[name] : undefined;
+  if (!token || !goal) return { said: words };
+  return { said: words.replace(token, '').trim() || name.replaceAll('-', ' '), goal };
 }

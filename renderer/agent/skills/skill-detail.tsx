@@ -1,5 +1,6 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
+import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -7,7 +8,6 @@ import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { SkillCover } from '../../screens/featured/skill-cover.js';
 import { SkillHowToUse } from '../../screens/featured/skill-how-to-use.js';
 import { skillCopy } from './skill-copy.js';
-import { SkillExample } from './skill-example.js';
 
 const mostSimilar = 3;
 
@@ -92,5 +92,39 @@ export function SkillDetail({
         </footer>
       </div>
     </Dialog>
+  );
+}
+
+const copiedShownMs = 1_800;
+
+/** Something to say to a skill, to take along. */
+function SkillExample({ prompt }: { prompt: string }): ReactNode {
+  const { t } = useLocale();
+  const errorMessage = useErrorMessage();
+  const [isCopied, setCopied] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), copiedShownMs);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  const copy = async () => {
+    setFailure(undefined);
+    try {
+      await navigator.clipboard.writeText(prompt);
+      setCopied(true);
+    } catch (error) {
+      setFailure(errorMessage(error, 'skills.error.copyExample'));
+    }
+  };
+  return (
+    <div className="skill-example">
+      <q>{prompt}</q>
+      <button type="button" className="btn btn--small" onClick={copy}>
+        {t(isCopied ? 'skills.detail.copied' : 'skills.detail.copyExample')}
+      </button>
+      {failure && <p role="alert">{failure}</p>}
+    </div>
   );
 }

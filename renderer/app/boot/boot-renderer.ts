@@ -6,7 +6,6 @@ import type { ComponentType } from 'react';
 import { appearanceStore } from '../bridge/appearance-store.js';
 import { keptTexts } from '../bridge/kept-texts.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
-import { keepKeysInLists } from './keep-keys-in-lists.js';
 import { type RendererWindowKind, rendererWindow } from './renderer-window.js';
 
 /** Each window loads its own screens only. */
@@ -32,4 +31,16 @@ export async function bootRenderer(): Promise<void> {
     shown.kind !== 'upgrade' && keptTexts.open(),
   ]);
   mountWindow(shown, Content);
+}
+
+/**
+ * The list of a `select` is part of the page, so its keys reach the page too. Escape is to close the list alone, not also the
+ * bar or dialog below it, and the canvas has no use for the arrows.
+ */
+function keepKeysInLists(): void {
+  if (!CSS.supports('selector(select:open)')) return;
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target instanceof Element && event.target.closest('select:open')) event.stopPropagation();
+  };
+  window.addEventListener('keydown', onKeyDown, { capture: true });
 }

@@ -1,9 +1,10 @@
 import './capabilities.css';
 import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import { agentToolFacts } from '../../../shared/agents/agent-tools.js';
 import type { WorkspaceCapabilities } from '../../../shared/contracts/workspace.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { featuredSkillCopy } from '../featured/featured-skill-copy.js';
-import { toolCategory, toolDescription } from './capability-tool-copy.js';
 
 export type CapabilityView = 'skills' | 'tools';
 
@@ -72,4 +73,16 @@ function CapabilityToolsList({ tools }: Pick<WorkspaceCapabilities, 'tools'>): R
         ))}
     </section>
   ));
+}
+
+type Tool = WorkspaceCapabilities['tools'][number];
+
+function toolCategory({ capability }: Tool): 'agent' | 'vevavi' | 'web' {
+  if (capability === 'ambrel.browser') return 'web';
+  return /^(?:agent\.|system\.shell\.|skill\.script\.execute$)/.test(capability) ? 'agent' : 'vevavi';
+}
+
+/** What the tool does, in the user's language where it is known here. */
+function toolDescription({ name, description }: Tool, locale: AppLocale): string {
+  return agentToolFacts(name)?.settings?.texts[locale === 'zh-CN' ? 0 : 1] ?? description;
 }

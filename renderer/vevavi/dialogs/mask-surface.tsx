@@ -1,8 +1,7 @@
 import { type PointerEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { MaskLayer } from './mask-layer.js';
-import { type MaskStroke, maskSurfaceSize } from './mask-stroke.js';
+import { drawMaskStroke, type MaskStroke, maskSurfaceSize } from './mask-stroke.js';
 
 /** Where the mask is painted, over the picture. */
 export function MaskSurface({
@@ -83,4 +82,37 @@ function pointsOf({ currentTarget, nativeEvent }: PointerEvent): Point[] {
     x: (clientX - left) / Math.max(1, width),
     y: (clientY - top) / Math.max(1, height),
   }));
+}
+
+/** Opaque, so that strokes may cross and go on: the style sheet lets the picture through. */
+const ink = { paint: 'rgb(255 93 111)' };
+
+/** What is painted over a picture. Only what is new is drawn, so the last of many strokes is as quick as the first. */
+class MaskLayer {
+  readonly #surface: CanvasRenderingContext2D | null;
+  readonly #scale: number;
+  #drawn: readonly MaskStroke[] = [];
+
+  constructor(canvas: HTMLCanvasElement, pictureWidth: number) {
+    this.#surface = canvas.getContext('2d');
+    this.#scale = canvas.width / pictureWidth;
+  }
+
+  /** Draws what a stroke has got since it had `from` points. */
+  extend(stroke: MaskStroke, from: number): void {
+    if (from === 0) this.#drawn = [...this.#drawn, stroke];
+    if (this.#surface) drawMaskStroke(this.#surface, stroke, { ink, scale: this.#scale, from });
+  }
+
+  /** Afterwards these strokes are there and no others. */
+  show(strokes: readonly MaskStroke[]): void {
+    if (this.#drawn.some((stroke, index) => stroke !== strokes[index])) this.#clear();
+    for (const stroke of strokes.slice(this.#drawn.length)) this.extend(stroke, 0);
+  }
+
+  #clear(): void {
+    this.#drawn = [];
+    const { width = 0, height = 0 } = this.#surface?.canvas ?? {};
+    this.#surface?.clearRect(0, 0, width, height);
+  }
 }

@@ -1,21 +1,19 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { nodeTitle } from '../rules/node-title.js';
-import { calmControl } from './calm-control.js';
 import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
-import { ListenWhenSeen } from './listen-when-seen.js';
 import { useLostReleases } from './pointer-release.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
-import { useIsGliding } from './use-is-gliding.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
 import { useFirstZoomMarks, ZoomedPicture, ZoomSteps } from './zoom-steps.js';
@@ -142,4 +140,40 @@ function useDrawnEdges(input: {
     });
     return last.edges;
   }, [displayEdges, selectedNodeIds, selectedEdgeIds, titles, last]);
+}
+
+/** The view glides to another place, unless the user has asked the system for less motion. */
+function calmControl(control: FlowControl): FlowControl {
+  const calm = <Options extends { duration?: number }>(options?: Options) =>
+    prefersReducedMotion() ? ({ ...options, duration: 0 } as Options) : options;
+  return {
+    ...control,
+    fitView: (options) => control.fitView(calm(options)),
+    setViewport: (viewport, options) => control.setViewport(viewport, calm(options)),
+    zoomIn: (options) => control.zoomIn(calm(options)),
+    zoomOut: (options) => control.zoomOut(calm(options)),
+  };
+}
+
+/**
+ * Lets the canvas hear the wheel as soon as it is seen. React attaches the listeners of a large drawing only after painting it,
+ * unless the drawing itself asks for another one.
+ */
+function ListenWhenSeen(): ReactNode {
+  const [, setIsDrawn] = useState(false);
+  useLayoutEffect(() => setIsDrawn(true), []);
+  return null;
+}
+
+/** A glide is over by then: this is longer than `--glide` in the style sheet. */
+const glideMs = 260;
+
+/** Whether cards are on their way to places that they were given elsewhere. */
+function useIsGliding(relocations: number): boolean {
+  const [arrived, setArrived] = useState(relocations);
+  useEffect(() => {
+    const timer = setTimeout(() => setArrived(relocations), glideMs);
+    return () => clearTimeout(timer);
+  }, [relocations]);
+  return arrived !== relocations;
 }

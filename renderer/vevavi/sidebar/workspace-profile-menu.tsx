@@ -1,13 +1,14 @@
 import './sidebar.css';
-import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
+import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { AccountProfile } from '../context/window-parts.js';
-import { SignOutDialog } from './sign-out-dialog.js';
 
 export function WorkspaceProfileMenu(props: {
   profile?: AccountProfile;
@@ -141,4 +142,33 @@ export function shortAccountIdentity(identity: string): string {
   const at = identity.lastIndexOf('@');
   if (at <= 8 || at === identity.length - 1) return identity;
   return `${identity.slice(0, 8)}…${identity.slice(at)}`;
+}
+
+/** Asks while an agent is at work, which cannot go on without the account. The safe answer has the focus. */
+function SignOutDialog({
+  phase,
+  onCancel,
+  onConfirm,
+}: {
+  phase: PresencePhase;
+  onCancel(): void;
+  onConfirm(): void;
+}): ReactNode {
+  const { t } = useLocale();
+  const cancel = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
+  return (
+    <Dialog phase={phase} onClose={onCancel} onSubmit={onConfirm}>
+      <DialogHead eyebrow={t('account.signOut')} heading={t('signOut.agentAtWork')} />
+      <p>{t('signOut.pauses')}</p>
+      <footer className="dialog__foot">
+        <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
+          {t('common.cancel')}
+        </button>
+        <button type="submit" className="btn btn--solid">
+          {t('signOut.confirm')}
+        </button>
+      </footer>
+    </Dialog>
+  );
 }

@@ -1,4 +1,5 @@
 import { type MouseEvent, type ReactNode, useState } from 'react';
+import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { MaterialLibraryScreen } from '../../screens/material-library/material-library-screen.js';
@@ -6,17 +7,19 @@ import { materialVersionsType } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.js';
 import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
+import { VevaviMenuHost } from '../navigation/vevavi-menu-host.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
+import { vevaviContextMenu } from '../workspace/node-menu.js';
 import { UnseenUndo } from '../workspace/unseen-undo.js';
+import { useMenuDismissal } from '../workspace/use-menu-dismissal.js';
 import { useStrayClicks } from '../workspace/use-stray-clicks.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
 import { createGroup, goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { NavigableVevavi } from './navigable-vevavi.js';
-import { VevaviMenus } from './vevavi-menus.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
 
 const edits = { importNodes, quickAlign, undo, redo, goThroughHistory, toggleTrash };
@@ -108,5 +111,25 @@ function TrashPanel({ context }: { context: VevaviContext }): ReactNode {
         />
       )}
     </PresenceLayer>
+  );
+}
+
+/** The menus that the canvas opens under the pointer: of cards, of its ground, and for a new card. */
+function VevaviMenus({ context }: { context: VevaviContext }): ReactNode {
+  const { locale, t } = useLocale();
+  const { contextMenu, createNodeRequest } = useVevaviView((state) => ({
+    contextMenu: state.contextMenu,
+    createNodeRequest: state.createNodeRequest,
+  }));
+  // Nothing of the canvas while no menu is asked for.
+  const vevavi = useActiveVevavi(({ nodes, vevaviHistory }) => (contextMenu ? { nodes, vevaviHistory } : undefined));
+  useMenuDismissal();
+  return (
+    <VevaviMenuHost
+      menu={contextMenu && vevavi && vevaviContextMenu(context, { ...vevavi, request: contextMenu, locale, t })}
+      createNodeClientPoint={createNodeRequest?.clientPoint}
+      createNodeHeading={createNodeRequest?.sourceNodeIds?.length ? t('nodeType.createFromNode') : undefined}
+      onCreateNode={(kind) => void beginNode(context, kind)}
+    />
   );
 }

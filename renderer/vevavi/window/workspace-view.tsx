@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type CSSProperties, type DragEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownVevaviTitle } from '../../app/locale/sample-names.js';
 import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
@@ -10,10 +10,11 @@ import { VevaviDialogHost } from '../dialogs/vevavi-dialog-host.js';
 import { useVevaviContext } from '../workspace/use-vevavi-context.js';
 import { dragOverVevavi, dropOnConversation } from '../workspace/vevavi-drops.js';
 import { AgentColumn } from './agent-column.js';
+import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
 import { SidebarColumn } from './sidebar-column.js';
+import { useAgentPanelWidth } from './use-agent-panel-width.js';
 import { VevaviStage } from './vevavi-stage.js';
 import { WindowNotices } from './window-notices.js';
-import { WorkspaceColumns } from './workspace-columns.js';
 
 /** A canvas between the list of canvases and the agent. Each column draws itself when its own slice of the state changes. */
 export function WorkspaceView({
@@ -56,5 +57,36 @@ function VevaviHeading(): ReactNode {
     <h1 ref={heading} className="unseen" tabIndex={-1}>
       {shownVevaviTitle(title, projectName ?? '', t)}
     </h1>
+  );
+}
+
+/** Where the columns stand. Their content comes from outside, so that it is not drawn while the user drags the border. */
+function WorkspaceColumns({
+  sidebar,
+  agent,
+  onAgentDragOver,
+  onAgentDrop,
+  children,
+}: {
+  sidebar: ReactNode;
+  agent: ReactNode;
+  onAgentDragOver(event: DragEvent): void;
+  onAgentDrop(event: DragEvent): void;
+  children: ReactNode;
+}): ReactNode {
+  const width = useAgentPanelWidth();
+  return (
+    <div
+      className={`workspace ${width.agentPanelResizing ? 'is-resizing' : ''}`}
+      style={{ '--agent-panel-width': `${width.agentPanelWidth}px` } as CSSProperties}
+    >
+      {sidebar}
+      <main className="workspace__middle">{children}</main>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows. */}
+      <div className="agent-column" onDragOver={onAgentDragOver} onDrop={onAgentDrop}>
+        <AgentPanelResizeHandle width={width} />
+        {agent}
+      </div>
+    </div>
   );
 }

@@ -1,6 +1,8 @@
+import type { AriaLabelConfig } from '@xyflow/react';
 import { useCallback, useEffect, useLayoutEffect, useMemo } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import type { Translate } from '../../app/locale/translate.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import type { ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
@@ -10,11 +12,10 @@ import { useAgentWorkView } from '../flow/use-agent-work-view.js';
 import { useKeyMoves } from '../flow/use-key-moves.js';
 import { useNodeConnections } from '../flow/use-node-connections.js';
 import { useNodeDrag } from '../flow/use-node-drag.js';
+import { showArrivals } from '../navigation/node-navigation.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
-import { flowAriaLabels } from './flow-aria-labels.js';
 import { useNodeSizeReports } from './use-node-size-reports.js';
-import { useOutsideFiles } from './use-outside-files.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
 import { useVevaviSelection } from './use-vevavi-selection.js';
 import { useVevaviViewport } from './use-vevavi-viewport.js';
@@ -112,4 +113,41 @@ function useHiddenNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[
       return left.length < selectedNodeIds.length ? { selectedNodeIds: left } : {};
     });
   }, [context, nodes]);
+}
+
+const directions = {
+  left: 'vevaviFlow.direction.left',
+  right: 'vevaviFlow.direction.right',
+  up: 'vevaviFlow.direction.up',
+  down: 'vevaviFlow.direction.down',
+} as const;
+
+/** What the graph view tells screen readers. */
+function flowAriaLabels(t: Translate): AriaLabelConfig {
+  return {
+    'node.a11yDescription.default': t('vevaviFlow.nodeDescriptionKeyboard'),
+    'node.a11yDescription.keyboardDisabled': t('vevaviFlow.nodeDescription'),
+    'node.a11yDescription.ariaLiveMessage': ({ direction, x, y }) =>
+      t('vevaviFlow.moved', { direction: t(directions[direction as keyof typeof directions]), x, y }),
+    'edge.a11yDescription.default': t('vevaviFlow.edgeDescription'),
+    'controls.ariaLabel': t('vevaviFlow.controls'),
+    'controls.zoomIn.ariaLabel': t('vevaviFlow.zoomIn'),
+    'controls.zoomOut.ariaLabel': t('vevaviFlow.zoomOut'),
+    'controls.fitView.ariaLabel': t('vevaviFlow.fitView'),
+    'controls.interactive.ariaLabel': t('vevaviFlow.toggleInteractivity'),
+    'minimap.ariaLabel': t('vevaviFlow.minimap'),
+    'handle.ariaLabel': t('vevaviFlow.handle'),
+  };
+}
+
+/**
+ * The files of a canvas lie in a folder in which other programs work too. Whoever comes back from one of them finds what
+ * it did: the runtime looks into the folder with every read.
+ */
+function useOutsideFiles(context: VevaviContext): void {
+  useEffect(() => {
+    const read = () => void showArrivals(context, () => context.refreshSnapshot());
+    window.addEventListener('focus', read);
+    return () => window.removeEventListener('focus', read);
+  }, [context]);
 }

@@ -16,13 +16,13 @@ import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js'
 import { createTovinModelDefinitions, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
 import { AMBREL_LLM_GATEWAY_PROVIDER_ID, type RuntimeCredential } from '../../host-link/runtime-auth-token-client.js';
 import { agentResponseWithoutSessionTitle } from '../../modules/conversation/agent-session-title.js';
-import { prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
+import { piSessionStorageLocation, prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
+import type { Services } from '../../store/store-services.js';
 import { buildAmbrelSystemPrompt } from '../prompt/ambrel-system-prompt.js';
 import { compactMemoryExtensionToolDefinitions, memoryExtensionPath } from '../tools/memory-extension-tools.js';
 import { createPiCustomTools } from '../tools/pi-custom-tools.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { piToolNames } from '../tools/pi-tool-names.js';
-import { listSearchableTranscripts } from './list-searchable-transcripts.js';
 import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import { isLeftToNextStart } from './pi-run-engine.js';
 import type { PiSession } from './pi-session-cleanup.js';
@@ -146,4 +146,30 @@ async function loadResources(
   const failure = resourceLoader.errors.find(({ path }) => !relative(dirname(memoryPath), path).startsWith('..'));
   if (failure) throw new Error(`The memory of the Agent cannot be loaded from ${failure.path}: ${failure.error}`);
   return resourceLoader;
+}
+
+type TranscriptPlace = ReturnType<MemoryExtensionOptions['listTranscripts']>[number];
+
+/** All conversations of the workspace, for an agent that looks for what was said before. */
+function listSearchableTranscripts({
+  services,
+  agentDataRoot,
+}: {
+  services: Services<'sessionTranscripts' | 'sessions'>;
+  agentDataRoot: string;
+}): TranscriptPlace[] {
+  const storages = services.sessionTranscripts.listStorage();
+  const vevaviIds = [...new Set(storages.map(({ vevaviId }) => vevaviId))];
+  const sessions = vevaviIds.flatMap((vevaviId) => services.sessions.listForVevavi(vevaviId));
+  const titles = new Map(sessions.map(({ id, title }) => [id, title]));
+  return storages.flatMap((storage) => {
+    const { sessionId, projectId: project } = storage;
+    try {
+      const { transcriptPath: path } = piSessionStorageLocation(agentDataRoot, storage);
+      return [{ sessionId, project, title: titles.get(sessionId) ?? '', path }];
+    } catch {
+      // The folder of its project is gone, and the transcript with it. The others can still be searched.
+      return [];
+    }
+  });
 }

@@ -1,7 +1,13 @@
 import { DomainError } from '../../kernel/domain-error.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
+import type { Services } from '../../store/store-services.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { composePromptForRun } from '../prompt/run-prompt.js';
+import {
+  type GenerationExecutionPolicy,
+  inferLatestGenerationExecutionMode,
+  takesBackGenerationMode,
+} from '../tools/generation-execution-policy.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { activePiRuns, activeRunBySession, conversationTaskActive, settlingPiSessions } from './active-pi-runs.js';
 import { createPiSession } from './create-pi-session.js';
@@ -9,9 +15,8 @@ import { publishBudgetStop, publishFailure, settleModelRequest } from './pi-life
 import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
 import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
-import { type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
-import { statedGenerationPolicy } from './stated-generation-mode.js';
-import { findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
+import { ownWords, type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
+import { findFirstWords, findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 import { tellPages } from './watch-pi-session.js';
 
 export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
@@ -137,3 +142,24 @@ function prepareSegment(input: {
 }
 
 const isOther = (known: string | undefined, runId: string): boolean => known !== undefined && known !== runId;
+
+/**
+ * How the user wants paid generation to run, by all that they have written in this run and nothing else. Read anew each
+ * time: a word that takes it back holds before the model hears it, and after a restart.
+ */
+function statedGenerationPolicy(
+  runId: string,
+  services: Services<'agentRuns' | 'agentRunUpdates' | 'agentInputs'>,
+): GenerationExecutionPolicy {
+  return {
+    get explicitMode() {
+      const firstWords = findUnheardTask(runId, services)?.userText ?? findFirstWords(runId, services);
+      const addedWords = services.agentInputs.listAll(runId).map(({ content }) => ownWords(content));
+      return inferLatestGenerationExecutionMode(firstWords, addedWords);
+    },
+    get withdrawnAt() {
+      const inputs = services.agentInputs.listAll(runId);
+      return inputs.findLast(({ content }) => takesBackGenerationMode(ownWords(content)))?.createdAt;
+    },
+  };
+}

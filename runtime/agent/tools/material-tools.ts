@@ -1,7 +1,8 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import type { Services } from '../../store/store-services.js';
 import { runApproved } from './approved-call.js';
-import { cardFile } from './card-file.js';
 import { cardFrame } from './card-frame.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
@@ -146,4 +147,21 @@ function collectTool(context: PiRunContext): AgentTool {
       });
     },
   });
+}
+
+interface CanvasOfCall {
+  services: Services<'vevaviDocuments' | 'vevaviWorkspacePersistence'>;
+  vevaviId: string;
+}
+
+/** Where commands find what a card shows. Without it, the model would have to read the canvas first. */
+function cardFile(
+  { services, vevaviId }: CanvasOfCall,
+  nodeId: string,
+): { projectFile?: { projectRelativePath: string } } {
+  const name = services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)?.file?.vevaviRelativePath;
+  const workspace = name && services.vevaviWorkspacePersistence.get(vevaviId);
+  if (!workspace) return {};
+  const path = resolveVevaviPath(workspace.vevaviRoot, name);
+  return { projectFile: { projectRelativePath: projectRelativePath(workspace.projectRoot, path) } };
 }

@@ -1,10 +1,9 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import type { Server } from 'node:net';
 import type { Writable } from 'node:stream';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { CommandView } from './command-view.js';
 import type { HeldFolders } from './held-folders.js';
-import { installedLocale } from './installed-locale.js';
 import { openProxyPortScript } from './programs-in-the-sandbox.js';
 import { commandEnvironment } from './runtime-bundle-environment.js';
 import { captureSandboxProcess, killProcessGroup } from './sandbox-process-capture.js';
@@ -85,3 +84,23 @@ export class BubblewrapRunner implements SandboxRunner {
     return movedResults.length > 0 ? { ...result, movedResults } : result;
   }
 }
+
+const known = new Map<string, Promise<string>>();
+
+/**
+ * The locale, or `C.UTF-8` where it is not installed or knows only English letters. Commands would otherwise count the bytes
+ * of a Chinese word, and shells and Perl complain in the output of each.
+ */
+function installedLocale(name: string): Promise<string> {
+  const found = known.get(name) ?? findLocale(name);
+  known.set(name, found);
+  return found;
+}
+
+const findLocale = (name: string): Promise<string> =>
+  new Promise((resolve) => {
+    const env = { PATH: process.env.PATH, LC_ALL: name };
+    execFile('locale', ['charmap'], { env }, (_failure, output, complaints) => {
+      resolve(output.trim() === 'UTF-8' && !complaints ? name : 'C.UTF-8');
+    });
+  });

@@ -1,5 +1,9 @@
+import { fstatSync, readFileSync } from 'node:fs';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { messageOf } from '../../../shared/values/message-of.js';
+import { withOpenFile } from '../../project-folder/identify-file.js';
+import { openRuntimeFileNoFollow } from '../../project-folder/open-runtime-file.js';
 import { artifactEvidence } from './artifact-evidence.js';
 import {
   ArtifactVerificationError,
@@ -18,7 +22,6 @@ import {
 import { type ArtifactVerificationPolicy, artifactVerificationPolicy } from './artifact-verification-policies.js';
 import { HtmlRenderEvidenceError, htmlRenderEvidence } from './html-render-evidence.js';
 import { judgeImage } from './judge-image.js';
-import { readArtifact } from './read-artifact.js';
 
 export interface VerifyArtifactsInput {
   sessionId: string;
@@ -139,4 +142,25 @@ const noticeMessages: Readonly<Record<string, string>> = {
 function noticeOf({ id, status, errorCode }: ArtifactVerificationRecord): ArtifactVerificationNotice {
   const code = errorCode ?? `verification_${status}`;
   return { verificationId: id, code, message: noticeMessages[code] ?? 'Semantic verification is incomplete' };
+}
+
+const maxBytes = 50 * 1024 ** 2;
+
+/** The bytes of the item, proven to be those that it stands for. */
+function readArtifact({ localPath, size, contentHash }: ArtifactItem): Buffer {
+  if (!localPath) throw new Error('Artifact lacks a Runtime file locator');
+  const bytes = withOpenFile(openRuntimeFileNoFollow(localPath, 'Artifact'), (descriptor) => {
+    const status = fstatSync(descriptor);
+    if (!status.isFile() || status.size > maxBytes) {
+      throw new Error('Artifact must be a regular file no larger than 50 MB');
+    }
+    return readFileSync(descriptor);
+  });
+  if (sha256Hex(bytes) !== contentHash) {
+    throw new Error('Artifact content hash does not match the candidate record');
+  }
+  if (size !== undefined && bytes.length !== size) {
+    throw new Error('Artifact file size does not match the candidate record');
+  }
+  return bytes;
 }

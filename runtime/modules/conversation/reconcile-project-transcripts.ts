@@ -1,7 +1,16 @@
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../project-folder/atomic-files.js';
-import { eraseWorkingFolder } from './erase-working-folder.js';
 import type { SessionRepository } from './session-repository.js';
 import { piSessionStorageLocation, reconcileSessionTranscriptFile, transcriptLocator } from './session-storage.js';
 import type { SessionTranscriptStorage, SessionTranscripts } from './session-transcripts.js';
@@ -65,4 +74,28 @@ function removeOriginal(agentDataRoot: string, storage: SessionTranscriptStorage
 
 function originalPath(agentDataRoot: string, storage: SessionTranscriptStorage): string {
   return join(agentDataRoot, transcriptLocator('runtime', storage));
+}
+
+/** Longer than a first line with the longest path. */
+const headerBytes = 8 * 1024;
+/** The text has one character for each byte, and no byte of a longer character looks like a quotation mark. */
+const workingFolder = /^\{"type":"session"[^\n]*?(,"cwd":"(?:[^"\\\n]|\\.)*")/;
+
+/**
+ * Earlier versions wrote into the first line of a transcript where the project folder lay, and so, mostly, the name of
+ * the user. Blanks are valid there, and every later byte keeps its place while an agent may be writing. False when there
+ * was nothing to erase.
+ */
+function eraseWorkingFolder(transcriptPath: string): boolean {
+  const file = openSync(transcriptPath, 'r+');
+  try {
+    const start = Buffer.alloc(headerBytes);
+    const length = readSync(file, start, 0, headerBytes, 0);
+    const [found, member] = workingFolder.exec(start.toString('latin1', 0, length)) ?? [];
+    if (found === undefined || member === undefined) return false;
+    writeSync(file, ' '.repeat(member.length), found.length - member.length);
+    return true;
+  } finally {
+    closeSync(file);
+  }
 }

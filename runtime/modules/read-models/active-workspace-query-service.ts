@@ -1,12 +1,14 @@
 import type { ActiveWorkspaceDelta, ActiveWorkspaceSnapshot } from '../../../shared/contracts/application.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
+import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { VevaviItemIndex } from '../assets/vevavi-item-index.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, type SessionSelection } from '../conversation/session-selection.js';
 import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
+import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import type { ActiveSessionQueryService } from './active-session-query-service.js';
 import { RevisionStream } from './revision-stream.js';
-import { shownVevavi } from './shown-vevavi.js';
 
 /** The cards of a canvas on which agents of this process work, also before any of it is stored. */
 export type LiveAgentNodeIds = (vevaviId: string) => readonly string[];
@@ -143,4 +145,20 @@ export class ActiveWorkspaceQueryService {
     if (selection.sessionId !== undefined) this.#unreadableSessionId = undefined;
     return this.#stream.advance(selection);
   }
+}
+
+/**
+ * The canvas as pages show it, of one that was read with all its nodes: groups first, so that they lie below their
+ * members, and no cards of agent work.
+ */
+function shownVevavi(vevavi: ActiveVevavi): ActiveVevavi {
+  const { nodes, trash, edges } = vevavi;
+  const content = nodes.filter(isContentNode);
+  return {
+    ...vevavi,
+    nodeCount: content.length,
+    nodes: [...nodes.filter(({ kind }) => kind === 'group'), ...content],
+    trash: trash.filter(isContentNode),
+    edges: projectVevaviContentEdges(nodes, edges),
+  };
 }

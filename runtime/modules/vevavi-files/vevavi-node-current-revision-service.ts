@@ -18,7 +18,6 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { isLikelyBinaryDescription } from './is-likely-binary-description.js';
 import { itemFilePath, textFilePath } from './node-file-name.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
@@ -202,4 +201,14 @@ function titleWith(item: ArtifactItem, { title, items = [] }: VevaviNodeData): s
   const stemOf = ({ name }: ArtifactItem) => parse(name).name;
   if (items.some((shown) => title === stemOf(shown))) return stemOf(item);
   return title && items.every(({ name }) => name !== title) ? title : item.name;
+}
+
+const sampleLength = 4096;
+
+/** Knows descriptions of older builds, which took the bytes of a picture for text. */
+function isLikelyBinaryDescription(text = ''): boolean {
+  const sample = text.slice(0, sampleLength);
+  if (/^RIFF.{4}WEBP/s.test(sample)) return true;
+  const suspicious = sample.match(/[\uFFFD\0-\x08\x0B\x0C\x0E-\x1F]/g)?.length ?? 0;
+  return suspicious >= Math.max(2, Math.ceil(sample.length * 0.05));
 }

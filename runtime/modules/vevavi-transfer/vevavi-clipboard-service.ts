@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs';
 import { extname, posix } from 'node:path';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type {
@@ -7,6 +8,7 @@ import type {
 } from '../../../shared/contracts/vevavi.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { DomainError } from '../../kernel/domain-error.js';
+import { resolveVevaviPath } from '../../project-folder/project-paths.js';
 import { chooseVevaviFragmentPasteOrigin } from '../vevavi/layout/vevavi-fragment-placement.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -21,7 +23,6 @@ import {
 import type { VevaviFragment } from './vevavi-fragment.js';
 import type { VevaviFragmentImportResult } from './vevavi-fragment-import-service.js';
 import type { VevaviFragmentService } from './vevavi-fragment-service.js';
-import { locateNodeFile } from './vevavi-node-file-location.js';
 
 export interface VevaviClipboardDependencies {
   fragments: VevaviFragmentService;
@@ -129,4 +130,27 @@ function writtenText({ nodes }: VevaviFragment): string {
 function readableName(title: string, fileName: string): string {
   const stem = withoutFileEnding(posix.basename(title.trim())) || posix.basename(fileName, extname(fileName));
   return stem + extname(fileName);
+}
+
+/** The file that a card shows, for the file manager of the system. */
+function locateNodeFile(
+  deps: {
+    documents: Pick<VevaviDocumentRepository, 'findActiveDocumentNode' | 'findNodeFileState'>;
+    host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace'>;
+  },
+  sessionId: string,
+  nodeId: string,
+): VevaviNodeFileLocation {
+  const { documents, host } = deps;
+  const vevaviId = host.getVevaviId(sessionId);
+  const workspace = host.vevaviWorkspace(vevaviId);
+  if (!workspace) throw new Error('Vevavi working directory is unavailable');
+  const filePath = documents.findNodeFileState(vevaviId, nodeId)?.filePath;
+  if (!filePath) throw new Error('Node has no current file to reveal in a folder');
+  const runtimeLocator = resolveVevaviPath(workspace.vevaviRoot, filePath);
+  const isFile = lstatSync(runtimeLocator, { throwIfNoEntry: false })?.isFile();
+  if (!isFile || !documents.findActiveDocumentNode(vevaviId, nodeId)) {
+    throw new Error('The current Node file is unavailable');
+  }
+  return { sessionId, vevaviId, nodeId, runtimeLocator };
 }

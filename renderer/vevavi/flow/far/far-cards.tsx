@@ -10,7 +10,6 @@ import { paintEdges } from './paint-edges.js';
 import { type FlowStores, overlaps, type PlacedCard, placedIn, vevaviArea } from './placed-cards.js';
 import { paintColor, repaintOnChange } from './repaint.js';
 import { useDrawnCards } from './use-drawn-cards.js';
-import { useFarSelection } from './use-far-selection.js';
 import { usePointedCard } from './use-pointed-card.js';
 
 /** Paints cards of a large canvas while too many are in view, or come into it too fast. Stands inside the graph view. */
@@ -118,4 +117,16 @@ function colorsOf(canvas: HTMLCanvasElement): Surface['colors'] {
     mark: paintColor(styles, 'var(--mark)'),
     edge: paintColor(styles, vevaviColors.edgeDefault),
   };
+}
+
+/** A rubber band of the graph view selects elements only; this one also takes the painted cards inside it. */
+function useFarSelection(stores: FlowStores, isFar: boolean): void {
+  useEffect(() => {
+    if (!isFar) return;
+    return stores.selectionStore.subscribe(({ userSelectionRect: now }, { userSelectionRect: before }) => {
+      if (now || !before?.width || !before.height) return;
+      const selected = placedIn(stores, vevaviArea(stores, before));
+      stores.optionsStore.getState().addSelectedNodes(selected.map(({ node }) => node.id));
+    });
+  }, [stores, isFar]);
 }
