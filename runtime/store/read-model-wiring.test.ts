@@ -5,6 +5,8 @@ import { applyAppSnapshotDelta } from '../../shared/replica/app-snapshot.js';
 import { SQLiteEventConsumerCheckpointRepository } from '../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
 import { CommittedEventProjector } from '../modules/read-models/committed-event-projector.js';
 import { ConversationTimelineEventProjection } from '../modules/read-models/conversation-timeline-event-projection.js';
+import { SQLiteConversationSessionProjectionRepository } from '../modules/read-models/sqlite-conversation-session-projection-repository.js';
+import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
 import { openWiredServices } from './wired-services-fixture.js';
 
 const providers = {} as ProviderStatus;
@@ -17,6 +19,11 @@ function openPage() {
   const live = () => [...agentNodeIds];
   services.workspaceCreation.createVevavi('First', services.workspaceCreation.createProject('Cats'));
   const read = () => applicationSnapshotQueries.snapshot(providers, live) as AppSnapshot;
+  /** The lists as the next start reads them. */
+  const readLists = () => ({
+    ...new SQLiteWorkspaceCatalogProjectionRepository(database).load(),
+    sessions: new SQLiteConversationSessionProjectionRepository(database).listActive(),
+  });
   let shown = read();
   const show = (delta: AppSnapshotDelta) => {
     shown = applyAppSnapshotDelta(shown, delta);
@@ -43,7 +50,7 @@ function openPage() {
     if (conversations) show({ domain: 'conversation.sessions.delta', value: conversations });
     if (active) show({ domain: 'workspace.active.delta', value: active });
   };
-  return { services, agentNodeIds, read, publish, shown: () => shown };
+  return { services, agentNodeIds, read, readLists, publish, shown: () => shown };
 }
 
 /** Pages lay the entry of the catalog over the open canvas, and that one has more members. */
@@ -82,6 +89,20 @@ const changes = {
     const { runs } = services.activeSessionQueries.read(sessionId);
     for (const { id } of runs) services.agentRunUpdates.update(id, { status: 'completed', progress: 100 });
   },
+  trash: ({ services, read }: Page) => {
+    const { activeVevavi } = read();
+    const node = activeVevavi?.nodes.find(({ kind }) => kind !== 'group');
+    if (node) services.vevaviNodeTrash.remove(activeVevavi!.id, [node.id]);
+  },
+  undo: ({ services }: Page, { vevaviId }: Choice) => services.vevaviRevisions.restoreLatest(vevaviId, 'undo'),
+  deleteOtherProject: ({ services, readLists }: Page, { vevaviId }: Choice) => {
+    const { projects, canvases } = readLists();
+    const own = canvases.find(({ id }) => id === vevaviId)?.projectId;
+    const other = projects.find(({ id }) => id !== own);
+    if (own && other) services.projectDeletion.delete(other.id);
+  },
+  createProject: ({ services }: Page, { number }: Choice) =>
+    services.workspaceCreation.createManagedProject(`Project ${number}`),
   addCard: ({ services, agentNodeIds }: Page, { sessionId }: Choice) =>
     agentNodeIds.add(services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: sessionId })),
   leaveCards: ({ agentNodeIds }: Page) => agentNodeIds.clear(),
@@ -107,6 +128,7 @@ it('lets pages follow by deltas alone', () => {
         page.services.activeSessionQueries.read(session.id);
         page.publish(session.id);
         expect(comparable(page.shown())).toEqual(comparable(page.read()));
+        expect(page.shown()).toMatchObject(page.readLists());
       }
     }),
     { numRuns: 30 },

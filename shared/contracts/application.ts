@@ -101,8 +101,21 @@ export type ActiveWorkspaceSnapshot = Pick<
   | 'activeSession'
 >;
 
-export type WorkspaceCatalogDelta = RevisionedDelta<{ type: 'replace'; value: WorkspaceCatalogSnapshot }>;
-export type ConversationSessionDelta = RevisionedDelta<{ type: 'replace'; value: ConversationSessionSnapshot }>;
+/** What leads from a list to the next one. All other entries stay as they are, and in their order. */
+export interface ListChange<T> {
+  removed: string[];
+  /** Changed and new entries with their place in the next list, from the first to the last. */
+  placed: { index: number; entry: T }[];
+}
+
+type ListChanges<Lists> = { [Name in keyof Lists]: Lists[Name] extends (infer T)[] ? ListChange<T> : never };
+
+export type WorkspaceCatalogDelta = RevisionedDelta<
+  { type: 'entries' } & ListChanges<Pick<AppSnapshot, 'projects' | 'canvases' | 'archivedVevavies'>>
+>;
+export type ConversationSessionDelta = RevisionedDelta<
+  { type: 'entries' } & ListChanges<Pick<AppSnapshot, 'sessions'>>
+>;
 
 export type ActiveWorkspaceDelta = RevisionedDelta<
   | { type: 'replace'; value: ActiveWorkspaceSnapshot }

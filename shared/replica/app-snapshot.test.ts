@@ -80,6 +80,9 @@ const step = (streamId: string, fromRevision: number, ...changes: object[]) => (
   changes,
 });
 const replace = (value: object) => ({ type: 'replace', value });
+const entries = (lists: object) => ({ type: 'entries', ...lists });
+const placed = (entry: object) => ({ removed: [], placed: [{ index: 0, entry }] });
+const unchanged = { removed: [], placed: [] };
 
 describe.each([
   {
@@ -87,7 +90,8 @@ describe.each([
     streamId: 'catalog',
     name: 'Workspace catalog',
     GapError: WorkspaceCatalogDeltaGapError,
-    next: { ...catalog, workspaceCatalogRevision: 4 },
+    changes: { projects: unchanged, canvases: placed({ ...canvasSummary, title: 'New' }), archivedVevavies: unchanged },
+    next: { workspaceCatalogRevision: 4, canvases: [{ ...canvasSummary, title: 'New' }] },
     without: { workspaceCatalogStreamId: undefined, workspaceCatalogRevision: undefined },
   },
   {
@@ -95,13 +99,14 @@ describe.each([
     streamId: 'sessions',
     name: 'Conversation Session',
     GapError: ConversationSessionDeltaGapError,
-    next: { ...conversation, conversationSessionRevision: 4 },
+    changes: { sessions: placed({ ...sessionSummary, title: 'New' }) },
+    next: { conversationSessionRevision: 4, sessions: [{ ...sessionSummary, title: 'New' }] },
     without: { conversationSessionStreamId: undefined, conversationSessionRevision: undefined },
   },
-])('the stream of the $name', ({ domain, streamId, name, GapError, next, without }) => {
-  it('takes one replacement after the other', () => {
-    const after = apply(domain, step(streamId, 3, replace(next)));
-    expect(after).toEqual({ ...snapshot, ...next });
+])('the stream of the $name', ({ domain, streamId, name, GapError, changes, next, without }) => {
+  it('takes one change after the other', () => {
+    const after = apply(domain, step(streamId, 3, entries(changes)));
+    expect(after).toMatchObject(next);
     expect(apply(domain, step(streamId, 3), after)).toBe(after);
   });
 
@@ -125,9 +130,8 @@ describe.each([
   it('refuses what breaks the contract', () => {
     const refuse = (delta: object, text: string) => expect(() => apply(domain, delta)).toThrow(new Error(name + text));
     refuse({ ...step(streamId, 3), toRevision: 5 }, ' delta revision must advance by exactly one');
-    refuse(step(streamId, 3), ' delta must contain exactly one replacement');
-    refuse(step(streamId, 3, { type: 'append' }), ' delta must contain exactly one replacement');
-    refuse(step(streamId, 3, replace({ ...next, ...without })), ' replacement does not match the delta identity');
+    refuse(step(streamId, 3), ' delta must contain exactly one change of entries');
+    refuse(step(streamId, 3, { type: 'append' }), ' delta must contain exactly one change of entries');
   });
 });
 
@@ -142,9 +146,8 @@ describe('summaries of what is open', () => {
   });
 
   it('leave the open conversation the same object unless they change it', () => {
-    const sessions = (title: string) => [structuredClone({ ...sessionSummary, title })];
-    const next = { ...conversation, conversationSessionRevision: 4 };
-    const deltaWith = (title: string) => step('sessions', 3, replace({ ...next, sessions: sessions(title) }));
+    const deltaWith = (title: string) =>
+      step('sessions', 3, entries({ sessions: placed(structuredClone({ ...sessionSummary, title })) }));
     expect(apply('conversation.sessions.delta', deltaWith('Old')).activeSession).toBe(active.activeSession);
     const renamed = apply('conversation.sessions.delta', deltaWith('New')).activeSession!;
     expect(renamed).toEqual({ ...active.activeSession, title: 'New' });

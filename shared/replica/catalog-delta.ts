@@ -6,6 +6,7 @@ import type {
   WorkspaceCatalogSnapshot,
 } from '../contracts/application.js';
 import { layOver } from './lay-over.js';
+import { applyListChange } from './list-change.js';
 import { placeDelta, type StreamGap, StreamGapError } from './revisioned-delta.js';
 
 export class WorkspaceCatalogDeltaGapError extends StreamGapError {
@@ -23,14 +24,21 @@ export class ConversationSessionDeltaGapError extends StreamGapError {
 }
 
 export function applyWorkspaceCatalogDelta(snapshot: AppSnapshot, delta: WorkspaceCatalogDelta): AppSnapshot {
-  const catalog = nextCatalog({
+  const change = nextChange({
     name: 'Workspace catalog',
     GapError: WorkspaceCatalogDeltaGapError,
-    positionOf: (value) => [value.workspaceCatalogStreamId, value.workspaceCatalogRevision],
-    current: snapshot,
+    streamId: snapshot.workspaceCatalogStreamId,
+    revision: snapshot.workspaceCatalogRevision,
     delta,
   });
-  return catalog ? replaceWorkspaceCatalog(snapshot, catalog) : snapshot;
+  if (!change) return snapshot;
+  return replaceWorkspaceCatalog(snapshot, {
+    workspaceCatalogStreamId: delta.streamId,
+    workspaceCatalogRevision: delta.toRevision,
+    projects: applyListChange(snapshot.projects, change.projects),
+    canvases: applyListChange(snapshot.canvases, change.canvases),
+    archivedVevavies: applyListChange(snapshot.archivedVevavies, change.archivedVevavies),
+  });
 }
 
 export function replaceWorkspaceCatalog(snapshot: AppSnapshot, catalog: WorkspaceCatalogSnapshot): AppSnapshot {
@@ -50,44 +58,43 @@ export function replaceWorkspaceCatalog(snapshot: AppSnapshot, catalog: Workspac
 }
 
 export function applyConversationSessionDelta(snapshot: AppSnapshot, delta: ConversationSessionDelta): AppSnapshot {
-  const catalog = nextCatalog({
+  const change = nextChange({
     name: 'Conversation Session',
     GapError: ConversationSessionDeltaGapError,
-    positionOf: (value) => [value.conversationSessionStreamId, value.conversationSessionRevision],
-    current: snapshot,
+    streamId: snapshot.conversationSessionStreamId,
+    revision: snapshot.conversationSessionRevision,
     delta,
   });
-  if (!catalog) return snapshot;
-  const next = { ...snapshot, ...catalog };
+  if (!change) return snapshot;
+  const sessions = applyListChange(snapshot.sessions, change.sessions);
+  const next = { ...snapshot, conversationSessionRevision: delta.toRevision, sessions };
   const active = snapshot.activeSession;
-  const summary = catalog.sessions.find(({ id }) => id === active?.id);
+  const summary = sessions.find(({ id }) => id === active?.id);
   return active && summary ? { ...next, activeSession: layOver(active, summary) } : next;
 }
 
-interface CatalogStep<C> {
+interface CatalogStep<Change> {
   name: string;
   GapError: new (gap: StreamGap) => StreamGapError;
-  positionOf(catalog: C): [streamId: string, revision: number];
-  current: C;
-  delta: RevisionedDelta<{ type: 'replace'; value: C }>;
+  /** Where the receiver stands. */
+  streamId: string;
+  revision: number;
+  delta: RevisionedDelta<Change>;
 }
 
-/** The catalog that the delta brings; nothing when the receiver has it already. */
-function nextCatalog<C>({ name, GapError, positionOf, current, delta }: CatalogStep<C>): C | undefined {
-  const { streamId, fromRevision, toRevision, changes } = delta;
+/** What the delta changes in the lists; nothing when the receiver has it already. */
+function nextChange<Change extends { type: 'entries' }>(step: CatalogStep<Change>): Change | undefined {
+  const { name, GapError, streamId, revision, delta } = step;
+  const { fromRevision, toRevision, changes } = delta;
   if (!Number.isSafeInteger(fromRevision) || toRevision !== fromRevision + 1) {
     throw new Error(`${name} delta revision must advance by exactly one`);
   }
-  const place = placeDelta(...positionOf(current), delta);
+  const place = placeDelta(streamId, revision, delta);
   if (place === 'applied') return undefined;
   if (place !== 'next') throw new GapError(place);
   const [change] = changes;
-  if (changes.length !== 1 || change.type !== 'replace') {
-    throw new Error(`${name} delta must contain exactly one replacement`);
+  if (changes.length !== 1 || change.type !== 'entries') {
+    throw new Error(`${name} delta must contain exactly one change of entries`);
   }
-  const [nextStreamId, nextRevision] = positionOf(change.value);
-  if (nextStreamId !== streamId || nextRevision !== toRevision) {
-    throw new Error(`${name} replacement does not match the delta identity`);
-  }
-  return change.value;
+  return change;
 }

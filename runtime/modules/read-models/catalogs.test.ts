@@ -113,9 +113,10 @@ describe('the catalog of the workspace', () => {
       streamId: 'catalog',
       fromRevision: 0,
       toRevision: 1,
-      changes: [{ type: 'replace' }],
+      changes: [{ type: 'entries' }],
     });
-    expect(delta.changes[0].value).toEqual(catalog.snapshot());
+    const poster = catalog.snapshot().canvases.find(({ id }) => id === 'canvas');
+    expect(delta.changes[0].canvases).toEqual({ removed: [], placed: [{ index: expect.any(Number), entry: poster }] });
     expect(catalog.refresh()).toBeUndefined();
     setVevavi('canvas', "title = 'Flyer'");
     expect(catalog.snapshot().workspaceCatalogRevision).toBe(2);
@@ -137,13 +138,14 @@ it('lists the conversations of open canvases, the one changed last first', () =>
   addSession('archived', 'second', 10);
   setVevavi('second', "archived_at = ''");
   const [change] = conversations.refresh()!.changes;
-  expect(change.value.sessions.map(({ id, nodeCount }) => [id, nodeCount])).toEqual([
+  const { sessions, ...position } = conversations.snapshot();
+  expect(sessions.map(({ id, nodeCount }) => [id, nodeCount])).toEqual([
     ['latest', 0],
     ['a', 1],
     ['b', 1],
   ]);
-  expect(change.value).toMatchObject({ conversationSessionStreamId: 'conversations', conversationSessionRevision: 1 });
-  expect(conversations.snapshot()).toEqual(change.value);
+  expect(position).toEqual({ conversationSessionStreamId: 'conversations', conversationSessionRevision: 1 });
+  expect(change.sessions.placed.map(({ entry }) => entry)).toEqual(sessions);
 });
 
 it('calls a conversation paused whose task a restart has left', () => {

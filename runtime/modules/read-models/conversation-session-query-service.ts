@@ -1,5 +1,6 @@
 import type { ConversationSessionDelta, ConversationSessionSnapshot } from '../../../shared/contracts/application.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import { listChange } from '../../../shared/replica/list-change.js';
 import type { ConversationSessionProjectionRepository } from './projection-repositories.js';
 import { RevisionStream } from './revision-stream.js';
 
@@ -7,11 +8,13 @@ import { RevisionStream } from './revision-stream.js';
 export class ConversationSessionQueryService {
   readonly #repository: ConversationSessionProjectionRepository;
   readonly #stream: RevisionStream;
+  /** What the present revision stands for. */
+  #sessions: SessionSummary[];
 
   constructor({ repository, streamId }: { repository: ConversationSessionProjectionRepository; streamId: string }) {
     this.#repository = repository;
     this.#stream = new RevisionStream(streamId, 'Conversation Session stream ID');
-    this.#stream.advance(repository.listActive());
+    this.#sessions = repository.listActive();
   }
 
   /** The conversations as they are now, whatever pages have heard of them. */
@@ -24,19 +27,26 @@ export class ConversationSessionQueryService {
    * delta.
    */
   snapshot(): ConversationSessionSnapshot {
-    const sessions = this.#repository.listActive();
-    this.#stream.advance(sessions);
-    return this.#snapshotOf(sessions);
+    this.#advance();
+    const { id, revision } = this.#stream;
+    return Object.freeze({
+      conversationSessionStreamId: id,
+      conversationSessionRevision: revision,
+      sessions: this.#sessions,
+    });
   }
 
   refresh(): ConversationSessionDelta | undefined {
-    const sessions = this.#repository.listActive();
-    if (!this.#stream.advance(sessions)) return undefined;
-    return this.#stream.delta({ type: 'replace', value: this.#snapshotOf(sessions) });
+    const earlier = this.#sessions;
+    if (!this.#advance()) return undefined;
+    return this.#stream.delta({ type: 'entries', sessions: listChange(earlier, this.#sessions) });
   }
 
-  #snapshotOf(sessions: SessionSummary[]): ConversationSessionSnapshot {
-    const { id, revision } = this.#stream;
-    return Object.freeze({ conversationSessionStreamId: id, conversationSessionRevision: revision, sessions });
+  #advance(): boolean {
+    const sessions = this.#repository.listActive();
+    if (sessions === this.#sessions) return false;
+    this.#sessions = sessions;
+    this.#stream.step();
+    return true;
   }
 }

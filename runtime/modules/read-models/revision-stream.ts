@@ -26,8 +26,13 @@ export class RevisionStream {
     const digest = sha256Hex(JSON.stringify(state));
     const isChanged = this.#digest !== undefined && this.#digest !== digest;
     this.#digest = digest;
-    if (isChanged) this.#revision += 1;
+    if (isChanged) this.step();
     return isChanged;
+  }
+
+  /** The next revision, when the owner itself knows that the state is another one. */
+  step(): void {
+    this.#revision += 1;
   }
 
   /** What leads pages to the present revision from the one before. */

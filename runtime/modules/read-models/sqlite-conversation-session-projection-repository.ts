@@ -1,16 +1,25 @@
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { mapSessionSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
+import { IncrementalList } from './incremental-list.js';
 import type { ConversationSessionProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 
 export class SQLiteConversationSessionProjectionRepository implements ConversationSessionProjectionRepository {
-  readonly #sessions: LatestReading<SessionSummary[]>;
+  readonly #sessions: IncrementalList<SessionSummary>;
 
   constructor(database: SQLiteConnection) {
-    this.#sessions = new LatestReading(database, () =>
-      database.prepare<[], SQLiteRow>(activeSessions).all().map(mapSessionSummary),
+    this.#sessions = new IncrementalList(database, (ownerIds) =>
+      preparedStatement<[string?], SQLiteRow>(
+        database,
+        activeSessions(ownerIds && 'AND id IN (SELECT value FROM json_each(?))'),
+      )
+        .all(...(ownerIds ? [ownerIds] : []))
+        .map((row) => {
+          const entry = mapSessionSummary(row);
+          return { ownerId: entry.vevaviId, rank: entry.updatedAt, last: entry.id, entry };
+        }),
     );
   }
 
@@ -25,7 +34,7 @@ const status = `CASE WHEN sessions.status <> 'waiting_approval' AND EXISTS (
   THEN 'paused' ELSE sessions.status END`;
 
 /** Cards are counted once for each canvas, however many conversations it has. */
-const activeSessions = `
-  WITH vevavi AS MATERIALIZED (SELECT id, ${countedNodes} AS node_count FROM canvases WHERE archived_at IS NULL)
-  SELECT sessions.*, ${status} AS status, node_count FROM vevavi JOIN sessions ON sessions.vevavi_id = vevavi.id
-  ORDER BY sessions.updated_at DESC, sessions.id`;
+const activeSessions = (ofOwners = '') => `
+  WITH vevavi AS MATERIALIZED (
+    SELECT id, ${countedNodes} AS node_count FROM canvases WHERE archived_at IS NULL ${ofOwners})
+  SELECT sessions.*, ${status} AS status, node_count FROM vevavi JOIN sessions ON sessions.vevavi_id = vevavi.id`;

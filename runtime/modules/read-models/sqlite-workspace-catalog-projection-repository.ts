@@ -1,9 +1,12 @@
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectFolder, ProjectSummary, SessionStatus } from '../../../shared/contracts/workspace.js';
+import { haveSameJson } from '../../../shared/replica/lay-over.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
-import { LatestReading } from '../../infrastructure/sqlite/latest-reading.js';
+import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviSummary, type SQLiteRow } from '../../infrastructure/sqlite/record-mappers.js';
 import { activeSessionKeyOf, activeVevaviKeyOf } from '../conversation/session-selection.js';
+import { IncrementalList, type ListedEntry } from './incremental-list.js';
 import type { WorkspaceCatalog, WorkspaceCatalogProjectionRepository } from './projection-repositories.js';
 import { countedNodes } from './sqlite-counted-nodes.js';
 
@@ -15,46 +18,69 @@ export interface WorkspaceCatalogParts {
 
 const nothingKnown: WorkspaceCatalogParts = { isManagedFolder: () => false, paidResults: () => new Map() };
 
-/** Every order ends with something that no two rows share: a list in another order would count as a change. */
 export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCatalogProjectionRepository {
   readonly #database: SQLiteConnection;
   readonly #parts: WorkspaceCatalogParts;
-  readonly #catalog: LatestReading<WorkspaceCatalog>;
+  readonly #projects: IncrementalList<ProjectSummary>;
+  readonly #vevavies: IncrementalList<WorkspaceCatalog['canvases'][0]>;
+  readonly #archivedVevavies: IncrementalList<VevaviSummary>;
+  #paidResults: ReadonlyMap<string, string[]> = new Map();
 
   constructor(database: SQLiteConnection, parts = nothingKnown) {
     this.#database = database;
     this.#parts = parts;
-    this.#catalog = new LatestReading(database, () => ({
-      projects: this.#projects(),
-      canvases: this.#activeVevavies(),
-      archivedVevavies: this.#archivedVevavies(),
-    }));
+    this.#projects = new IncrementalList(database, (ids) => this.#readProjects(ids));
+    this.#vevavies = new IncrementalList(database, (ids) => this.#readVevavies(ids));
+    this.#archivedVevavies = new IncrementalList(database, (ids) => this.#readArchivedVevavies(ids));
   }
 
   load(): WorkspaceCatalog {
-    return this.#catalog.get();
+    const known = this.#paidResults;
+    this.#paidResults = this.#parts.paidResults();
+    const changed = [...new Set([...known.keys(), ...this.#paidResults.keys()])].filter(
+      (vevaviId) => !haveSameJson(known.get(vevaviId), this.#paidResults.get(vevaviId)),
+    );
+    return {
+      projects: this.#projects.get(),
+      canvases: this.#vevavies.get(changed),
+      archivedVevavies: this.#archivedVevavies.get(),
+    };
   }
 
-  #projects(): ProjectSummary[] {
-    return this.#database
-      .prepare<
-        [string],
-        Omit<ProjectSummary, 'folder' | 'openVevaviId'> & Record<'folder' | 'openVevaviId', string | null>
-      >(`
-        SELECT id, name, created_at AS createdAt, updated_at AS updatedAt,
-          (SELECT count(*) FROM canvases WHERE project_id = projects.id AND archived_at IS NULL) AS vevaviCount,
+  #read(ids: string | undefined, sql: (isWanted: (id: string) => string) => string, ...values: string[]): SQLiteRow[] {
+    const statement = sql((id) => (ids === undefined ? 'true' : `${id} IN (SELECT value FROM json_each(?))`));
+    return preparedStatement<string[], SQLiteRow>(this.#database, statement).all(...values, ...(ids ? [ids] : []));
+  }
+
+  #readProjects(ids?: string): ListedEntry<ProjectSummary>[] {
+    const rows = this.#read(
+      ids,
+      (isWanted) => `
+        SELECT rowid AS place, id, name, created_at, updated_at,
+          (SELECT count(*) FROM canvases WHERE project_id = projects.id AND archived_at IS NULL) AS vevavi_count,
           (SELECT count(*) FROM sessions JOIN canvases ON canvases.id = sessions.vevavi_id
-           WHERE sessions.project_id = projects.id AND archived_at IS NULL) AS sessionCount,
-          (SELECT value FROM metadata WHERE key = ? || projects.id) AS openVevaviId,
+           WHERE sessions.project_id = projects.id AND archived_at IS NULL) AS session_count,
+          (SELECT value FROM metadata WHERE key = ? || projects.id) AS open_vevavi_id,
           (SELECT json_object('id', id, 'name', display_name, 'path', canonical_path, 'addedAt', created_at)
            FROM project_folder_bindings WHERE project_id = projects.id) AS folder
-        FROM projects ORDER BY updated_at DESC, rowid DESC`)
-      .all(activeVevaviKeyOf(''))
-      .map(({ folder, openVevaviId, ...project }) => ({
-        ...project,
-        ...(openVevaviId !== null && { openVevaviId }),
-        ...(folder !== null && { folder: this.#folder(folder) }),
-      }));
+        FROM projects WHERE ${isWanted('id')}`,
+      activeVevaviKeyOf(''),
+    );
+    return rows.map((row) => ({
+      ownerId: String(row.id),
+      rank: String(row.updated_at),
+      last: -Number(row.place),
+      entry: {
+        id: String(row.id),
+        name: String(row.name),
+        createdAt: String(row.created_at),
+        updatedAt: String(row.updated_at),
+        vevaviCount: Number(row.vevavi_count),
+        sessionCount: Number(row.session_count),
+        ...optionalText('openVevaviId', row.open_vevavi_id),
+        ...(typeof row.folder === 'string' && { folder: this.#folder(row.folder) }),
+      },
+    }));
   }
 
   #folder(stored: string): ProjectFolder {
@@ -62,36 +88,48 @@ export class SQLiteWorkspaceCatalogProjectionRepository implements WorkspaceCata
     return this.#parts.isManagedFolder(folder.path) ? { ...folder, isManaged: true } : folder;
   }
 
-  /** Each with the conversation to which its user returns: the one active there last, or else the one changed last. */
-  #activeVevavies(): WorkspaceCatalog['canvases'] {
-    const paidResults = this.#parts.paidResults();
-    return this.#database
-      .prepare<[string], SQLiteRow>(`
-        SELECT ${vevaviColumns}, task.id AS task_id, task.status AS task_status
+  /**
+   * Pinned canvases first, the one pinned last on top. Each with the conversation to which its user returns: the one active
+   * there last, or else the one changed last.
+   */
+  #readVevavies(ids?: string): ListedEntry<WorkspaceCatalog['canvases'][0]>[] {
+    const rows = this.#read(
+      ids,
+      (isWanted) => `
+        SELECT canvases.rowid AS place, ${vevaviColumns}, task.id AS task_id, task.status AS task_status
         FROM canvases LEFT JOIN sessions AS task ON task.id = (
           SELECT id FROM sessions WHERE vevavi_id = canvases.id AND scope = 'vevavi'
           ORDER BY id IS (SELECT value FROM metadata WHERE key = ? || canvases.id) DESC, updated_at DESC, rowid DESC
           LIMIT 1)
-        WHERE archived_at IS NULL
-        ORDER BY pinned_at DESC NULLS LAST, canvases.updated_at DESC, canvases.rowid DESC`)
-      .all(activeSessionKeyOf(''))
-      .map((row) => ({
+        WHERE archived_at IS NULL AND ${isWanted('canvases.id')}`,
+      activeSessionKeyOf(''),
+    );
+    return rows.map((row) => ({
+      ownerId: String(row.id),
+      rank: `${row.pinned_at ?? ''} ${row.updated_at}`,
+      last: -Number(row.place),
+      entry: {
         ...mapVevaviSummary(row),
         ...(typeof row.task_id === 'string' && {
           currentTaskSessionId: row.task_id,
           currentTaskStatus: String(row.task_status) as SessionStatus,
         }),
-        ...(paidResults.has(String(row.id)) && { paidResults: paidResults.get(String(row.id)) }),
-      }));
+        ...(this.#paidResults.has(String(row.id)) && { paidResults: this.#paidResults.get(String(row.id)) }),
+      },
+    }));
   }
 
-  #archivedVevavies(): VevaviSummary[] {
-    return this.#database
-      .prepare<[], SQLiteRow>(
-        `SELECT ${vevaviColumns} FROM canvases WHERE archived_at IS NOT NULL ORDER BY updated_at DESC, id`,
-      )
-      .all()
-      .map(mapVevaviSummary);
+  #readArchivedVevavies(ids?: string): ListedEntry<VevaviSummary>[] {
+    const rows = this.#read(
+      ids,
+      (isWanted) => `SELECT ${vevaviColumns} FROM canvases WHERE archived_at IS NOT NULL AND ${isWanted('id')}`,
+    );
+    return rows.map((row) => ({
+      ownerId: String(row.id),
+      rank: String(row.updated_at),
+      last: String(row.id),
+      entry: mapVevaviSummary(row),
+    }));
   }
 }
 

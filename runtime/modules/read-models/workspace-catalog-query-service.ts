@@ -1,4 +1,5 @@
 import type { WorkspaceCatalogDelta, WorkspaceCatalogSnapshot } from '../../../shared/contracts/application.js';
+import { listChange } from '../../../shared/replica/list-change.js';
 import type { WorkspaceCatalog, WorkspaceCatalogProjectionRepository } from './projection-repositories.js';
 import { RevisionStream } from './revision-stream.js';
 
@@ -6,11 +7,13 @@ import { RevisionStream } from './revision-stream.js';
 export class WorkspaceCatalogQueryService {
   readonly #repository: WorkspaceCatalogProjectionRepository;
   readonly #stream: RevisionStream;
+  /** What the present revision stands for. */
+  #catalog: WorkspaceCatalog;
 
   constructor({ repository, streamId }: { repository: WorkspaceCatalogProjectionRepository; streamId: string }) {
     this.#repository = repository;
     this.#stream = new RevisionStream(streamId, 'Workspace catalog stream ID');
-    this.#stream.advance(repository.load());
+    this.#catalog = repository.load();
   }
 
   /**
@@ -18,25 +21,31 @@ export class WorkspaceCatalogQueryService {
    * delta.
    */
   snapshot(): WorkspaceCatalogSnapshot {
-    const catalog = this.#repository.load();
-    this.#stream.advance(catalog);
-    return this.#snapshotOf(catalog);
+    this.#advance();
+    const { id, revision } = this.#stream;
+    return Object.freeze({ workspaceCatalogStreamId: id, workspaceCatalogRevision: revision, ...this.#catalog });
   }
 
   refresh(): WorkspaceCatalogDelta | undefined {
-    const catalog = this.#repository.load();
-    if (!this.#stream.advance(catalog)) return undefined;
-    return this.#stream.delta({ type: 'replace', value: this.#snapshotOf(catalog) });
+    const earlier = this.#catalog;
+    if (!this.#advance()) return undefined;
+    const { projects, canvases, archivedVevavies } = this.#catalog;
+    return this.#stream.delta({
+      type: 'entries',
+      projects: listChange(earlier.projects, projects),
+      canvases: listChange(earlier.canvases, canvases),
+      archivedVevavies: listChange(earlier.archivedVevavies, archivedVevavies),
+    });
   }
 
-  #snapshotOf({ projects, canvases, archivedVevavies }: WorkspaceCatalog): WorkspaceCatalogSnapshot {
-    const { id, revision } = this.#stream;
-    return Object.freeze({
-      workspaceCatalogStreamId: id,
-      workspaceCatalogRevision: revision,
-      projects,
-      canvases,
-      archivedVevavies,
-    });
+  #advance(): boolean {
+    const { projects, canvases, archivedVevavies } = this.#repository.load();
+    const known = this.#catalog;
+    if (projects === known.projects && canvases === known.canvases && archivedVevavies === known.archivedVevavies) {
+      return false;
+    }
+    this.#catalog = { projects, canvases, archivedVevavies };
+    this.#stream.step();
+    return true;
   }
 }
