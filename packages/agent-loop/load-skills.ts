@@ -1,24 +1,30 @@
 import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { readFrontMatter } from './front-matter.js';
+import { readSkillHead, type SkillHead } from './skill-head.js';
 
-export interface Skill {
-  name: string;
-  description: string;
+export interface Skill extends SkillHead {
   /** The path of its `SKILL.md`. */
   filePath: string;
   baseDir: string;
-  /** The skill may not be offered to the model. */
-  disableModelInvocation: boolean;
 }
 
 interface ParsedSkillFile {
   version: string;
-  head?: Pick<Skill, 'name' | 'description' | 'disableModelInvocation'>;
+  head?: SkillHead;
 }
 
 /** Far more than skills need. In a project that somebody else has made, a link may lead to the whole disk. */
 const mostFolders = 2_000;
+/** The size that the import of skills takes, too. */
+const longestFile = 1_000_000;
+/** A limit for all skills that are looked for together: each message looks through their texts. */
+const mostText = 8_000_000;
+
+/** Where one search has been, and how much it may still read. */
+interface Search {
+  visited: Set<string>;
+  textLeft: number;
+}
 
 /** Skills are looked up for every message, but their files seldom change. */
 const parsedFiles = new Map<string, ParsedSkillFile>();
@@ -37,15 +43,15 @@ export function loadSkills(options: {
   const { cwd, agentDir, skillPaths, includeDefaults } = options;
   const defaults = [join(agentDir, 'skills'), join(cwd, '.pi', 'skills'), join(cwd, '.agents', 'skills')];
   const roots = [...skillPaths, ...(includeDefaults ? defaults : [])].map((path) => resolve(cwd, path));
-  const visited = new Set<string>();
-  return roots.flatMap((root) => skillsIn(root, visited));
+  const search = { visited: new Set<string>(), textLeft: mostText };
+  return roots.flatMap((root) => skillsIn(root, search));
 }
 
-function skillsIn(folder: string, visited: Set<string>): Skill[] {
-  const { folders, hasSkillFile } = listFolder(folder, visited);
-  if (!hasSkillFile) return folders.sort().flatMap((name) => skillsIn(join(folder, name), visited));
+function skillsIn(folder: string, search: Search): Skill[] {
+  const { folders, hasSkillFile } = listFolder(folder, search.visited);
+  if (!hasSkillFile) return folders.sort().flatMap((name) => skillsIn(join(folder, name), search));
   const filePath = join(folder, 'SKILL.md');
-  const head = readSkillHead(filePath);
+  const head = readHead(filePath, search);
   return head ? [{ ...head, filePath, baseDir: folder }] : [];
 }
 
@@ -68,27 +74,21 @@ function listFolder(folder: string, visited: Set<string>): { folders: string[]; 
   }
 }
 
-function readSkillHead(filePath: string): ParsedSkillFile['head'] {
+function readHead(filePath: string, search: Search): SkillHead | undefined {
   try {
     const status = statSync(filePath);
     // A named pipe would keep us waiting for somebody who writes to it, and a device may never end.
     if (!status.isFile()) return undefined;
     const { size, mtimeMs } = status;
+    if (size > Math.min(longestFile, search.textLeft)) return undefined;
+    search.textLeft -= size;
     const version = `${size} ${mtimeMs}`;
     const known = parsedFiles.get(filePath);
     if (known?.version === version) return known.head;
-    const head = parseSkillHead(readFileSync(filePath, 'utf8'));
+    const head = readSkillHead(readFileSync(filePath, 'utf8'));
     parsedFiles.set(filePath, { version, head });
     return head;
   } catch {
     return undefined;
   }
-}
-
-function parseSkillHead(markdown: string): ParsedSkillFile['head'] {
-  const { name, description, ...members } = readFrontMatter(markdown)?.members ?? {};
-  if (typeof name !== 'string' || typeof description !== 'string' || !name.trim() || !description.trim())
-    return undefined;
-  const disableModelInvocation = members['disable-model-invocation'] === true;
-  return { name: name.trim(), description: description.trim(), disableModelInvocation };
 }

@@ -71,6 +71,27 @@ describe('loadSkills', () => {
     expect(load('skills')).toMatchObject([{ name: 'sound' }]);
   });
 
+  it('reads names and descriptions however they are written, and nothing else of the head', () => {
+    const heads = {
+      broken: 'description: "Draws \\"lines\\"\n  and circles" # as asked\nname: \'it\'\'s\'',
+      folded: 'name: folded\ndescription: >-\n  Draws:\n\n  lines\nversion: 1',
+      plain: 'name: plain # so\ndescription:\n  Use when: asked',
+      list: 'name: list\ndescription: [a]',
+      // A parser of YAML takes longer for this than anybody waits.
+      endless: `name: endless\ndescription: Waits\nx: ${'? '.repeat(4_000)}`,
+      long: `name: long\ndescription: ${'x'.repeat(10_000)}`,
+    };
+    for (const [name, head] of Object.entries(heads)) save(`skills/${name}/SKILL.md`, `---\n${head}\n---\n`);
+    save('skills/large/SKILL.md', skill('large') + 'x'.repeat(1_000_000));
+    expect(load('skills').map(({ name, description }) => [name, description])).toEqual([
+      ["it's", 'Draws "lines" and circles'],
+      ['endless', 'Waits'],
+      ['folded', 'Draws: lines'],
+      ['long', 'x'.repeat(1_024)],
+      ['plain', 'Use when: asked'],
+    ]);
+  });
+
   it('sees a skill that was changed', () => {
     save('skills/a/SKILL.md', skill('before'));
     expect(load('skills')).toMatchObject([{ name: 'before' }]);

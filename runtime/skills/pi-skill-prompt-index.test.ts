@@ -66,6 +66,19 @@ it('keeps the description of a skill in its line', () => {
   expect(lines).toContain('  <official_skills entry_format="category | name=path, ...">');
 });
 
+it('lets no project make every message dear', () => {
+  const { roots, places, addSkill } = createSkillFolders();
+  addSkill('custom', 'zebra', { description: 'x'.repeat(5_000) });
+  for (let index = 0; index < 900; index += 1) {
+    const folder = dirname(addSkill('elsewhere', `${index}/skill-${index}`, { description: 'x'.repeat(index) }));
+    symlinkSync(folder, join(places['project-agents'], String(index)));
+  }
+  const lines = registryOf(buildPiSkillPromptIndex(roots));
+  expect(lines.join('\n').length).toBeLessThan(45_000);
+  expect(lines.some((line) => line.includes('custom:zebra'))).toBe(true);
+  expect(lines.at(-3)).toMatch(/^ {4}\(\d{3} more skills of the project/);
+});
+
 it('names the folder of a skill that lies outside of all others', () => {
   const { roots, places, addSkill } = createSkillFolders();
   const snapshot = buildPiSkillRegistrySnapshot(roots);

@@ -19,13 +19,13 @@ export function readSkillText(filePath: string): string {
 
 /** What stands below the heading, up to the next one of its level. */
 export function skillSection(markdown: string, heading: string): string {
-  const lines = markdown.split(/\r?\n/);
-  const start = lines.findIndex((line) => line.trimEnd() === `## ${heading}`);
-  if (start < 0) return '';
-  const length = lines.slice(start + 1).findIndex((line) => line.startsWith('## '));
-  return lines
-    .slice(start + 1, length < 0 ? undefined : start + 1 + length)
-    .join('\n')
+  const [found] = new RegExp(`^## ${heading}[ \\t]*\\r?\\n`, 'm').exec(markdown) ?? [];
+  if (found === undefined) return '';
+  const below = markdown.slice(markdown.indexOf(found) + found.length);
+  const end = below.search(/^## /m);
+  return below
+    .slice(0, end < 0 ? undefined : end)
+    .replaceAll('\r\n', '\n')
     .trim();
 }
 

@@ -1,6 +1,5 @@
 import { dirname, relative, sep } from 'node:path';
 import { canonicalPath } from '../../platform/canonical-path.js';
-import { isNativePathInside } from '../../platform/native-path.js';
 import { buildPiSkillRegistrySnapshot, type PiSkillRegistrySnapshot, type SkillRoots } from './pi-skill-registry.js';
 import { skillSources } from './skill-sources.js';
 
@@ -53,7 +52,8 @@ export function aliasedPath(
   filePath: string,
 ): { root: SkillPathAliasRoot; path: string } | undefined {
   const canonical = canonicalPath(filePath);
-  const root = aliasRoots.find((folder) => isNativePathInside(folder.canonical, canonical));
+  // Real paths have one spelling, and a project may bring thousands of folders.
+  const root = aliasRoots.find((folder) => canonical.startsWith(folder.canonical + sep));
   return root && { root, path: `${root.alias}:${relative(root.canonical, canonical).replaceAll(sep, '/')}` };
 }
 
