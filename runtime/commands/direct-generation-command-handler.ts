@@ -8,6 +8,7 @@ import { runApproved } from '../agent/tools/approved-call.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import { pageCommandCalls } from '../modules/durable-task/durable-task-binding.js';
 import { failureText } from '../modules/durable-task/durable-task-errors.js';
+import { lastPointsOf } from '../providers/open-orders.js';
 import type { Services } from '../store/store-services.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
@@ -112,6 +113,7 @@ async function payFor(
     signal,
   };
   const { title, summary, modelLabel, batch, isPaid, isAgreed } = question;
+  const lastPoints = isPaid ? undefined : lastPointsOf(services.providerExecutions, input.args);
   const approval = await approvalRuntime.request({
     ...toolCall,
     ...paidGenerationApproval(),
@@ -123,6 +125,7 @@ async function payFor(
       mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
       modelLabel,
       batch,
+      ...(lastPoints !== undefined && { lastPoints }),
       ...(isPaid && { isPaid }),
     },
     completion: 'in_process',

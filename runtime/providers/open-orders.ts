@@ -25,11 +25,29 @@ export function paidResults(executions: Pick<ProviderExecutionJournal, 'listLeft
   return results;
 }
 
-function wishOf({ input, provider }: ProviderExecution): string {
+/** The beginning of what the user or the agent has written of it. */
+export function wishOf({ input, provider }: Pick<ProviderExecution, 'input' | 'provider'>): string {
   const { args, title } = isRecord(input) ? input : {};
-  const words = isTexts(args) ? args : [];
-  const prompt = words.includes('--prompt') ? words[words.indexOf('--prompt') + 1] : undefined;
+  const { prompt } = splitArguments(args);
   return cutText(prompt || (typeof title === 'string' && title) || provider, 60);
+}
+
+/** What an order with the same settings has taken last time. */
+export function lastPointsOf(
+  executions: Pick<ProviderExecutionJournal, 'listDelivered'>,
+  args: readonly string[],
+): number | undefined {
+  const settingsOf = (ordered: unknown) => splitArguments(ordered).settings.join('\0');
+  const settings = settingsOf(args);
+  const same = executions.listDelivered().find(({ input }) => isRecord(input) && settingsOf(input.args) === settings);
+  const points = isRecord(same?.result) ? same.result.powerPointsConsumption : undefined;
+  return typeof points === 'number' ? points : undefined;
+}
+
+function splitArguments(args: unknown): { prompt?: string; settings: readonly string[] } {
+  if (!isTexts(args)) return { settings: [] };
+  const place = args.indexOf('--prompt');
+  return place < 0 ? { settings: args } : { prompt: args[place + 1], settings: args.toSpliced(place, 2) };
 }
 
 /** Why the orders of a run have failed, in the words of the service. */

@@ -193,7 +193,7 @@ export class ProviderExecutionJournal {
        FROM provider_executions
        LEFT JOIN vevavi_nodes AS card ON card.id = target_node_id
        LEFT JOIN sessions ON sessions.id = session_id
-       WHERE phase IN (${openPhases}) AND capability <> 'image.generate'
+       WHERE phase IN (${openPhases}) AND capability <> 'image.generate' AND lease_owner IS NULL
          AND coalesce(card.vevavi_id, sessions.vevavi_id) = coalesce(@vevaviId, card.vevavi_id, sessions.vevavi_id)
          AND ${ofAccount}
          AND NOT EXISTS (
@@ -223,6 +223,11 @@ export class ProviderExecutionJournal {
        AND instr(idempotency_key, '${passedOn}') = 0 AND ${ofCardAndAccount} ORDER BY rowid DESC`,
       { sessionId, targetNodeId: targetNodeId ?? null },
     );
+  }
+
+  /** The latest orders that were delivered, the newest first. */
+  listDelivered(): ProviderExecution[] {
+    return this.#read("phase = 'committed' ORDER BY rowid DESC LIMIT 50");
   }
 
   nextAction(id: string): ProviderExecutionAction {

@@ -132,6 +132,12 @@ export type ApprovalNotice =
   | {
       kind: 'ambrelCli.generate';
       modelRoute: string;
+      /** What is to be made; questions of earlier versions do not say it. */
+      title?: string;
+      /** What the same has taken last time. The service tells no price before. */
+      lastPoints?: number;
+      /** How many more questions like this one the plan of the task will bring. */
+      remaining?: number;
       /** Ordered before, and only to be fetched now. */
       isPaid?: true;
     }
@@ -142,6 +148,8 @@ export type ApprovalNotice =
       mediaType: 'image' | 'video';
       modelLabel: string;
       batch: number;
+      /** What the same has taken last time. */
+      lastPoints?: number;
       /** Ordered before, and only to be fetched now. */
       isPaid?: true;
     };

@@ -76,11 +76,12 @@ export function generationOptionValue(option: DirectModelOption, value: Interact
 /** Whether the form is about making something that costs power points. The agent also asks about other things. */
 export function isGenerationPlan({ steps }: InteractionRequest): boolean {
   // Requests are written by a model and may come without steps.
-  if (!Array.isArray(steps)) return false;
-  return steps.some(({ cost, prompt, tool = '', fields = [] }) => {
-    const choosesModel = fields.some(({ value }) => typeof value === 'string' && generationModel(value));
-    return cost === 'paid' || Boolean(prompt) || tool.includes('ambrel_cli') || choosesModel;
-  });
+  return Array.isArray(steps) && steps.some(isGenerationStep);
+}
+
+export function isGenerationStep({ cost, prompt, tool = '', fields = [] }: InteractionStep): boolean {
+  const choosesModel = fields.some(({ value }) => typeof value === 'string' && generationModel(value));
+  return cost === 'paid' || Boolean(prompt) || tool.includes('ambrel_cli') || choosesModel;
 }
 
 /**

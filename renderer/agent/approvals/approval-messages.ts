@@ -6,6 +6,15 @@ export const approvalMessages = {
     '将以 {{model}} 处理提示词和所选素材，并消耗账户的算力点。结果会保存到当前画布。',
     'Uses {{model}} on the prompt and the selected material, and spends account balance. Results are saved to this canvas.',
   ],
+  'approval.ambrelCli.generate.named': ['生成“{{title}}”？', 'Generate “{{title}}”?'],
+  'approval.ambrelCli.generate.remaining': [
+    '这个方案之后还有 {{count}} 次这样的确认。',
+    'This plan brings {{count}} more {{count:question|questions}} like this.',
+  ],
+  'approval.lastPoints': [
+    '上次同样的生成消耗了 {{count}} 算力点。',
+    'The same took {{count}} {{count:point|points}} last time.',
+  ],
   'approval.ambrelCli.generate.allowSession': ['此处始终允许', 'Always allow here'],
   'approval.ambrelCli.fetch.title': ['取回之前已生成的结果？', 'Fetch what was generated before?'],
   'approval.vevaviDirect.generate.titleImage': ['用 {{model}} 生成图片？', 'Generate images with {{model}}?'],

@@ -52,8 +52,16 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         return { title: t('approval.ambrelCli.fetch.title'), summary: t('approval.vevaviDirect.fetch.summary') };
       }
       return {
-        title: t('approval.ambrelCli.generate.title'),
-        summary: t('approval.ambrelCli.generate.summary', { model: modelName(notice.modelRoute) }),
+        title: notice.title
+          ? t('approval.ambrelCli.generate.named', { title: notice.title })
+          : t('approval.ambrelCli.generate.title'),
+        summary: [
+          t('approval.ambrelCli.generate.summary', { model: modelName(notice.modelRoute) }),
+          priceText(notice, t),
+          notice.remaining && t('approval.ambrelCli.generate.remaining', { count: notice.remaining }),
+        ]
+          .filter(Boolean)
+          .join('\n'),
         sessionGrantLabel: t('approval.ambrelCli.generate.allowSession'),
       };
     case 'vevaviDirect.generate': {
@@ -67,7 +75,9 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
       }
       return {
         title: t(`approval.vevaviDirect.generate.title${media}`, values),
-        summary: t(`approval.vevaviDirect.generate.summary${media}`, values),
+        summary: [t(`approval.vevaviDirect.generate.summary${media}`, values), priceText(notice, t)]
+          .filter(Boolean)
+          .join('\n'),
         sessionGrantLabel: t('approval.vevaviDirect.generate.allowVevavi'),
       };
     }
@@ -118,6 +128,9 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
       };
   }
 }
+
+const priceText = ({ lastPoints }: { lastPoints?: number }, t: Translate): string | undefined =>
+  lastPoints === undefined ? undefined : t('approval.lastPoints', { count: lastPoints });
 
 type Notice<Kind extends ApprovalNotice['kind']> = Extract<ApprovalNotice, { kind: Kind }>;
 

@@ -36,6 +36,11 @@ test.each([
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image' } }, 'Uses Z-Image on', 'Always allow here'],
   [{ notice: { kind: 'ambrelCli.generate', modelRoute: 'new-one:V2' } }, 'Uses new-one:V2 on', 'Always allow here'],
   [
+    { notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image', title: 'Fox', lastPoints: 10, remaining: 5 } },
+    'The same took 10 points last time.\nThis plan brings 5 more questions like this.',
+    'Always allow here',
+  ],
+  [
     { notice: { kind: 'ambrelCli.generate', modelRoute: 'status', isPaid: true } },
     'Fetching it costs nothing',
     undefined,

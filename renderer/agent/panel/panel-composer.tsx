@@ -191,23 +191,18 @@ function PaidResultNotice({ onFetchPaid }: Pick<AgentWorkspaceProps, 'onFetchPai
   const order = useActiveSession(({ openOrders }) =>
     openOrders?.find(({ state, targetNodeId }) => state === 'fetchable' && targetNodeId === undefined),
   );
-  const [fetchedId, setFetchedId] = useState<string>();
+  const [isFetching, setIsFetching] = useState(false);
   if (!order || !onFetchPaid) return null;
   const fetch = async () => {
-    setFetchedId(order.id);
+    setIsFetching(true);
     await onFetchPaid(order);
-    setFetchedId(undefined);
+    setIsFetching(false);
   };
   return (
     <div className="balance" role="status">
-      <span>{t('directGeneration.alreadyPaid')}</span>
-      <button
-        type="button"
-        className="btn btn--small btn--line"
-        disabled={order.id === fetchedId}
-        onClick={() => void fetch()}
-      >
-        {t(order.id === fetchedId ? 'node.status.running' : 'directGeneration.fetchPaid')}
+      <span className="note">{t('directGeneration.notHereYet')}</span>
+      <button type="button" className="btn btn--small btn--line" disabled={isFetching} onClick={() => void fetch()}>
+        {t('directGeneration.fetchPaid')}
       </button>
     </div>
   );

@@ -48,6 +48,7 @@ export const directGenerationMessages = {
     '已下单并付费，但结果还没有取回。',
     'Already ordered and paid for, but not here yet.',
   ],
+  'directGeneration.notHereYet': ['已付费，尚未取回', 'Paid for, not here yet'],
   'directGeneration.mayCostTwice': [
     '上一次下单是否送达还不清楚。如果已送达，也会计费。',
     'Nobody knows whether the order before this one has arrived. If it has, it is charged as well.',

@@ -24,6 +24,8 @@ export interface ApprovalRequestInput {
   /** `deny` and `allow_once` always; `allow_session` exactly with a grant. */
   allowedDecisions: ApprovalDecision[];
   notice?: ApprovalNotice;
+  /** Words the notice anew when the turn of the question has come, or fails where there is nothing left to ask. */
+  noticeInTurn?(): ApprovalNotice;
   /** Only the caller can act on the answer, so a restart ends the run. */
   completion?: ApprovalRequest['completion'];
   /** The standing permission that `allow_session` gives this conversation. */

@@ -87,6 +87,7 @@ export class PiApprovalService implements ApprovalRuntime {
       await this.#confirmAccount(request, input);
       signal?.throwIfAborted();
       this.#hearUserFirst(request, input);
+      if (input.noticeInTurn) request.notice = input.noticeInTurn();
       this.#reportPhase(request, sessionId, 'waiting_approval');
       const { agentToolCallId, answer } = this.#ask(request, input);
       const { decision, interactionResponse } = await answer;

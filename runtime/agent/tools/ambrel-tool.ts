@@ -1,10 +1,14 @@
 import { Type } from '@sinclair/typebox';
-import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/index.js';
+import { type AgentTool, type AgentToolResult, ToolNotStartedError } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
+import type { ApprovalNotice } from '../../../shared/contracts/agent-execution.js';
+import { isGenerationPlan, isGenerationStep } from '../../../shared/generation/generation-interaction-fields.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
 import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
 import { DomainError } from '../../kernel/domain-error.js';
+import { lastPointsOf, wishOf } from '../../providers/open-orders.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_CAPABILITY,
@@ -19,6 +23,7 @@ import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { completedInteractions } from './run-interactions.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
 
 const capabilityNames = listOf(textOf(1, 160), 0, 30);
@@ -137,13 +142,12 @@ async function generate(
   const input = fetchInstead(context, wanted) ?? wanted;
   const isFetch = fetchesOrder(input);
   if (!isFetch) assertFallbackAllowed(context, input);
-  const route = ambrelCliModelRoute(input.args);
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   const approval = await approvalRuntime.request({
     ...call,
     ...paidGenerationApproval(),
     capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    ...(isFetch ? fetchQuestion(context) : generationQuestion(route)),
+    ...(isFetch ? fetchQuestion(context) : generationQuestion(context, input)),
     signal: context.signal,
   });
   return runApproved(context, approval, {
@@ -161,13 +165,54 @@ const sessionGrant = {
   label: 'Allow paid Ambrel generation in this conversation',
 };
 
-function generationQuestion(modelRoute: string) {
+function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput) {
+  const { args, title = wishOf({ input, provider: '' }) } = input;
+  const modelRoute = ambrelCliModelRoute(args);
+  const begunAt = new Date().toISOString();
+  const noticeInTurn = (): ApprovalNotice => {
+    refuseWithoutBalance(context, begunAt);
+    const lastPoints = lastPointsOf(context.services.providerExecutions, args);
+    const remaining = questionsAfterThis(context);
+    return {
+      kind: 'ambrelCli.generate',
+      modelRoute,
+      title,
+      ...(lastPoints !== undefined && { lastPoints }),
+      ...(remaining > 0 && { remaining }),
+    };
+  };
   return {
     title: 'Generate content with Ambrel?',
     summary: `Use ${modelRoute} to process the prompt and selected materials with account power points. Results are saved to the current Vevavi.`,
-    notice: { kind: 'ambrelCli.generate', modelRoute },
+    noticeInTurn,
     sessionGrant,
   } satisfies Partial<ApprovalRequestInput>;
+}
+
+/** The paid calls of this run that the user was asked about, or had allowed. */
+const paidCalls = ({ services, runId }: PiRunContext) =>
+  services.agentToolCallReads.listByToolName(runId, AMBREL_CLI_EXECUTE_CAPABILITY);
+
+/** Calls that waited for their turn while the points ran out would each be asked for, and fail. */
+function refuseWithoutBalance(context: PiRunContext, since: string): void {
+  const isEmpty = paidCalls(context).some(({ id }) =>
+    context.services.providerExecutions
+      .list(id)
+      .some(({ errorCode, updatedAt }) => errorCode === 'ambrel_balance_insufficient' && updatedAt >= since),
+  );
+  if (isEmpty) throw new ToolNotStartedError('Not started: the account has too few power points for what came before');
+}
+
+/** How many steps of the plan that the user has confirmed are still to be paid for after this one. */
+function questionsAfterThis(context: PiRunContext): number {
+  for (const { request, answeredAt } of completedInteractions(context)) {
+    if (!request || !isGenerationPlan(request)) continue;
+    const asked = paidCalls(context).filter(({ createdAt, input }) => {
+      return createdAt >= answeredAt && !(isRecord(input) && fetchesOrder(input as { args: string[] }));
+    });
+    return request.steps.filter(isGenerationStep).length - asked.length - 1;
+  }
+  return 0;
 }
 
 /** Who has allowed paid generations is not asked. Agreeing to what costs nothing must not become permission for what does. */

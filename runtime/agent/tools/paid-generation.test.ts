@@ -87,7 +87,7 @@ it('asks before it pays, and puts the picture on the canvas and into the project
   const generated = call('ambrel_cli', { ...order, title: 'Boat' });
   expect(await asked()).toMatchObject({
     riskClass: 'R3',
-    notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image' },
+    notice: { kind: 'ambrelCli.generate', modelRoute: 'z-image', title: 'Boat' },
     externalDataUse: [{ purpose: 'generate' }],
   });
   expect(calls).toEqual([]);
@@ -105,6 +105,37 @@ it('asks before it pays, and puts the picture on the canvas and into the project
   ]);
   expect(journal()).toMatchObject([{ phase: 'committed', provider: 'ambrel.cli.z-image' }]);
   expect(balances).toEqual([90]);
+});
+
+it('says what the same has taken last time', async () => {
+  const { generate, call, asked, answer } = openGeneration(delivered);
+  await generate();
+  const again = call('ambrel_cli', { args: ['z-image', '--prompt', 'A ship'] });
+  expect(await asked()).toMatchObject({ notice: { title: 'A ship', lastPoints: 10 } });
+  answer('deny');
+  await expect(again).rejects.toThrow('declined');
+});
+
+it('asks for no more generations of an answer once the points have run out', async () => {
+  const { call, asked, answer, question, calls } = openGeneration({
+    status: 'failed',
+    output: '[error]\ncode: 40011\nmessage: No power',
+  });
+  const [first, ...others] = ['A boat', 'A ship', 'A raft'].map((prompt) =>
+    call('ambrel_cli', { args: ['z-image', '--prompt', prompt] }),
+  );
+  const ends = Promise.allSettled(others);
+  await asked();
+  answer('allow_once');
+  // The next question stands already while the first picture is ordered.
+  await expect(first).rejects.toThrow('No power');
+  await asked();
+  answer('deny');
+  expect(await ends).toMatchObject([
+    { reason: { message: 'The user declined the operation' } },
+    { reason: { message: expect.stringContaining('too few power points') } },
+  ]);
+  expect([question(), calls.length]).toEqual([undefined, 1]);
 });
 
 it('pays nothing when the user says no', async () => {
