@@ -29,6 +29,8 @@ export function ProjectCreateDialog({
   const [selection, setSelection] = useState<ProjectFolderSelection>();
   const [creating, setCreating] = useState(false);
   const [choosing, setChoosing] = useState(false);
+  // A project that is made while the system still asks for its folder would go elsewhere.
+  const isBusy = creating || choosing;
   useLayoutEffect(() => nameField.current?.focus({ preventScroll: true }), []);
 
   const chooseFolder = async () => {
@@ -49,7 +51,7 @@ export function ProjectCreateDialog({
   const create = async () => {
     const tidyName = name.replace(/\s+/g, ' ').trim();
     const desktop = ambrelDesktop();
-    if (!tidyName || creating || !desktop) return;
+    if (!tidyName || isBusy || !desktop) return;
     onError(null);
     setCreating(true);
     try {
@@ -64,7 +66,7 @@ export function ProjectCreateDialog({
   };
 
   return (
-    <Dialog phase={phase} held={creating || choosing} onClose={onClose} onSubmit={create}>
+    <Dialog phase={phase} held={isBusy} onClose={onClose} onSubmit={create}>
       <DialogHead
         heading={t('sidebar.newProject')}
         note={t('project.create.subtitle')}
@@ -82,12 +84,12 @@ export function ProjectCreateDialog({
           onChange={(event) => setName(event.currentTarget.value)}
         />
       </label>
-      <FolderField selection={selection} disabled={creating || choosing} onChoose={chooseFolder} />
+      <FolderField selection={selection} disabled={isBusy} onChoose={chooseFolder} />
       <footer className="dialog__foot">
         <button type="button" className="btn" disabled={creating} onClick={onClose}>
           {t('common.cancel')}
         </button>
-        <button type="submit" className="btn btn--solid" disabled={creating || !name.trim()}>
+        <button type="submit" className="btn btn--solid" disabled={isBusy || !name.trim()}>
           {t(creating ? 'project.create.submitting' : 'project.create.submit')}
         </button>
       </footer>
