@@ -2,6 +2,7 @@ import type { BackgroundProcess, ForkBackgroundProcess } from '../../packages/de
 import { currentRuntimeProtocolVersion } from '../../shared/compatibility/data-format-versions.js';
 import type { DesktopLogLevel } from '../../shared/contracts/desktop.js';
 import type { Market } from '../../shared/contracts/foundation.js';
+import { type LaunchArgumentName, launchArgumentNames } from '../../shared/contracts/runtime-launch.js';
 import type { RuntimeControl, RuntimeHostResponse, RuntimeRequest } from '../../shared/contracts/runtime-messages.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
 import { RuntimeHandshake } from './runtime-handshake.js';
@@ -88,25 +89,14 @@ export class RuntimeProcess {
   }
 }
 
-/** The runtime reads them by their position. */
-function launchArguments(launch: RuntimeLaunch, sessionNonce: string): string[] {
-  return [
-    launch.databasePath,
-    launch.repoRoot,
-    launch.artifactRoot,
-    launch.agentDataRoot,
-    launch.scratchRoot,
-    launch.managedProjectsRoot,
-    launch.hostExecutablePath,
-    launch.migrationRunId,
-    String(launch.migrationSourceWorkspaceVersion),
-    String(launch.migrationTargetWorkspaceVersion),
-    String(currentRuntimeProtocolVersion),
-    sessionNonce,
-    launch.runtimeVersion,
-    launch.market,
-    launch.locale,
-    launch.skillMediaBaseUrl,
-    launch.membershipPageUrl,
-  ];
+function launchArguments(launch: RuntimeLaunch, runtimeSessionNonce: string): string[] {
+  const values: Record<LaunchArgumentName, string | number> = {
+    ...launch,
+    hostProtocolVersion: currentRuntimeProtocolVersion,
+    runtimeSessionNonce,
+    runtimeMarket: launch.market,
+    runtimeLocale: launch.locale,
+    runtimeSkillMediaBaseUrl: launch.skillMediaBaseUrl,
+  };
+  return launchArgumentNames.map((name) => String(values[name]));
 }

@@ -1,9 +1,10 @@
 import { currentRuntimeProtocolVersion } from '../../shared/compatibility/data-format-versions.js';
 import type { Market } from '../../shared/contracts/foundation.js';
+import { type LaunchArgumentName, launchArgumentNames } from '../../shared/contracts/runtime-launch.js';
 import { skillMediaBaseUrls } from '../../shared/contracts/skill-media-base-urls.js';
 import type { AppLocale } from '../../shared/copy/locale.js';
 
-/** What the host tells this process at its start, by position and in this order. */
+/** What the host tells this process at its start. */
 export interface RuntimeLaunchArguments {
   databasePath: string;
   /** The folder of the application's own files. */
@@ -30,33 +31,26 @@ export interface RuntimeLaunchArguments {
   membershipPageUrl?: string;
 }
 
-const requiredCount = 13;
+/** The market and what follows it have a default. */
+const requiredCount = launchArgumentNames.indexOf('runtimeMarket');
 
 /** Tells the rest of the process by `AMBREL_MARKET` for which market it works. */
 export function parseRuntimeLaunchArguments(values: readonly string[], env: NodeJS.ProcessEnv): RuntimeLaunchArguments {
   const isComplete = values.length >= requiredCount && values.slice(0, requiredCount).every(Boolean);
   if (!isComplete) throw new Error('Agent Runtime startup arguments are missing');
-  const runtimeMarket = values[13] === 'cn' ? 'cn' : 'global';
+  const texts = Object.fromEntries(launchArgumentNames.map((name, position) => [name, values[position]]));
+  const given = texts as Record<LaunchArgumentName, string>;
+  const runtimeMarket = given.runtimeMarket === 'cn' ? 'cn' : 'global';
   env.AMBREL_MARKET = runtimeMarket;
-  const text = (position: number) => values[position]!;
   return checked({
-    databasePath: text(0),
-    repoRoot: text(1),
-    artifactRoot: text(2),
-    agentDataRoot: text(3),
-    scratchRoot: text(4),
-    managedProjectsRoot: text(5),
-    hostExecutablePath: text(6),
-    migrationRunId: text(7),
-    migrationSourceWorkspaceVersion: Number(text(8)),
-    migrationTargetWorkspaceVersion: Number(text(9)),
-    hostProtocolVersion: Number(text(10)),
-    runtimeSessionNonce: text(11),
-    runtimeVersion: text(12),
+    ...given,
+    migrationSourceWorkspaceVersion: Number(given.migrationSourceWorkspaceVersion),
+    migrationTargetWorkspaceVersion: Number(given.migrationTargetWorkspaceVersion),
+    hostProtocolVersion: Number(given.hostProtocolVersion),
     runtimeMarket,
-    runtimeLocale: values[14] === 'zh-CN' ? 'zh-CN' : 'en-US',
-    runtimeSkillMediaBaseUrl: (values[15] ?? skillMediaBaseUrls[runtimeMarket]).replace(/\/$/, ''),
-    ...(values[16] && { membershipPageUrl: values[16] }),
+    runtimeLocale: given.runtimeLocale === 'zh-CN' ? 'zh-CN' : 'en-US',
+    runtimeSkillMediaBaseUrl: (given.runtimeSkillMediaBaseUrl ?? skillMediaBaseUrls[runtimeMarket]).replace(/\/$/, ''),
+    membershipPageUrl: given.membershipPageUrl || undefined,
   });
 }
 
