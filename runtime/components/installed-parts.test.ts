@@ -33,7 +33,13 @@ describe('official skills', () => {
     services.publishPackage({
       name: 'ambrel-skill-package',
       version,
-      files: { LICENSE: 'Free', 'catalog/skills.json': '{}', 'skills/hello/SKILL.md': version, ...files },
+      files: {
+        LICENSE: 'Free',
+        'catalog/skills.json': readFileSync('assets/ambrel-skill-package/catalog/skills.json', 'utf8'),
+        'skills/create-custom-skill/scripts/check-custom-skill.mjs': '',
+        'skills/hello/SKILL.md': `---\nname: hello\ndescription: Greets\n---\n${version}`,
+        ...files,
+      },
     });
 
   it('are replaced as a whole, once there is another version', async () => {
@@ -45,7 +51,7 @@ describe('official skills', () => {
       await publish(version);
       expect(await updates.check()).toMatchObject({ latestVersion: version, updateAvailable: true });
       expect(await updates.update()).toMatchObject({ version, updated: true, updating: false });
-      expect(readFileSync(join(artifactRoot, 'ambrel-skill-package/skills/hello/SKILL.md'), 'utf8')).toBe(version);
+      expect(readFileSync(join(artifactRoot, 'ambrel-skill-package/skills/hello/SKILL.md'), 'utf8')).toContain(version);
     }
     expect(onUpdated).toHaveBeenCalledTimes(2);
     expect(readdirSync(artifactRoot)).toEqual(['ambrel-skill-package']);
@@ -61,6 +67,16 @@ describe('official skills', () => {
     await publish('0.9.0', { 'package.json': JSON.stringify({ ...manifest, ambrelDesktop: resources }) });
     await expect(updates.update()).rejects.toThrow('resource path is invalid');
     expect(updates.status()).toMatchObject({ version: '0.8.0', error: expect.stringContaining('invalid') });
+    await publish('0.9.1', { 'catalog/skills.json': '{}' });
+    await expect(updates.update()).rejects.toThrow('catalog cannot be read');
+    await publish('0.9.2');
+    for (const limits of [
+      { downloadedBytes: 500, unpackedBytes: 1e6 },
+      { downloadedBytes: 1e6, unpackedBytes: 500 },
+    ]) {
+      const limited = new SkillPackageUpdates({ artifactRoot, onUpdated: () => {}, fetch, limits });
+      await expect(limited.update()).rejects.toThrow('too large');
+    }
     expect(readdirSync(artifactRoot)).toEqual(['ambrel-skill-package']);
 
     vi.stubEnv('AMBREL_NPM_REGISTRY', 'http://127.0.0.1:1');

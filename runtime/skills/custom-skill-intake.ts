@@ -9,7 +9,7 @@ import type { ConversationCopy } from '../../shared/copy/persisted-conversation-
 import { isRecord } from '../../shared/values/is-record.js';
 import type { BundledNodeComponentRunner } from '../infrastructure/process/bundled-node-component-runner.js';
 import { readSkillText, skillCatalogValue, skillSection } from './skill-markdown.js';
-import { activePackageSkillsDir } from './skill-package-manager.js';
+import { activePackageSkillsDir, skillChecker } from './skill-package-manager.js';
 import { customSkillsDir } from './skill-sources.js';
 
 export interface SkillIntakeCheck {
@@ -104,9 +104,8 @@ function intakeFolder({ artifactRoot, intakePath }: SkillIntake): string {
 }
 
 async function runChecker({ artifactRoot, nodeComponents, signal }: SkillIntake, folder: string) {
-  const scripts = join(activePackageSkillsDir(artifactRoot), 'create-custom-skill', 'scripts');
   const { stdout, exitCode } = await nodeComponents.run({
-    entry: join(scripts, 'check-custom-skill.mjs'),
+    entry: skillChecker(activePackageSkillsDir(artifactRoot)),
     arguments: [folder],
     readRoots: [folder],
     writeRoots: [],

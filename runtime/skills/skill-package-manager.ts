@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { loadSkills } from '../../packages/agent-loop/load-skills.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { recordOf } from './record-of.js';
+import { readSkillPackageCatalog } from './skill-package-catalog.js';
 
 export const skillPackageName = 'ambrel-skill-package';
 const defaultResources = ['skills', 'catalog/skills.json', 'LICENSE'];
@@ -45,7 +47,21 @@ export function validateSkillPackageRuntimeResources(packageRoot: string, expect
     }
     if (!existsSync(path)) throw new Error(`npm Skill Package is missing runtime resource: ${resource}`);
   }
+  if (!existsSync(skillChecker(join(packageRoot, 'skills')))) {
+    throw new Error('npm Skill Package is missing the check for skills of users');
+  }
+  if (readSkillPackageCatalog(packageRoot).size === 0) throw new Error('npm Skill Package catalog cannot be read');
+  if (!holdsSkill(join(packageRoot, 'skills'))) throw new Error('npm Skill Package contains no readable Skill');
   return resources;
+}
+
+/** The program that looks at the form of a skill. */
+export function skillChecker(skillsDir: string): string {
+  return join(skillsDir, 'create-custom-skill', 'scripts', 'check-custom-skill.mjs');
+}
+
+function holdsSkill(skillsDir: string): boolean {
+  return loadSkills({ cwd: skillsDir, agentDir: skillsDir, skillPaths: ['.'], includeDefaults: false }).length > 0;
 }
 
 function runtimeResources(declared: unknown): string[] {

@@ -24,9 +24,12 @@ export interface SkillPackageUpdatesDependencies {
   /** Called when another version has taken its place. */
   onUpdated(): void;
   fetch?: FetchFunction;
+  limits?: typeof usualLimits;
 }
 
 const downloadTimeoutMs = 120_000;
+/** What a package may have at most, on its way here and on the disk. */
+const usualLimits = { downloadedBytes: 100 * 1024 ** 2, unpackedBytes: 500 * 1024 ** 2 };
 const updateIntervalMs = 6 * 60 * 60 * 1_000;
 const stagingPrefix = `.${skillPackageName}-update-`;
 const backupPrefix = `${skillPackageName}.backup-`;
@@ -35,10 +38,12 @@ const removal = { recursive: true, force: true, maxRetries: 10, retryDelay: 100 
 /** Finds newer official skills and puts them in place as a whole, so that the version before works until then. */
 export class SkillPackageUpdates {
   readonly #dependencies: SkillPackageUpdatesDependencies;
+  readonly #limits: typeof usualLimits;
   #status: SkillPackageStatus = { updating: false };
 
   constructor(dependencies: SkillPackageUpdatesDependencies) {
     this.#dependencies = dependencies;
+    this.#limits = dependencies.limits ?? usualLimits;
     clearInterruptedUpdate(dependencies.artifactRoot);
   }
 
@@ -122,7 +127,13 @@ export class SkillPackageUpdates {
       const archive = join(staging, 'package.tgz');
       await writeFile(archive, await this.#download(latest), { mode: 0o600 });
       const { extract } = await import('tar');
-      await extract({ file: archive, cwd: folder, strip: 1, strict: true, preserveOwner: false });
+      let bytesLeft = this.#limits.unpackedBytes;
+      const filter = (_path: string, { size = 0 }: { size?: number }) => {
+        bytesLeft -= size;
+        if (bytesLeft < 0) throw tooLarge();
+        return true;
+      };
+      await extract({ file: archive, cwd: folder, strip: 1, strict: true, preserveOwner: false, filter });
       validateSkillPackageRuntimeResources(folder, latest.version);
       replacePackage(this.#dependencies.artifactRoot, folder);
     } finally {
@@ -136,12 +147,25 @@ export class SkillPackageUpdates {
     if (!algorithm) throw new Error('npm Skill Package is missing supported integrity metadata');
     const response = await fetch(tarball, { signal: AbortSignal.timeout(downloadTimeoutMs) });
     if (!response.ok) throw new Error(`npm Skill Package download failed (HTTP ${response.status})`);
-    const bytes = new Uint8Array(await response.arrayBuffer());
+    const bytes = await readWithinLimit(response, this.#limits.downloadedBytes);
     if (createHash(algorithm).update(bytes).digest('base64') !== digest) {
       throw new Error('npm Skill Package integrity verification failed');
     }
     return bytes;
   }
+}
+
+const tooLarge = () => new Error('npm Skill Package is too large');
+
+async function readWithinLimit({ body }: Response, limit: number): Promise<Buffer> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > limit) throw tooLarge();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
 }
 
 function readLatestPackage(value: unknown): LatestPackage {

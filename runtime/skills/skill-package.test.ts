@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { describe, expect, it } from 'vitest';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { directImageModels } from '../../shared/generation/direct-image-models.js';
 import type { DirectModel, DirectModelOption } from '../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
@@ -76,7 +77,10 @@ describe('the package that the application carries', () => {
 describe('a package is refused', () => {
   const manifest = (ambrelDesktop?: unknown) => ({ name: 'ambrel-skill-package', version: '1.0.0', ambrelDesktop });
   const listing = (...runtimeResources: unknown[]) => manifest({ schemaVersion: 1, runtimeResources });
-  it.each([
+  const checker = 'skills/create-custom-skill/scripts/check-custom-skill.mjs';
+  const entry = { id: 'a', displayName: 'A', description: 'A', howToUse: { summary: 'A' } };
+  const catalog = JSON.stringify({ schemaVersion: '1.0.0', skills: [entry] });
+  it.each<[string, unknown, Record<string, string>?]>([
     ['npm Skill Package manifest does not match registry metadata', { ...manifest(), version: '1.0.1' }],
     ['npm Skill Package manifest does not match registry metadata', null],
     ['npm Skill Package is missing runtime resource: skills', manifest()],
@@ -85,10 +89,19 @@ describe('a package is refused', () => {
     ['npm Skill Package Desktop runtime resource path is invalid: ../package.json', listing('../package.json')],
     ['npm Skill Package Desktop runtime resource path is invalid: /etc', listing('/etc')],
     ['npm Skill Package Desktop runtime resource path is invalid: .', listing('package.json', '.')],
-  ])('%s', (message, content) => {
-    const folder = mkdtempSync(join(tmpdir(), 'ambrel-package-'));
-    onTestFinished(() => rmSync(folder, { recursive: true }));
-    writeFileSync(join(folder, 'package.json'), JSON.stringify(content));
+    ['npm Skill Package is missing the check for skills of users', listing('package.json')],
+    ['npm Skill Package catalog cannot be read', listing(checker), { [checker]: '', 'catalog/skills.json': '{"sk' }],
+    [
+      'npm Skill Package contains no readable Skill',
+      listing(checker),
+      { [checker]: '', 'catalog/skills.json': catalog },
+    ],
+  ])('%s', (message, content, files = {}) => {
+    const folder = temporaryFolder();
+    for (const [name, text] of Object.entries({ 'package.json': JSON.stringify(content), ...files })) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), text);
+    }
     expect(() => validateSkillPackageRuntimeResources(folder, '1.0.0')).toThrow(new Error(message));
   });
 });
