@@ -7,11 +7,13 @@ import { findIngest, insertIngest } from './asset-ingest-records.js';
 import { type IngestRequest, normalizedIngestRequest } from './asset-ingest-request.js';
 import { canonicalJson, sha256, stableId } from './asset-json.js';
 import { fittingTitle } from './asset-names.js';
+import { recordAvailableFileReplica } from './asset-replicas.js';
 import { type AssetScopeRow, assertSession, ensureSessionProject, ownedScopes, requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
 
 /** A prompt of usual length. */
 const longestDescription = 2_000;
+const defaultConnector = 'local.import';
 
 interface NewVersion {
   sessionId: string;
@@ -37,12 +39,16 @@ export function ingestAsset(context: AssetFabricContext, sessionId: string, inpu
     if (earlier) throw new Error('Asset ingest identity is bound to different input');
 
     const version = { ...newVersion(context, sessionId, request), metadataJson };
-    ensureAsset(context, version);
-    assertMembersFit(context, version);
-    insertVersion(context, version);
-    insertReplica(context, version);
+    const isKept = hasVersion(context, version);
+    if (!isKept) {
+      ensureAsset(context, version);
+      assertMembersFit(context, version);
+      insertVersion(context, version);
+      insertReplica(context, version);
+    }
     pinInCatalog(context, version, input.listing);
     referToVersion(context, version);
+    if (isKept) placeReplica(context, version);
     insertIngest(context, { sessionId, ingestKey: request.ingestKey, inputHash, assetRef: version.assetRef });
     return version.assetRef;
   });
@@ -61,6 +67,23 @@ function newVersion(
   const assetId = request.assetId ?? stableId('asset', sessionId, ingestKey);
   const versionId = request.versionId ?? stableId('version', sessionId, ingestKey);
   return { sessionId, request, scope, assetRef: { assetId, versionId, shape }, versionNumber, now: context.now() };
+}
+
+/** Whether the very same version is there, as when others went on using it after its project was removed. */
+function hasVersion({ database }: AssetFabricContext, version: NewVersion): boolean {
+  const { versionId } = version.assetRef;
+  return (
+    preparedStatement<[string, string]>(
+      database,
+      'SELECT 1 FROM asset_fabric_versions WHERE id = ? AND manifest_digest = ?',
+    ).get(versionId, manifestDigest(version)) !== undefined
+  );
+}
+
+function placeReplica(context: AssetFabricContext, { sessionId, request, assetRef }: NewVersion): void {
+  const { runtimeLocator, connectorId = defaultConnector, state } = request.replica ?? {};
+  if (!runtimeLocator || state === 'offline') return;
+  recordAvailableFileReplica(context, sessionId, assetRef.versionId, { connectorId, runtimeLocator });
 }
 
 /** Ensures that the asset can get a version: when it exists, the session must own a library that lists it. */
@@ -140,7 +163,7 @@ function insertReplica({ database }: AssetFabricContext, { request, assetRef, no
   if (!replica) return;
   if (shape !== 'file') throw new Error('Compound Assets do not store a physical locator directly');
   if (!replica.runtimeLocator) throw new Error('Asset replica locator is invalid');
-  const { connectorId = 'local.import', state = 'available' } = replica;
+  const { connectorId = defaultConnector, state = 'available' } = replica;
   insertRow(database, 'asset_fabric_replicas', {
     id: replica.replicaId ?? stableId('replica', assetRef.versionId, connectorId),
     version_id: assetRef.versionId,

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { createWorkspaceDatabase } from '../../testing/workspace-database.js';
 import { assetCollectInputHash } from './artifact-identities.js';
-import { assetFabricIn } from './asset-fabric-fixture.js';
+import { addSession, assetFabricIn } from './asset-fabric-fixture.js';
 
 const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspaceDatabase(), sessionIds);
 
@@ -42,12 +42,17 @@ describe('deleting a project', () => {
     expect(fabric.getAsset('borneo/1', assetId).versionId).toBe(versionId);
   });
 
-  test('keeps what a session of another project uses, and leaves it readable there', () => {
-    const { fabric, ingest, deleteAtlas } = workspace();
+  test('lists what another project uses in the library of that one, and knows it again when the project comes back', () => {
+    const { fabric, database, ingest, deleteAtlas } = workspace();
     const { versionId } = ingest('atlas/1', 'cat');
     fabric.addSessionReference('borneo/1', versionId, 'library_projection');
+    const list = (scopeId: string) => fabric.searchAssets('borneo/1', { scopeId }).items.map((item) => item.versionId);
     deleteAtlas();
-    expect(fabric.getVersion('borneo/1', versionId).scopeId).toBe(fabric.ensurePersonalCatalog('borneo/1'));
+    const borneo = fabric.ensureSessionProject('borneo/1');
+    expect(list(borneo)).toEqual([versionId]);
+    addSession(database, 'atlas/1');
+    expect(ingest('atlas/1', 'cat').versionId).toBe(versionId);
+    expect([borneo, fabric.ensureSessionProject('atlas/1')].map(list)).toEqual([[versionId], [versionId]]);
   });
 
   test("removes the project's sets with all their members, whatever their order", () => {

@@ -1,6 +1,6 @@
 import type { AssetProjectDeletionPlan } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
-import { ensurePersonalCatalog, legacySessionScopeId, projectScopeId } from './asset-scopes.js';
+import { ensureSessionProject, legacySessionScopeId, projectScopeId } from './asset-scopes.js';
 
 /*
  * Lists go into the statements as JSON, because SQLite limits the number of parameters. Only rows are deleted here:
@@ -71,23 +71,38 @@ function candidateAssets({ database }: AssetFabricContext, lists: ProjectLists):
     .all(lists);
 }
 
-/** Sessions of other projects reach what they use through the personal library from now on. */
+/** What sessions of other projects use stands in the libraries of those projects from now on. */
 function handOverReferences(context: AssetFabricContext, lists: ProjectLists): void {
   const { database } = context;
-  const fromElsewhere = `source_scope_id IN (SELECT value FROM json_each(@scopeIds))
-    AND session_id NOT IN (SELECT value FROM json_each(@sessionIds))`;
-  const otherSessionId = database
+  const users = database
     .prepare<[ProjectLists], string>(
-      `SELECT session_id FROM asset_fabric_session_refs WHERE ${fromElsewhere} ORDER BY created_at, session_id LIMIT 1`,
+      `SELECT DISTINCT session_id FROM asset_fabric_session_refs
+       WHERE source_scope_id IN (SELECT value FROM json_each(@scopeIds))
+         AND session_id NOT IN (SELECT value FROM json_each(@sessionIds)) ORDER BY session_id`,
     )
     .pluck()
-    .get(lists);
-  if (otherSessionId === undefined) return;
-  const personalScopeId = ensurePersonalCatalog(context, otherSessionId);
-  database
-    .prepare(`UPDATE asset_fabric_session_refs SET source_scope_id = @personalScopeId WHERE ${fromElsewhere}`)
-    .run({ ...lists, personalScopeId });
+    .all(lists);
+  for (const sessionId of users) {
+    const handOver = { scopeId: ensureSessionProject(context, sessionId), sessionId, scopeIds: lists.scopeIds };
+    for (const statement of handOverStatements) database.prepare(statement).run(handOver);
+  }
 }
+
+const usedFromScopes = `FROM asset_fabric_session_refs AS reference
+  WHERE session_id = @sessionId AND source_scope_id IN (SELECT value FROM json_each(@scopeIds))`;
+
+const handOverStatements = [
+  `INSERT INTO asset_fabric_catalog_entries (scope_id, asset_id, pinned_version_id, title, description, tags_json,
+     favorite, last_used_at, removed_at, created_at, updated_at)
+   SELECT @scopeId, asset_id, pinned_version_id, title, description, tags_json,
+     favorite, last_used_at, removed_at, created_at, updated_at
+   FROM asset_fabric_catalog_entries
+   WHERE scope_id IN (SELECT value FROM json_each(@scopeIds)) AND asset_id IN (
+     SELECT asset_id FROM asset_fabric_versions WHERE id IN (SELECT version_id ${usedFromScopes})
+   ) ON CONFLICT (scope_id, asset_id) DO NOTHING`,
+  `UPDATE asset_fabric_session_refs SET source_scope_id = @scopeId
+   WHERE rowid IN (SELECT reference.rowid ${usedFromScopes})`,
+];
 
 /** Removes the project's libraries, and of its assets those that nothing uses any more. */
 export function finalizeProjectDeletion(context: AssetFabricContext, plan: AssetProjectDeletionPlan): void {
