@@ -97,7 +97,17 @@ export class ProjectPackageProjectionService {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
     if (!candidate) return;
     const isThere = existsSync(candidate.projectRoot) && !isClosedFolder(candidate);
-    if (isThere || candidate.projectionPending) this.persistUnlessWhole(projectId);
+    if (isThere ? this.#isUntouched(projectId) : !candidate.projectionPending) return;
+    // Nobody will be there to mend what is damaged.
+    this.#failed.add(projectId);
+    this.persist(projectId);
+  }
+
+  #isUntouched(projectId: string): boolean {
+    const { repository, vevaviFolders } = this.#deps;
+    const time = this.wholeSince(projectId);
+    const canvases = repository.getSource(projectId)?.canvases ?? [];
+    return time !== undefined && canvases.every(({ id }) => vevaviFolders.hasManifestSince(id, time));
   }
 
   /** The project whose package was last written into this folder, whatever its place was then. */

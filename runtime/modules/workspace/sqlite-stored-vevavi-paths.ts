@@ -44,16 +44,20 @@ export function rewriteStoredVevaviPaths(sql: SQLiteStatements, move: VevaviFold
   rewriteStoredPaths(sql, rewriteFor(move));
 }
 
-/** Rewrites the folder of a whole project. */
+/**
+ * Rewrites the folder of a whole project. `isAlone` is false where another project lies at its earlier place by now, whose
+ * files stay there.
+ */
 export function rewriteProjectRoot(
   sql: SQLiteStatements,
-  move: { projectId: string; sourceRoot: string; targetRoot: string; timestamp: string },
+  move: { projectId: string; sourceRoot: string; targetRoot: string; timestamp: string; isAlone?: boolean },
 ): void {
-  const { projectId, sourceRoot, targetRoot, timestamp } = move;
+  const { projectId, sourceRoot, targetRoot, timestamp, isAlone = true } = move;
   const rewrite = { sourceDirectory: '', targetDirectory: '', sourceRoot, targetRoot };
   rewriteStoredPaths(sql, {
     projectId,
     timestamp,
+    isAlone,
     movedRoot: sourceRoot,
     mention: searchableName(basename(sourceRoot)),
     rewriter: { absolute: (path) => rewriteVevaviAbsolutePath(path, rewrite), relative: (path) => path },
@@ -86,6 +90,8 @@ export interface StoredPathsRewrite {
   projectId: string;
   /** The folder that holds all that has moved. */
   movedRoot: string;
+  /** False when it holds files of other projects, too, which have not moved. */
+  isAlone?: boolean;
   /** A text that every JSON with a path to be changed contains; empty when there is none. */
   mention: string;
   rewriter: StoredPathRewriter;
@@ -127,14 +133,29 @@ function searchableName(folderName: string): string {
   return isSpelledAlike ? folderName : '';
 }
 
+/** Files that a project has in its own folder: of its canvases, delivered there, or brought in by its conversations. */
+const ofProjectFolder = `(
+  connector_id IN (
+    SELECT 'vevavi.workspace:' || id FROM canvases WHERE project_id = ?
+    UNION SELECT 'project.workspace:' || id FROM project_folder_bindings WHERE project_id = ?
+  ) OR connector_id NOT LIKE '%.workspace:%' AND version_id IN (
+    SELECT version_id FROM asset_fabric_ingests JOIN sessions ON sessions.id = session_id WHERE project_id = ?
+  )
+)`;
+
 /** Files in the folder may belong to assets of any project. */
-function rewriteReplicas(sql: SQLiteStatements, { movedRoot, rewriter, timestamp }: StoredPathsRewrite) {
+function rewriteReplicas(
+  sql: SQLiteStatements,
+  { projectId, movedRoot, isAlone = true, rewriter, timestamp }: StoredPathsRewrite,
+) {
   // Replicas are found by row number: then SQLite reads the index of the locators alone, not the table.
   const replicas = sql.rows<{ rowid: number; locator: string }>(
     `SELECT rowid, runtime_locator AS locator FROM asset_fabric_replicas
-     WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE`,
+     WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE
+     ${isAlone ? '' : `AND ${ofProjectFolder}`}`,
     movedRoot,
     movedRoot,
+    ...(isAlone ? [] : [projectId, projectId, projectId]),
   );
   for (const { rowid, locator } of replicas) {
     const next = rewriter.absolute(locator);

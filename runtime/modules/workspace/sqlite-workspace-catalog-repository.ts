@@ -117,7 +117,9 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
       const earlier = this.getProjectRoot(projectId);
       this.#sql.change('UPDATE project_folder_bindings SET canonical_path = ? WHERE project_id = ?', path, projectId);
       if (earlier === undefined || resolve(earlier) === resolve(path)) return;
-      rewriteProjectRoot(this.#sql, { projectId, sourceRoot: resolve(earlier), targetRoot: resolve(path), timestamp });
+      const [sourceRoot, targetRoot] = [resolve(earlier), resolve(path)];
+      const isAlone = this.listProjectFolders().every((other) => resolve(other.path) !== sourceRoot);
+      rewriteProjectRoot(this.#sql, { projectId, sourceRoot, targetRoot, timestamp, isAlone });
     });
   }
 

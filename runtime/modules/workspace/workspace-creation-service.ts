@@ -115,7 +115,9 @@ export class WorkspaceCreationService {
     const isReplaced = projectId !== undefined && holdsAnotherProject({ projectId, projectRoot: folder.path });
     if (!isReplaced) return this.#openFolder(projectName, folder);
     // The same place in another spelling: the project whose folder was moved away finds it there when it is put back.
-    catalog.moveProjectFolder(projectId, `${folder.path}${sep}.`, this.#deps.now());
+    let samePlace = folder.path;
+    while (catalog.findProjectIdByFolderPath(samePlace) !== undefined) samePlace += `${sep}.`;
+    catalog.moveProjectFolder(projectId, samePlace, this.#deps.now());
     try {
       return this.#openFolder(projectName, folder);
     } catch (error) {
