@@ -5,10 +5,12 @@ import { updateAmbrelCliComponent } from '../ambrel-cli/update-ambrel-cli.js';
 import type { RuntimeComponents } from '../components/runtime-component-updates.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
 import { createGeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
+import { materializeWindowsAmbrelCliRuntime } from '../infrastructure/process/windows-ambrel-cli-runtime.js';
 import type { RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import type { StoreServices } from '../store/store-services.js';
 import type { PaidGenerationParts } from '../tool-tasks/paid-generation-package.js';
 import type { CommandParts } from './compose-project-shell.js';
+import { unlessMissing } from './find-bundled-programs.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 
 /** What turns words into pictures and films, with the account of whoever is signed in. */
@@ -26,10 +28,13 @@ export function composeGeneration(
     publisher: Pick<RuntimeStatePublisher, 'notify' | 'publishAgentState'>;
   },
 ): PaidGenerationParts {
+  // A release for Windows brings it with a Node.js that the sandbox can start, and runs a copy, which updates leave alone.
+  const windowsCli = unlessMissing(() => materializeWindowsAmbrelCliRuntime({ repoRoot, artifactRoot }));
   const ambrelCli = new AmbrelCliService({
     projectShell,
     sessionsRoot: join(scratchRoot, 'sessions'),
-    cliPath: carriedCli(repoRoot),
+    cliPath: windowsCli?.cliPath ?? carriedCli(repoRoot),
+    ...(windowsCli && { nodeRuntime: windowsCli.nodeRuntime }),
     getCredential: () => authTokenClient.getAmbrelCliCredential(),
     requireApproval: (approval) => void services.agentApprovalGates.requirePiAmbrelCliApproval(approval),
     commandExecution,

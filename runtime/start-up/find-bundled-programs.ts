@@ -39,7 +39,8 @@ export function findBundledPrograms({
   };
 }
 
-function unlessMissing<T>(find: () => T): T | undefined {
+/** Gives nothing, and logs why, when the program is not there. */
+export function unlessMissing<T>(find: () => T): T | undefined {
   try {
     return find();
   } catch (error) {

@@ -34,6 +34,11 @@ const parameters = closedObject({
   ),
 });
 
+const description =
+  "Prepare or run scripts from the currently loaded Skill with Ambrel-bundled Node/Python. prepare applies only to writable Custom/Project Skills and installs from package-lock.json or a hash-pinned requirements.txt into that Skill's own node_modules/.venv after Host approval. run uses a Skill-root-relative entry and can access the public internet, App temporary container, and current Project/Session workspace by default. Request once-only access to local/private networks or extra directories through permissions. Never pass an executable, Shell command, or environment variable.";
+const descriptionOnWindows =
+  ' On this machine scripts work in the workspace of the Session and write only there; Project files they can read, by absolute paths.';
+
 type Parameters = Static<typeof parameters>;
 type Question = Pick<ApprovalRequestInput, 'title' | 'summary' | 'notice'>;
 
@@ -42,13 +47,12 @@ export function createStructuredSkillScriptTool(
   context: PiRunContext,
   scripts: StructuredSkillScriptService,
 ): AgentTool {
-  const { approvalRuntime, runId: agentRunId, sessionId } = context;
+  const { approvalRuntime, runId: agentRunId, sessionId, hostRuntimes } = context;
   const modelToolName = STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME;
   return defineTool({
     name: modelToolName,
     label: 'Run Skill Script',
-    description:
-      "Prepare or run scripts from the currently loaded Skill with Ambrel-bundled Node/Python. prepare applies only to writable Custom/Project Skills and installs from package-lock.json or a hash-pinned requirements.txt into that Skill's own node_modules/.venv after Host approval. run uses a Skill-root-relative entry and can access the public internet, App temporary container, and current Project/Session workspace by default. Request once-only access to local/private networks or extra directories through permissions. Never pass an executable, Shell command, or environment variable.",
+    description: hostRuntimes.platform === 'win32' ? description + descriptionOnWindows : description,
     promptSnippet: 'Prepare or run a discovered Skill script with bundled Node/Python',
     executionMode: 'sequential',
     parameters,

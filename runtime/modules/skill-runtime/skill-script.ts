@@ -41,4 +41,6 @@ export interface SkillWorkspace {
   root: string;
   /** Folders in it that stay as they are. */
   closedRoots: readonly string[];
+  /** Places beside it that the script may read. */
+  readRoots?: readonly string[];
 }

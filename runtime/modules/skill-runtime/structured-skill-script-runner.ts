@@ -76,7 +76,12 @@ export class StructuredSkillScriptRunner {
         executable: interpreter,
         arguments: [...(language === 'javascript' ? nodeOptions : []), entry, ...script.arguments],
         cwd: workspaceRoot,
-        readRoots: [skillRoot, workspaceRoot, ...filesystem.map(({ directory }) => directory)],
+        readRoots: [
+          skillRoot,
+          workspaceRoot,
+          ...(workspace.readRoots ?? []),
+          ...filesystem.map(({ directory }) => directory),
+        ],
         writeRoots: [
           workspaceRoot,
           ...filesystem.flatMap(({ directory, access }) => (access === 'read_write' ? [directory] : [])),

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest';
+import { workspaceOfScripts } from './compose-skill-scripts.js';
+
+it('lets scripts write the project only where folders in it can be closed', () => {
+  const location = (kind: 'session' | 'project') => ({ id: kind, label: kind, kind, displayPath: `/${kind}` });
+  const projectShell = {
+    agentLocation: () => location('project'),
+    locations: () => [location('session'), location('project')],
+    closedFolders: () => ['/project/.ambrel'],
+  };
+  expect(workspaceOfScripts(projectShell, 'a', 'linux')).toEqual({
+    root: '/project',
+    closedRoots: ['/project/.ambrel'],
+  });
+  expect(workspaceOfScripts(projectShell, 'a', 'win32')).toEqual({
+    root: '/session',
+    closedRoots: [],
+    readRoots: ['/project'],
+  });
+});
