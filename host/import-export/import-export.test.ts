@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -322,6 +323,10 @@ test('a skill is copied for the agent, without links', async () => {
   writeFileSync(join(skill, 'SKILL.md'), '\uFEFF---\r\ndescription: Tea\r\nname: "make-tea"\r\n---\r\nBoil water.');
   writeFileSync(join(folder('My skill/scripts'), 'boil.py'), 'boil()');
   symlinkSync('/etc', join(skill, 'scripts', 'etc'));
+  execFileSync('mkfifo', [join(skill, 'scripts', 'pipe')]);
+  // As tools do that keep the user's settings in one place.
+  renameSync(join(skill, 'SKILL.md'), join(folder('Settings'), 'tea.md'));
+  symlinkSync('../Settings/tea.md', join(skill, 'SKILL.md'));
   dialogs.open.mockResolvedValue([skill]);
   const intake = (await skills.importSkillForIntake(window, 'session', 'folder'))!;
   expect(intake.name).toBe('make-tea');

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cp, lstat, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { copyFile, cp, lstat, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ShellDialogs, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { decodeText } from '../../platform/decode-text.js';
@@ -42,12 +42,12 @@ export class SkillIntakeImporter {
 
     const chosen = await this.#choose(owner, sourceKind);
     if (!chosen) return null;
-    const source = await realpath(chosen);
-    const document = sourceKind === 'file' ? source : join(source, 'SKILL.md');
+    const folder = sourceKind === 'folder' ? await realpath(chosen) : undefined;
+    const document = folder === undefined ? chosen : join(folder, 'SKILL.md');
     if (basename(document).toLowerCase() !== 'skill.md') throw new Error('Select a file named SKILL.md');
     const name = importedSkillName(await readSkillDocument(document));
     const intakePath = join(artifactRoot, 'pi-agent', 'skill-intake', randomUUID(), name);
-    await copySkill(source, sourceKind, intakePath);
+    await copySkill({ document, folder, intakePath });
     return { name, intakePath };
   }
 
@@ -81,19 +81,27 @@ async function readSkillDocument(path: string): Promise<string> {
   return decodeText(await readFile(path));
 }
 
-async function copySkill(source: string, kind: 'file' | 'folder', intakePath: string): Promise<void> {
-  await mkdir(dirname(intakePath), { recursive: true });
+interface ChosenSkill {
+  /** The file that was read, perhaps through a link. */
+  document: string;
+  /** Holds what else belongs to the skill. */
+  folder: string | undefined;
+  intakePath: string;
+}
+
+async function copySkill({ document, folder, intakePath }: ChosenSkill): Promise<void> {
+  await mkdir(intakePath, { recursive: true });
   try {
-    if (kind === 'folder') {
-      // Links may lead anywhere on this machine.
-      const filter = async (path: string) => !(await lstat(path)).isSymbolicLink();
-      await cp(source, intakePath, { recursive: true, filter });
-    } else {
-      await mkdir(intakePath);
-      await cp(source, join(intakePath, 'SKILL.md'));
-    }
+    if (folder !== undefined) await cp(folder, intakePath, { recursive: true, filter: isFileOrFolder });
+    await copyFile(document, join(intakePath, 'SKILL.md'));
   } catch (error) {
     await rm(dirname(intakePath), { recursive: true, force: true });
     throw error;
   }
+}
+
+/** Links may lead anywhere on this machine, and pipes and sockets cannot be copied. */
+async function isFileOrFolder(path: string): Promise<boolean> {
+  const status = await lstat(path);
+  return status.isFile() || status.isDirectory();
 }

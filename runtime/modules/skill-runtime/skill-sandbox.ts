@@ -37,7 +37,8 @@ type SkillCommand = Pick<
 > &
   Partial<Pick<SandboxCommandRequest, 'readRoots' | 'writeRoots' | 'closedRoots' | 'signal' | 'onOutput'>>;
 
-const maxOutputBytes = 256 * 1024;
+/** The model reads no more of a command either. */
+const maxOutputBytes = 40 * 1024;
 
 /** Runs the Node.js and Python of the application for skills, shut off from the rest of the machine. */
 export class SkillSandbox {
@@ -87,13 +88,15 @@ export class SkillSandbox {
       runtimeBundles: preflightRuntimeBundles({ manifests, platform: this.platform }),
       environment: { ...this.#baseEnvironment(folder, language), ...environment },
       maxOutputBytes,
+      // Stopped because it prints much, a script would leave half of its work.
+      keepsEndOfOutput: true,
     });
     const failure = failureOf(outcome, label);
     if (failure) {
       const code = outcome.terminationReason === 'cancelled' ? 'operation_aborted' : 'command_failed';
       throw new DomainError(code, failure, undefined, { cause: outcome.spawnError });
     }
-    return outcome.output;
+    return outcome.isOutputShortened ? `${onlyEnd}\n${outcome.output}` : outcome.output;
   }
 
   #baseEnvironment(folder: string, language: SkillLanguage): Record<string, string> {
@@ -114,6 +117,9 @@ export class SkillSandbox {
   }
 }
 
+const onlyEnd =
+  '[Ambrel] Output exceeded 40 KiB; only its end was kept. Have the script write long results into a file.';
+
 /** Node.js would look for real paths through folders that the sandbox does not show. */
 export const nodeOptions: readonly string[] = ['--preserve-symlinks', '--preserve-symlinks-main'];
 
@@ -126,7 +132,7 @@ function failureOf(
   const ends = {
     cancelled: `${label} was cancelled`,
     timed_out: `${label} timed out`,
-    output_limit: `${label} output exceeds 256 KiB`,
+    output_limit: `${label} output is too large`,
   };
   const end = terminationReason ? ends[terminationReason] : `${label} failed with exit code ${exitCode}`;
   const detail = output.trim().slice(-4_000);

@@ -211,6 +211,7 @@ it.skipIf(!resolveSandboxRuntimeCapability().available)(
   async () => {
     const code = `const { writeFileSync } = require('node:fs');
     writeFileSync('made.txt', process.argv[2]);
+    process.stdout.write(Buffer.alloc(300_000, 0xe9)); // no UTF-8
     try { writeFileSync(__filename, ''); } catch { console.log('closed'); }`;
     const skill = { name: 'posts', root: writeFiles(temporaryFolder(), { 'write.js': code }) };
     const workspace = { root: temporaryFolder(), closedRoots: [] };
@@ -221,9 +222,10 @@ it.skipIf(!resolveSandboxRuntimeCapability().available)(
       commandExecution,
     });
     const script = { skill, workspace, language: 'javascript' as const, entry: 'write.js', arguments: ['a b'], signal };
-    expect(await runner.run({ ...script, invocationId: 'call', timeoutMs: 60_000 })).toMatchObject({
-      output: 'closed\n',
-    });
+    const result = await runner.run({ ...script, invocationId: 'call', timeoutMs: 60_000 });
+    const output = 'output' in result ? result.output : '';
+    expect(output).toMatch(/^\[Ambrel\] Output exceeded 40 KiB.*\n\ufffd+closed\n$/);
+    expect(Buffer.byteLength(output)).toBeLessThan(42_000);
     expect(readFileSync(join(workspace.root, 'made.txt'), 'utf8')).toBe('a b');
     expect(existsSync(join(skill.root, 'made.txt'))).toBe(false);
   },
