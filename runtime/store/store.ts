@@ -12,12 +12,10 @@ import { SQLiteFilesystemCheckpoint } from '../infrastructure/sqlite/sqlite-file
 import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { systemClock } from '../kernel/clock.js';
 import { TransactionalDomainEventService } from '../kernel/transactional-domain-event-service.js';
-import { recoverInterruptedFileMoves } from '../modules/vevavi/application/vevavi-file-moves.js';
 import { followMovedData } from '../modules/workspace/follow-moved-data.js';
 import { SQLiteWorkspaceCatalogRepository } from '../modules/workspace/sqlite-workspace-catalog-repository.js';
 import { safeAssetVevaviLabel } from '../project-folder/asset-file-guards.js';
 import { flushNames } from '../project-folder/flush-names.js';
-import { isClosedFolder } from '../project-folder/require-project-folder.js';
 import { wireAgentExecution } from './agent-execution-wiring.js';
 import { wireAssetFoundations } from './asset-foundation-wiring.js';
 import { wireAssets } from './asset-wiring.js';
@@ -101,7 +99,7 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
   if (managedProjectsRoot) {
     followMovedData({ database, catalog: foundation.workspaceCatalog, managedProjectsRoot, now });
   }
-  returnMovedFiles(services);
+  services.interruptedFileMoves.settleAll();
   const stopListening = watchDamagedValues((value) => services.workspaceNotices.tellOfDamage(value));
 
   const runtimeBootstrap = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
@@ -146,18 +144,6 @@ function absoluteFolders({ managedProjectsRoot, managedImportsRoot }: WorkspaceS
     managedProjectsRoot: managedProjectsRoot ? resolve(managedProjectsRoot) : undefined,
     managedImportsRoot: managedImportsRoot ? resolve(managedImportsRoot) : undefined,
   };
-}
-
-/** Called before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
-function returnMovedFiles({ workspaceCatalog, vevaviDocuments }: StoreServices): void {
-  recoverInterruptedFileMoves({
-    projectRoots: workspaceCatalog
-      .listProjectFolders()
-      .filter(({ projectId, path }) => !isClosedFolder({ projectId, projectRoot: path }))
-      .map(({ path }) => path),
-    documentRevision: (vevaviId) =>
-      vevaviDocuments.vevaviExists(vevaviId) ? vevaviDocuments.getDocumentRevision(vevaviId) : undefined,
-  });
 }
 
 function writeProjectFolders({ vevaviWorkspacePersistence, projectPackageSchedule }: StoreServices): void {

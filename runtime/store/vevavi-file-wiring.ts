@@ -7,6 +7,7 @@ import { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-
 import { VevaviOperationProjectionService } from '../modules/vevavi-agent/vevavi-operation-projection-service.js';
 import { VevaviOperationRecoveryService } from '../modules/vevavi-agent/vevavi-operation-recovery-service.js';
 import { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
+import { InterruptedFileMoves } from '../modules/vevavi-files/interrupted-file-moves.js';
 import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
 import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
 import { VevaviFileBindingService } from '../modules/vevavi-files/vevavi-file-binding-service.js';
@@ -38,6 +39,7 @@ export interface VevaviFileServices {
   vevaviAgentContext: VevaviAgentContextService;
   vevaviProvenance: VevaviProvenanceService;
   justSeenFiles: JustSeenFiles;
+  interruptedFileMoves: InterruptedFileMoves;
 }
 
 export function wireVevaviFiles(
@@ -53,6 +55,7 @@ export function wireVevaviFiles(
   const fileJournals = new VevaviFileJournalService();
   const justSeenFiles = new JustSeenFiles();
   const foundFiles = new VevaviFoundFiles({ sessions, versionWrites, host });
+  const interruptedFileMoves = new InterruptedFileMoves({ catalog: built.workspaceCatalog, repository });
   // Every service takes from it what it names.
   const deps = {
     documents,
@@ -63,6 +66,7 @@ export function wireVevaviFiles(
     fileJournals,
     foundFiles,
     justSeenFiles,
+    interruptedFileMoves,
     operations: new SQLiteVevaviOperationRepository(database),
     host,
     unitOfWork,
@@ -95,6 +99,7 @@ export function wireVevaviFiles(
     vevaviOperationRecovery: new VevaviOperationRecoveryService(deps),
     vevaviProvenance: new VevaviProvenanceService(new SQLiteVevaviProvenanceRepository(database)),
     justSeenFiles,
+    interruptedFileMoves,
     vevaviAgentContext: new VevaviAgentContextService({
       ...deps,
       sessions,

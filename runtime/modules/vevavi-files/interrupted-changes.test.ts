@@ -226,6 +226,30 @@ describe.each(Object.entries(changes))('%s is either there or not', (_name, prep
   });
 });
 
+it('finds a card whole whose drive was away at the next start, while the canvas went on', async () => {
+  const canvas = openCanvasFolder();
+  const { projectRoot, vevaviId, folder } = canvas;
+  const [nodeId, other] = [canvas.addText('Plan', 'One'), canvas.addText('Cast', 'Two')];
+  const trash = () => canvas.services.vevaviNodeTrash.remove(vevaviId, [nodeId]);
+  const away = `${projectRoot} away`;
+  for (const restart of await killedDuring(canvas, trash)) {
+    const { cards, files } = restart(() => {
+      fs.renameSync(projectRoot, away);
+      for (let day = 0; day < 2; day += 1) {
+        const database = openSQLiteConnection(join(folder, 'workspace.sqlite'));
+        const { vevaviNodeGeometryMutations } = startCanvasServices(database, folder).services;
+        vevaviNodeGeometryMutations.move({
+          sessionOrVevaviId: vevaviId,
+          positions: [{ nodeId: other, x: 900, y: day }],
+        });
+        database.close();
+      }
+      fs.renameSync(away, projectRoot);
+    });
+    expect(Object.keys(files).sort()).toEqual(cards.map(([title]) => `${title}.md`).sort());
+  }
+});
+
 it('keeps what the user writes between a crash and the next start, and what was there before', async () => {
   const canvas = openCanvasFolder();
   const { projectRoot, pathOf } = canvas;

@@ -47,6 +47,11 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
     this.#database.prepare('UPDATE canvases SET directory_path = ? WHERE id = ?').run(directory, vevaviId);
   }
 
+  listDocumentRevisions(projectId: string): Record<string, number> {
+    const canvases = this.#read('SELECT id, document_revision FROM canvases WHERE project_id = ?', projectId);
+    return Object.fromEntries(canvases.map(({ id, document_revision }) => [String(id), Number(document_revision)]));
+  }
+
   getSnapshot(vevaviId: string): VevaviFolderSnapshot {
     const [vevavi] = this.#read('SELECT updated_at FROM canvases WHERE id = ?', vevaviId);
     if (!vevavi) throw new Error('Vevavi does not exist');

@@ -47,6 +47,8 @@ export interface VevaviWorkspacePersistenceRepository {
   /** The folders of all canvases of the project, whether they are there on disk or not. */
   listDirectories(projectId: string): string[];
   setDirectory(vevaviId: string, directory: string): void;
+  /** How far the canvases of the project are, by their ids. */
+  listDocumentRevisions(projectId: string): Record<string, number>;
   getSnapshot(vevaviId: string): VevaviFolderSnapshot;
   /** The files without the content of their cards: every read of a canvas asks for them. */
   listFileScanNodes(vevaviId: string): VevaviCardFile[];

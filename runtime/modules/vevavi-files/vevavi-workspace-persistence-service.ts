@@ -14,6 +14,7 @@ import { isClosedFolder, requireProjectFolder } from '../../project-folder/requi
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import type { InterruptedFileMoves } from './interrupted-file-moves.js';
 import { portableVevaviManifest } from './portable-vevavi-manifest.js';
 import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
 import type {
@@ -27,6 +28,7 @@ export interface VevaviWorkspacePersistenceDependencies {
   documents: Pick<VevaviDocumentRepository, 'listNodeRevisions' | 'readView' | 'findDocumentNode'>;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   projectPackages: ProjectPackageRequests;
+  interruptedFileMoves: Pick<InterruptedFileMoves, 'settleReturned'>;
   /** Hears of manifests that could not be written, where nobody waits for them. */
   onFailure: (vevaviId: string, error: unknown) => void;
 }
@@ -118,6 +120,7 @@ export class VevaviWorkspacePersistenceService {
   #open(stored: StoredVevaviFolder): VevaviWorkspace {
     const { vevaviId, projectRoot } = stored;
     requireProjectFolder(stored);
+    this.#deps.interruptedFileMoves.settleReturned(stored);
     const directory = stored.directory ?? this.#allocate(stored);
     const vevaviRoot = resolveProjectPath(projectRoot, directory);
     if (!existsSync(vevaviRoot)) {
