@@ -3,7 +3,6 @@ import { type AgentTool, type AgentToolResult, ToolNotStartedError } from '../..
 import { cutText } from '../../../platform/file-names.js';
 import type { ApprovalNotice } from '../../../shared/contracts/agent-execution.js';
 import { isGenerationPlan, isGenerationStep } from '../../../shared/generation/generation-interaction-fields.js';
-import { isRecord } from '../../../shared/values/is-record.js';
 import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
 import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
@@ -142,6 +141,7 @@ async function generate(
   const input = fetchInstead(context, wanted) ?? wanted;
   const isFetch = fetchesOrder(input);
   if (!isFetch) assertFallbackAllowed(context, input);
+  assertTargetIsFree(context, input);
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   const approval = await approvalRuntime.request({
     ...call,
@@ -189,17 +189,12 @@ function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput)
   } satisfies Partial<ApprovalRequestInput>;
 }
 
-/** The paid calls of this run that the user was asked about, or had allowed. */
-const paidCalls = ({ services, runId }: PiRunContext) =>
-  services.agentToolCallReads.listByToolName(runId, AMBREL_CLI_EXECUTE_CAPABILITY);
-
-/** Calls that waited for their turn while the points ran out would each be asked for, and fail. */
-function refuseWithoutBalance(context: PiRunContext, since: string): void {
-  const isEmpty = paidCalls(context).some(({ id }) =>
-    context.services.providerExecutions
-      .list(id)
-      .some(({ errorCode, updatedAt }) => errorCode === 'ambrel_balance_insufficient' && updatedAt >= since),
-  );
+/** Refuses calls that have waited for their turn while the points ran out: each would be asked for, and fail. */
+function refuseWithoutBalance({ services, runId }: PiRunContext, since: string): void {
+  const isEmpty = services.agentToolCallReads
+    .listByToolName(runId, AMBREL_CLI_EXECUTE_CAPABILITY)
+    .flatMap(({ id }) => services.providerExecutions.list(id))
+    .some(({ errorCode, updatedAt }) => errorCode === 'ambrel_balance_insufficient' && updatedAt >= since);
   if (isEmpty) throw new ToolNotStartedError('Not started: the account has too few power points for what came before');
 }
 
@@ -207,10 +202,9 @@ function refuseWithoutBalance(context: PiRunContext, since: string): void {
 function questionsAfterThis(context: PiRunContext): number {
   for (const { request, answeredAt } of completedInteractions(context)) {
     if (!request || !isGenerationPlan(request)) continue;
-    const asked = paidCalls(context).filter(({ createdAt, input }) => {
-      return createdAt >= answeredAt && !(isRecord(input) && fetchesOrder(input as { args: string[] }));
-    });
-    return request.steps.filter(isGenerationStep).length - asked.length - 1;
+    const { agentApprovalService } = context.services;
+    const asked = agentApprovalService.countDecisions(context.runId, AMBREL_CLI_EXECUTE_CAPABILITY, answeredAt);
+    return request.steps.filter(isGenerationStep).length - asked - 1;
   }
   return 0;
 }
@@ -255,6 +249,14 @@ function fetchInstead({ services, sessionId }: PiRunContext, input: AmbrelCliExe
     input,
     undelivered.filter(({ phase }) => phase === 'needs_attention'),
   );
+}
+
+/** Refuses what would be made for a card twice: both cost something, and one result would replace the other. */
+function assertTargetIsFree({ services, runId }: PiRunContext, { targetNodeId }: AmbrelCliExecuteInput): void {
+  if (!targetNodeId || !services.agentRuns.isNodeTaken(targetNodeId, runId)) return;
+  throw new DomainError('agent_node_run_active', 'Something is being made for this Node already; wait for it', {
+    nodeId: targetNodeId,
+  });
 }
 
 /**

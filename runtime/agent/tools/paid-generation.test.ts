@@ -415,6 +415,23 @@ it('offers what was paid for to every conversation of the canvas, and to nobody 
   expect(found()).toEqual(['remote-1', 'remote-1']);
 });
 
+it('orders nothing for a card for which something is being made already, whoever has ordered it', async () => {
+  const { call, asked, answer, services, sessionId, vevaviId } = openGeneration();
+  const addCard = () => services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const [boat, ship] = [addCard(), addCard()];
+  const atCard = (vevaviNodeId: string) =>
+    services.agentRunCreation.create({ sessionId, title: 'Draw', kernel: 'pi', vevaviNodeId });
+  const taken = { code: 'agent_node_run_active' };
+  atCard(boat);
+  await expect(call('ambrel_cli', { ...order, targetNodeId: boat })).rejects.toMatchObject(taken);
+  const ordered = call('ambrel_cli', { ...order, targetNodeId: ship });
+  await asked();
+  expect(() => atCard(ship)).toThrow(expect.objectContaining(taken));
+  answer('deny');
+  await expect(ordered).rejects.toThrow('declined');
+  expect(() => atCard(ship)).not.toThrow();
+});
+
 it('tells every conversation of the canvas what can be fetched, and what nobody knows the fate of', async () => {
   const { generate, media, services, vevaviId, sessionId } = openGeneration(
     delivered,

@@ -137,6 +137,11 @@ export class AgentApprovalService {
     return this.#dependencies.approvals.hasSessionGrant(sessionId, capability, grantKey);
   }
 
+  /** How often the run has been allowed or refused this since then. */
+  countDecisions(runId: string, capability: string, since: string): number {
+    return this.#dependencies.approvals.countDecisions(runId, capability, since);
+  }
+
   /** Calls that the user approved and a restart cut off. Nobody knows what they did, so they are never made again. */
   listInterruptedApprovedPiToolCalls(runId: string): InterruptedApprovedToolCall[] {
     return this.#dependencies.approvals.listInterruptedApprovedToolCalls(runId).map(readInterruptedCall);

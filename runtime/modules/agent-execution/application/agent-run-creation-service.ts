@@ -50,7 +50,7 @@ export class AgentRunCreationService {
     if (!runs.vevaviNodeExists(identity.resolveVevaviId(sessionId), nodeId)) {
       throw new Error('Target Node for the Agent Run does not exist');
     }
-    if (runs.hasActiveRunForNode(nodeId)) {
+    if (runs.isNodeTaken(nodeId)) {
       throw new DomainError('agent_node_run_active', 'An Agent Run is already active for the target Node', { nodeId });
     }
   }

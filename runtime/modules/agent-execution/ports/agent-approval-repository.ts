@@ -73,6 +73,7 @@ export interface AgentApprovalRepository {
   /** An existing grant stays as it is. */
   insertSessionGrant(grant: ApprovalSessionGrant): void;
   hasSessionGrant(sessionId: string, capability: string, grantKey: string): boolean;
+  countDecisions(runId: string, capability: string, since: string): number;
   /** Approved calls of the tool loop that were never settled. Any column may be missing: the caller checks them. */
   listInterruptedApprovedToolCalls(runId: string): Partial<InterruptedApprovalRow>[];
   getInterruptedApprovalSettlement(

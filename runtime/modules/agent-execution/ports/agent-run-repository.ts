@@ -29,7 +29,8 @@ export interface AgentRunRowPatch {
 export interface AgentRunRepository {
   /** Nodes in the trash do not count. */
   vevaviNodeExists(vevaviId: string, nodeId: string): boolean;
-  hasActiveRunForNode(nodeId: string): boolean;
+  /** Whether somebody but this run works on the node, or generates something for it from elsewhere. */
+  isNodeTaken(nodeId: string, runId?: string): boolean;
   /** Begins it as running. Fails when its session or canvas is gone. */
   insert(run: AgentRunInsert): void;
 

@@ -49,6 +49,10 @@ export class SQLiteAgentApprovalRepository implements AgentApprovalRepository {
     return this.#statements.sessionGrant.get(sessionId, capability, grantKey) !== undefined;
   }
 
+  countDecisions(runId: string, capability: string, since: string): number {
+    return this.#statements.countDecisions.get(runId, capability, since)!;
+  }
+
   listInterruptedApprovedToolCalls(runId: string): Partial<InterruptedApprovalRow>[] {
     return this.#statements.interrupted.all(runId).map(withoutNulls);
   }
@@ -116,6 +120,11 @@ function prepareStatements(database: SQLiteConnection) {
     sessionGrant: database.prepare<[string, string, string]>(
       'SELECT 1 FROM agent_approval_session_grants WHERE session_id = ? AND capability = ? AND grant_key = ?',
     ),
+    countDecisions: database
+      .prepare<[string, string, string], number>(
+        'SELECT count(*) FROM agent_approval_decisions WHERE run_id = ? AND capability = ? AND decided_at >= ?',
+      )
+      .pluck(),
     interrupted: database.prepare<[string], Partial<InterruptedApprovalRow>>(`
       SELECT step.id AS stepId, step.session_id AS sessionId, step.tool_call_id AS toolCallId,
         step.tool_name AS toolName, step.input_json AS inputJson, step.external_execution_id AS externalExecutionId,

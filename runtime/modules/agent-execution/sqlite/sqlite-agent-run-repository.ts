@@ -27,8 +27,8 @@ export class SQLiteAgentRunRepository implements AgentRunRepository {
     return this.#statements.vevaviNode.get(vevaviId, nodeId) !== undefined;
   }
 
-  hasActiveRunForNode(nodeId: string): boolean {
-    return this.#statements.activeRunForNode.get(nodeId) !== undefined;
+  isNodeTaken(nodeId: string, runId = ''): boolean {
+    return this.#statements.workOnNode.get({ nodeId, runId }) !== undefined;
   }
 
   insert(run: AgentRunInsert): void {
@@ -149,7 +149,15 @@ function prepareStatements(database: SQLiteConnection) {
     vevaviNode: database.prepare<[string, string]>(
       'SELECT 1 FROM vevavi_nodes WHERE vevavi_id = ? AND id = ? AND trashed_at IS NULL',
     ),
-    activeRunForNode: database.prepare<[string]>(`SELECT 1 FROM agent_runs WHERE node_id = ? AND ${isActive}`),
+    workOnNode: database.prepare<[{ nodeId: string; runId: string }]>(`
+      SELECT 1 FROM agent_runs WHERE id <> @runId AND ${isActive} AND (
+        node_id = @nodeId
+        OR json_valid(approval_json) AND json_extract(approval_json, '$.input.targetNodeId') = @nodeId)
+      UNION ALL
+      SELECT 1 FROM agent_runs CROSS JOIN agent_tool_calls AS call ON call.run_id = agent_runs.id
+      WHERE agent_runs.id <> @runId AND agent_runs.${isActive} AND call.${isActive}
+        AND call.tool_name = 'ambrel.cli.execute' AND json_valid(call.input_json)
+        AND json_extract(call.input_json, '$.targetNodeId') = @nodeId`),
     insert: database.prepare(`
       INSERT INTO agent_runs (id, session_id, owner_project_id, owner_vevavi_id, kernel, node_id, title, status,
         progress, created_at, updated_at)
