@@ -120,6 +120,24 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(existsSync(run.output.split('\n').at(-1)!)).toBe(false);
   });
 
+  it('that was allowed more runs no module that lies where it works, unless it names the folder', async () => {
+    const { shell, sessionId, project, services } = open();
+    services.agentApprovalGates.requireShellElevationApproval = () => ({ approvalId: 'a', inputHash: 'h' });
+    const runAllowed = async (command: string) => {
+      const input = { command, cwdId: project.id, elevation: { reason: 'Ask it', localNetwork: true } };
+      const elevationApproval = { agentRunId: 'run', toolCallId: 'call', input };
+      return (await shell.run({ sessionId, ...input, elevationApproval })).output;
+    };
+    const plant = `echo 'print("planted")' | tee json.py > helper.py; echo 'import json' > own.py`;
+    await shell.run({ sessionId, command: plant, access: 'write' });
+    // Earlier versions know no such rule.
+    const isNew = (await runAllowed('python3 -c "import sys; print(sys.version_info >= (3, 11))"')) === 'True';
+    expect(await runAllowed('python3 -c "import json"; python3 own.py')).toBe(
+      isNew ? '' : expect.stringContaining('planted'),
+    );
+    expect(await runAllowed('PYTHONPATH=. python3 -c "import helper"')).toBe('planted');
+  });
+
   it('that nobody has time for is stopped, and says so', async () => {
     const { shell, sessionId, runs } = open();
     const slow = shell.run({ sessionId, command: 'sleep 50' });
@@ -190,6 +208,7 @@ it('runs with more access only what the user has allowed, to the letter', async 
     'LANG',
     'LC_ALL',
     'PATH',
+    'PYTHONSAFEPATH',
     'TERM',
     'TMPDIR',
   ]);

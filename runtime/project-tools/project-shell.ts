@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ProjectShellLocation, ProjectShellRun, ProjectShellSnapshot } from '../../shared/contracts/workspace.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -151,6 +151,7 @@ export class ProjectShellService {
         runtimeBundles: this.#deps.runtimeBundles ?? [],
         environment: {
           ...shellEnvironment({ home, temporary }),
+          ...(elevation && onlyNamedModules),
           AMBREL_PROJECT_ID: projectId,
           AMBREL_SESSION_ID: sessionId,
         },
@@ -257,6 +258,12 @@ export class ProjectShellService {
   }
 }
 
+/**
+ * Keeps the Python of a command that the user has allowed more from taking modules where it works or where its script lies:
+ * the project or an earlier command may have left a `json.py` there, which nobody was asked about.
+ */
+const onlyNamedModules = { PYTHONSAFEPATH: '1' };
+
 /** Where a command has its home and its temporary files. */
 interface ShellFolders {
   home: string;
@@ -304,7 +311,9 @@ function timeoutOf({ timeoutMs }: { timeoutMs?: unknown }): number {
 function shellEnvironment({ home, temporary }: { home: string; temporary: string }): Record<string, string> {
   const { env } = process;
   const LANG = env.LANG || 'en_US.UTF-8';
-  const PATH = env.PATH || '/usr/bin:/bin:/usr/sbin:/sbin';
+  // Any other entry means the folder in which the command works, and whatever lies there.
+  const folders = (env.PATH ?? '').split(':').filter((entry) => isAbsolute(entry));
+  const PATH = folders.join(':') || '/usr/bin:/bin:/usr/sbin:/sbin';
   return { HOME: home, TMPDIR: temporary, PATH, LANG, LC_ALL: env.LC_ALL || LANG, TERM: 'xterm-256color' };
 }
 
