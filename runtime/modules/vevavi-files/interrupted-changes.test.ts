@@ -229,8 +229,8 @@ describe.each(Object.entries(changes))('%s is either there or not', (_name, prep
 it('finds a card whole whose drive was away at the next start, while the canvas went on', async () => {
   const canvas = openCanvasFolder();
   const { projectRoot, vevaviId, folder } = canvas;
-  const [nodeId, other] = [canvas.addText('Plan', 'One'), canvas.addText('Cast', 'Two')];
-  const trash = () => canvas.services.vevaviNodeTrash.remove(vevaviId, [nodeId]);
+  const [other, ...nodeIds] = ['Cast', 'Plan', 'Shots'].map((title) => canvas.addText(title, 'One'));
+  const trash = () => canvas.services.vevaviNodeTrash.remove(vevaviId, nodeIds);
   const away = `${projectRoot} away`;
   for (const restart of await killedDuring(canvas, trash)) {
     const { cards, files } = restart(() => {
@@ -240,7 +240,7 @@ it('finds a card whole whose drive was away at the next start, while the canvas 
         const { vevaviNodeGeometryMutations } = startCanvasServices(database, folder).services;
         vevaviNodeGeometryMutations.move({
           sessionOrVevaviId: vevaviId,
-          positions: [{ nodeId: other, x: 900, y: day }],
+          positions: [{ nodeId: other!, x: 900, y: day }],
         });
         database.close();
       }
