@@ -1,15 +1,13 @@
-import { basename, dirname, resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { forkBackgroundProcess } from '../../packages/desktop-shell/index.js';
-import type { RuntimeLink } from '../asset-access/runtime-link.js';
-import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { resolveMembershipPageUrl } from '../distribution/distribution-config.js';
 import { AgentRuntimeClient } from '../runtime-link/agent-runtime-client.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
 import { keepDailyCopies } from '../upgrade/daily-copies.js';
 import { DesktopUpgradeError } from '../upgrade/desktop-upgrade-error.js';
 import type { PreparedDesktopUpgrade } from '../upgrade/prepare-desktop-upgrade.js';
-import { forgetProjectsToReopen, projectsToReopen } from '../upgrade/start-anew.js';
 import type { DesktopHost } from './desktop-host.js';
+import { reopenProjects } from './reopen-projects.js';
 import { createRuntimeEventRoute } from './runtime-event-route.js';
 import { signedInAccount } from './start-sign-in.js';
 import { upgradeRecovery } from './upgrade-recovery.js';
@@ -55,11 +53,11 @@ export async function bootstrapRuntime(
   try {
     prepared.beginRuntimeBootstrap();
     prepared.recordRuntimeMigration(await runtime.migrationReport());
-    await runtime.invoke({ type: 'bootstrap' });
+    const { activeSessionId } = await runtime.invoke({ type: 'bootstrap' });
     // A sign-in that was quicker than the runtime could not tell it.
     host.accounts.refreshModelCatalogForAccount(host.authBroker && signedInAccount(host.authBroker.getSnapshot()));
     prepared.complete();
-    await reopenProjects(prepared.layout, runtime);
+    await reopenProjects(prepared.layout, runtime, activeSessionId);
     keepDailyCopies(prepared.layout);
   } catch (reason) {
     // The user leaves; the next start goes on where this one stopped.
@@ -76,19 +74,4 @@ function startFailure(reason: unknown): DesktopUpgradeError {
     return new DesktopUpgradeError('migration_failed', 'Workspace data could not be upgraded', { cause: reason });
   }
   return new DesktopUpgradeError('runtime_start_failed', 'Agent Runtime failed to start', { cause: reason });
-}
-
-/** Opens the projects again whose workspace was begun anew. One that cannot be opened keeps none of the others away. */
-async function reopenProjects(layout: DesktopStorageLayout, runtime: RuntimeLink): Promise<void> {
-  const folders = projectsToReopen(layout);
-  if (folders.length === 0) return;
-  for (const path of folders) {
-    const name = basename(path);
-    try {
-      await runtime.invoke({ type: 'project.create', name, folder: { path, name } });
-    } catch (error) {
-      console.error(`[Projects] the project in ${path} was not opened again`, error);
-    }
-  }
-  forgetProjectsToReopen(layout);
 }

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { copyWorkspaceDaily } from './daily-copies.js';
 import { findLastBackup, isWorkspaceDamaged, replaceDamagedWorkspace } from './damaged-workspace.js';
-import { projectsToReopen, setWorkspaceAside } from './start-anew.js';
+import { findLostWorkspace, setWorkspaceAside } from './start-anew.js';
 import { dataRoot, prepare, startRuntime, writeWorkspaceDatabase } from './testing/data-root.js';
 
 /** Data whose database was overwritten in its middle, with backups of these ages in days. */
@@ -103,7 +103,10 @@ it('sets a damaged database without a backup aside, and knows which projects to 
   const kept = setWorkspaceAside(layout);
   expect(readFileSync(join(kept, 'workspace.sqlite'))).toEqual(damaged);
   startRuntime(await prepare(root));
-  expect(projectsToReopen(layout)).toEqual([folder]);
+  expect(findLostWorkspace(layout)).toEqual({
+    projectFolders: [folder],
+    damagedDatabase: join(kept, 'workspace.sqlite'),
+  });
 });
 
 it('copies the database once a day in a quiet moment, and keeps three copies that are whole', async () => {

@@ -12,7 +12,7 @@ import { databaseFiles } from './restore-workspace-backup.js';
  * projects again from their folders. The damaged database is kept. Gives its folder.
  */
 export function setWorkspaceAside(layout: DesktopStorageLayout, now = new Date()): string {
-  const kept = join(layout.stateRoot, 'damaged', now.toISOString().replace(/[:.]/g, '-'));
+  const kept = join(damagedRoot(layout), now.toISOString().replace(/[:.]/g, '-'));
   // Before anything moves: without the note, a start after a crash would show an empty workspace.
   writeJsonStateFile(notePath(layout), findProjectFolders(layout));
   mkdirSync(kept, { recursive: true });
@@ -25,12 +25,17 @@ export function setWorkspaceAside(layout: DesktopStorageLayout, now = new Date()
   return kept;
 }
 
-/** The projects that a workspace which was begun anew still lacks. */
-export function projectsToReopen(layout: DesktopStorageLayout): string[] {
-  return readJsonStateFile(notePath(layout), readFolders) ?? [];
+/** What a workspace that was begun anew still lacks: the folders of its projects, and what only the damaged database knows. */
+export function findLostWorkspace(
+  layout: DesktopStorageLayout,
+): { projectFolders: string[]; damagedDatabase: string } | undefined {
+  const projectFolders = readJsonStateFile(notePath(layout), readFolders);
+  const [last] = existsSync(damagedRoot(layout)) ? readdirSync(damagedRoot(layout)).sort().slice(-1) : [];
+  if (!projectFolders || last === undefined) return undefined;
+  return { projectFolders, damagedDatabase: join(damagedRoot(layout), last, basename(layout.databasePath)) };
 }
 
-export function forgetProjectsToReopen(layout: DesktopStorageLayout): void {
+export function forgetLostWorkspace(layout: DesktopStorageLayout): void {
   rmSync(notePath(layout), { force: true });
 }
 
@@ -58,6 +63,7 @@ function readProjectFolders(databasePath: string): string[] {
   }
 }
 
+const damagedRoot = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'damaged');
 const notePath = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'projects-to-reopen.json');
 
 function readFolders(stored: unknown): string[] | undefined {

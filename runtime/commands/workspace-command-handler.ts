@@ -21,6 +21,7 @@ export interface WorkspaceCommandDependencies {
     | 'assetFabric'
     | 'managedAssetImports'
     | 'materialProjections'
+    | 'recoverPersonalLibrary'
     | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
     | 'vevaviStateReads'
@@ -115,6 +116,9 @@ function libraryActions({ services }: WorkspaceCommandDependencies) {
     'material.library.projectMany': async ({ sessionId, versionIds, position }) => {
       const placed = await materialProjections.projectVersions(sessionId, versionIds, position);
       return { nodeIds: placed.map(({ nodeId }) => nodeId) };
+    },
+    'material.library.recover': ({ sessionId, damagedDatabase }) => {
+      services.recoverPersonalLibrary(sessionId, damagedDatabase);
     },
     'material.library.favorite.set': ({ sessionId, scopeId, assetId, favorite }) => {
       assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite });

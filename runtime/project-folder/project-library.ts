@@ -3,7 +3,7 @@ import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { isNonEmptyText, isText } from './outside-values.js';
 import { isDateText } from './project-package.js';
 
-/** How the user has arranged the materials of a project. */
+/** How the user has arranged the materials of a library. */
 export interface ProjectLibrary {
   materials: ProjectMaterial[];
   collections: ProjectCollection[];
@@ -26,14 +26,23 @@ export interface ProjectCollection {
 }
 
 export function readProjectLibrary(source: SQLiteConnection, projectId: string): ProjectLibrary {
+  return readLibrary(source, { kind: 'project', name: `Project ${projectId}` });
+}
+
+/** Reads that of the user, of which there is one. */
+export function readPersonalLibrary(source: SQLiteConnection): ProjectLibrary {
+  return readLibrary(source, { kind: 'personal', name: null });
+}
+
+function readLibrary(source: SQLiteConnection, scope: { kind: string; name: string | null }): ProjectLibrary {
   const materials = source
-    .prepare<[string], Record<'versionId' | 'title' | 'createdAt' | 'updatedAt', string> & MaterialOptions>(
+    .prepare<[typeof scope], Record<'versionId' | 'title' | 'createdAt' | 'updatedAt', string> & MaterialOptions>(
       `SELECT pinned_version_id AS versionId, title, description, favorite, removed_at AS removedAt,
               entry.created_at AS createdAt, updated_at AS updatedAt
        FROM asset_fabric_catalog_entries AS entry JOIN asset_fabric_scopes AS scope ON scope.id = scope_id
-       WHERE ${ofProject} ORDER BY entry.rowid`,
+       WHERE ${ofLibrary} ORDER BY entry.rowid`,
     )
-    .all(projectId)
+    .all(scope)
     .map(({ description, favorite, removedAt, ...material }) => ({
       ...material,
       ...(description !== null && { description }),
@@ -41,7 +50,7 @@ export function readProjectLibrary(source: SQLiteConnection, projectId: string):
       ...(removedAt !== null && { removedAt }),
     }));
   const collections = source
-    .prepare<[string], { name: string; versionIds: string }>(
+    .prepare<[typeof scope], { name: string; versionIds: string }>(
       `SELECT folder.name, (
          SELECT json_group_array(pinned_version_id ORDER BY ordinal) FROM asset_fabric_folder_members AS member
          JOIN asset_fabric_catalog_entries AS entry
@@ -49,9 +58,9 @@ export function readProjectLibrary(source: SQLiteConnection, projectId: string):
          WHERE folder_id = folder.id
        ) AS versionIds
        FROM asset_fabric_folders AS folder JOIN asset_fabric_scopes AS scope ON scope.id = scope_id
-       WHERE ${ofProject} ORDER BY folder.rowid`,
+       WHERE ${ofLibrary} ORDER BY folder.rowid`,
     )
-    .all(projectId)
+    .all(scope)
     .map(({ name, versionIds }) => ({ name, versionIds: JSON.parse(versionIds) as string[] }));
   return { materials, collections };
 }
@@ -62,7 +71,7 @@ interface MaterialOptions {
   removedAt: string | null;
 }
 
-const ofProject = `scope.kind = 'project' AND scope.name = 'Project ' || ?`;
+const ofLibrary = 'scope.kind = @kind AND scope.name = coalesce(@name, scope.name)';
 
 /** More than anybody makes by hand. */
 const mostCollections = 1_000;

@@ -10,6 +10,7 @@ import { ArtifactAssetIngestService } from '../modules/assets/artifact-asset-ing
 import { ArtifactLibraryQueryService } from '../modules/assets/artifact-library-query-service.js';
 import { ArtifactVersionRecordingService } from '../modules/assets/artifact-version-recording-service.js';
 import { listEarlyItems } from '../modules/assets/early-items.js';
+import { recoverPersonalLibrary } from '../modules/assets/personal-library-recovery.js';
 import { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-artifact-library-read-repository.js';
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
@@ -34,6 +35,8 @@ export interface AssetServices {
   /** Runs after the start, on which it would weigh, and before a project is removed. */
   repairProjectFiles(signal: AbortSignal, onlyProjectId?: string): Promise<void>;
   materialLibrary: MaterialLibraryService;
+  /** Called after a damaged database was set aside, with its path. */
+  recoverPersonalLibrary(sessionId: string, damagedDatabase: string): void;
   materialProjections: MaterialProjectionService;
   artifactVersionRestore: ArtifactVersionRestoreService;
   piArtifactCollectionDelivery: PiArtifactCollectionDeliveryService;
@@ -89,6 +92,7 @@ export function wireAssets(
       managedAssetImports: built.managedAssetImports,
       safeAssetLabel,
     }),
+    recoverPersonalLibrary: (...lost) => recoverPersonalLibrary(built, ...lost),
     materialProjections: new MaterialProjectionService({
       assetFabric,
       safeAssetLabel,

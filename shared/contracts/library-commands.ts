@@ -43,6 +43,7 @@ export const libraryCommands = {
   ),
   'material.library.delete': removal,
   'material.library.restore': removal,
+  'material.library.recover': fromHost({ sessionId: anyText, damagedDatabase: anyText }),
   'material.library.favorite.set': fromPage(
     refuse('Invalid Material Library favorite parameters', { ...asset, favorite: flag }),
   ),

@@ -11,7 +11,7 @@ type HostOperation = (desktop: AmbrelDesktop) => Promise<unknown>;
 
 /** The ways out of a failed start: each that the host offers, and those that always exist. */
 export function UpgradeRecovery({
-  upgrade: { failureCode, canRetry, canRestoreBackup, startsAnew, canOpenBackupDirectory },
+  upgrade: { failureCode, canRetry, canRestoreBackup, startsAnew, backupMadeAt, canOpenBackupDirectory },
   update,
   failureText,
 }: {
@@ -22,6 +22,9 @@ export function UpgradeRecovery({
   const { t } = useLocale();
   const { run, running, hasFailed } = useHostOperations();
   const needsUpdate = failureCode === 'data_too_new';
+  // Damaged data stay so, however often the user tries.
+  const [retryLook, restoreLook] =
+    startsAnew || backupMadeAt !== undefined ? ['btn--line', 'btn--solid'] : ['btn--solid', 'btn--line'];
   // Without an updater, as on Linux, the user gets the new version as they got this one.
   const canUpdate = needsUpdate && update?.state !== 'disabled';
   const updateAction = upgradeUpdateAction(update);
@@ -48,9 +51,9 @@ export function UpgradeRecovery({
       <div className="upgrade__row">
         {canUpdate && updateButton(updateAction, 'btn--solid')}
         {canUpdate && updateAction === 'download' && updateButton('check', 'btn--line')}
-        {canRetry && button(needsUpdate ? 'btn--line' : 'btn--solid', t('upgrade.retry'), operations.retry)}
+        {canRetry && button(needsUpdate ? 'btn--line' : retryLook, t('upgrade.retry'), operations.retry)}
         {canRestoreBackup &&
-          button('btn--line', t(startsAnew ? 'upgrade.startAnew' : 'upgrade.restore'), operations.restore)}
+          button(restoreLook, t(startsAnew ? 'upgrade.startAnew' : 'upgrade.restore'), operations.restore)}
       </div>
       <div className="upgrade__row upgrade__row--small">
         {canOpenBackupDirectory && button('btn--small', t('upgrade.backups'), operations.openBackups)}

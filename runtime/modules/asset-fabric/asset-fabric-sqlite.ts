@@ -84,6 +84,7 @@ export class AssetFabricSQLite implements AssetFabricGateway {
   readonly getIngestedAssetRef = this.#bind(ingestRecords.getIngestedAssetRef);
   readonly recordIngestAlias = this.#bind(ingestRecords.recordIngestAlias);
   readonly findOwnedFileVersionByDigest = this.#bind(versionReuse.findOwnedFileVersionByDigest);
+  readonly findFileVersionByDigest = this.#bind(versionReuse.findFileVersionByDigest);
   readonly mergeVersionMetadata = this.#bind(versionReuse.mergeVersionMetadata);
 
   readonly arrangeCatalogEntry = this.#bind(catalog.arrangeCatalogEntry);

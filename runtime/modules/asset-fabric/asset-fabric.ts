@@ -181,6 +181,8 @@ export interface AssetFabricGateway {
     kind: MediaKind;
     totalBytes: number;
   }): AssetRef | undefined;
+  /** Looks in every library that the session reads. */
+  findFileVersionByDigest(sessionId: string, contentDigest: string): AssetRef | undefined;
   /** New members win; one without a value removes the stored one. */
   mergeVersionMetadata(
     sessionId: string,

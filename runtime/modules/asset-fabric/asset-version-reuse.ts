@@ -4,7 +4,7 @@ import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertContentDigest } from './asset-ingest-request.js';
 import { canonicalJson, storedMetadata } from './asset-json.js';
 import { assertPublicMetadata } from './asset-metadata.js';
-import { requireScope } from './asset-scopes.js';
+import { readableScopes, requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
 
 export function findOwnedFileVersionByDigest(
@@ -25,6 +25,23 @@ export function findOwnedFileVersionByDigest(
        ORDER BY entry.updated_at DESC LIMIT 1`,
     )
     .get(scopeId, contentDigest, kind, totalBytes);
+}
+
+/** Finds a file in any library that the session reads. */
+export function findFileVersionByDigest(
+  { database }: AssetFabricContext,
+  sessionId: string,
+  contentDigest: string,
+): AssetRef | undefined {
+  return database
+    .prepare<[{ sessionId: string; contentDigest: string }], AssetRef>(
+      `SELECT asset.id AS assetId, version.id AS versionId, asset.shape
+       FROM asset_fabric_versions AS version
+       JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id AND asset.shape = 'file'
+       JOIN asset_fabric_catalog_entries AS entry ON entry.pinned_version_id = version.id
+       WHERE content_digest = @contentDigest AND entry.scope_id IN (${readableScopes}) LIMIT 1`,
+    )
+    .get({ sessionId, contentDigest });
 }
 
 export function mergeVersionMetadata(

@@ -1,7 +1,8 @@
-import { lstatSync, mkdirSync } from 'node:fs';
-import { extname, isAbsolute, join } from 'node:path';
+import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs';
+import { extname, isAbsolute, join, parse } from 'node:path';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { copyContentAtomic } from '../../project-folder/copy-content.js';
 import { type FileContentIdentity, readFileIdentity } from '../../project-folder/identify-file.js';
 
@@ -37,6 +38,17 @@ export class ManagedAssetImportService {
       }
     }
     return { ...asset, localPath, size: identity.byteSize, contentHash: identity.contentHash };
+  }
+
+  /** Lists all copies. Names of files are not kept. */
+  list(): { path: string; contentHash: string }[] {
+    const names = existsSync(this.#managedRoot)
+      ? readdirSync(this.#managedRoot, { recursive: true, encoding: 'utf8' })
+      : [];
+    return names.flatMap((relativePath) => {
+      const { name: contentHash } = parse(relativePath);
+      return isSha256(contentHash) ? { path: join(this.#managedRoot, relativePath), contentHash } : [];
+    });
   }
 
   #targetPath(name: string, contentHash: string): string {

@@ -6,6 +6,7 @@ import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import { announceProjectOwner, findProjectPackage } from '../../project-folder/require-project-folder.js';
+import { arrangeLibrary } from '../assets/arrange-library.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
@@ -33,7 +34,6 @@ import {
   restorePortableRuns,
   restorePortableTranscripts,
 } from './restore-portable-conversations.js';
-import { restorePortableLibrary } from './restore-portable-library.js';
 import { restorePortableMemories } from './restore-portable-memories.js';
 import { type RestoredVevavi, restorePortableRelations, restorePortableVevavi } from './restore-portable-vevavi.js';
 import { settleInterruptedChanges } from './settle-interrupted-changes.js';
@@ -148,7 +148,7 @@ export class PortableProjectRestoreService implements PortableProjects {
       transcripts: RelocatedTranscripts;
     },
   ) {
-    const { repository, creation, activation, now } = this.#deps;
+    const { repository, creation, activation, assetFabric, now } = this.#deps;
     const { project, ids, projectId, transcripts } = read;
     const timestamp = now();
     if (options.existingProjectId === undefined) {
@@ -188,7 +188,9 @@ export class PortableProjectRestoreService implements PortableProjects {
     // A project that lost only its canvases has kept them.
     if (options.existingProjectId === undefined) {
       restorePortableMemories(restore);
-      restorePortableLibrary(restore, selected.sessionId, artifacts.assetRefs);
+      const { sessionId } = selected;
+      const scopeId = assetFabric.ensureSessionProject(sessionId);
+      arrangeLibrary(assetFabric, { sessionId, scopeId }, project.library, artifacts.assetRefs);
     }
     if (options.activate !== false) activation.activateSession(selected.sessionId);
     return { selected, vevavies };

@@ -2,6 +2,7 @@ import type { Stats } from 'node:fs';
 import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
+import type { LibraryArranging } from '../assets/arrange-library.js';
 import type { ArtifactAssetIngestService } from '../assets/artifact-asset-ingest-service.js';
 import type { ArtifactVersionRecordingService } from '../assets/artifact-version-recording-service.js';
 import type { SessionCreationService } from '../conversation/session-creation-service.js';
@@ -79,10 +80,8 @@ export interface PortableRestoreServices {
     | 'recordAvailableFileReplica'
     | 'requireMaterialLibraryVersionForProjection'
     | 'addSessionReference'
-    | 'arrangeCatalogEntry'
-    | 'createCatalogFolder'
-    | 'addFolderMembers'
-  >;
+  > &
+    LibraryArranging;
   assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;
   versions: Pick<ArtifactVersionRecordingService, 'record'>;
   projectFiles: Pick<VevaviHost, 'createProjectFileArtifactCandidate'>;
