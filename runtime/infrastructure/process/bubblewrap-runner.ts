@@ -4,7 +4,7 @@ import type { Writable } from 'node:stream';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { CommandView } from './command-view.js';
 import type { HeldFolders } from './held-folders.js';
-import { openProxyPortScript } from './programs-in-the-sandbox.js';
+import { openOwnProxyPortOption, openProxyPortScript } from './programs-in-the-sandbox.js';
 import { commandEnvironment } from './runtime-bundle-environment.js';
 import { captureSandboxProcess, killProcessGroup } from './sandbox-process-capture.js';
 import type { SandboxCommandResult, SandboxRunner, SandboxRunnerRequest } from './sandbox-runner.js';
@@ -12,8 +12,11 @@ import { systemCallFilter } from './system-call-filter.js';
 import { withoutNamespaces } from './try-bubblewrap.js';
 
 /** Whatever the runtime has open must not reach a command, and some of it may come from whoever has started the runtime. */
-const closeInheritedFiles = `for f in /proc/self/fd/*; do f=\${f##*/}; ((f > 2)) && eval "exec $f>&-"; done`;
-const startCommand = `${closeInheritedFiles}; exec "$@"`;
+const closeInheritedFiles = (from: number) =>
+  `for f in /proc/self/fd/*; do f=\${f##*/}; ((f >= ${from})) && eval "exec $f>&-"; done`;
+const startCommand = `${closeInheritedFiles(3)}; exec "$@"`;
+/** A program of ours opens the port itself, and closes the channel to the runtime, which is the third file. */
+const startOwnProgram = `${closeInheritedFiles(4)}; exec "$@"`;
 /** The port is open and answered before the command starts, and nothing is left in the sandbox that knows the runtime. */
 const openPortFirst = `NODE_OPTIONS= "$1" -e "$2" || exit; shift 2; unset NODE_CHANNEL_FD NODE_CHANNEL_SERIALIZATION_MODE; ${startCommand}`;
 
@@ -38,7 +41,9 @@ export class BubblewrapRunner implements SandboxRunner {
     }
     const command = [executable, ...request.arguments];
     const usesProxy = networkProxyPort !== undefined && networkAccess;
+    const opensPort = usesProxy && request.isOwnProgram;
     const env = commandEnvironment(request);
+    if (opensPort) env.NODE_OPTIONS = `${env.NODE_OPTIONS} ${openOwnProxyPortOption(networkProxyPort)}`;
     for (const name of ['LANG', 'LC_ALL']) if (env[name]) env[name] = await installedLocale(env[name]);
     const filter = systemCallFilter();
     const view = new CommandView(request, this.#heldFolders);
@@ -49,9 +54,9 @@ export class BubblewrapRunner implements SandboxRunner {
       ...(networkAccess && !usesProxy ? ['--share-net'] : []),
       ...view.arguments,
       ...['--chdir', canonicalPath(request.cwd), '--', '/bin/bash', '-c'],
-      ...(usesProxy
+      ...(usesProxy && !opensPort
         ? [openPortFirst, 'sandbox', process.execPath, openProxyPortScript(networkProxyPort), ...command]
-        : [startCommand, 'sandbox', ...command]),
+        : [opensPort ? startOwnProgram : startCommand, 'sandbox', ...command]),
     ];
     let result: SandboxCommandResult;
     try {

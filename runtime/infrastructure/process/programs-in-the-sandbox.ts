@@ -6,8 +6,13 @@
 /** `openProxyPort` as the code of one call. */
 export const openProxyPortScript = (port: number) => `(${openProxyPort})(${port})`;
 
-/** `fetchThroughProxy` as an option of Node.js that holds no blank, and so fits into `NODE_OPTIONS`. */
-export const fetchThroughProxyOption = `--import=data:text/javascript;base64,${Buffer.from(`(${fetchThroughProxy})()`).toString('base64')}`;
+/** Code that Node.js runs before a program, as an option without blanks, which fits into `NODE_OPTIONS`. */
+const importOption = (code: string) => `--import=data:text/javascript;base64,${Buffer.from(code).toString('base64')}`;
+
+export const fetchThroughProxyOption = importOption(`(${fetchThroughProxy})()`);
+
+/** `openOwnProxyPort` for a program of ours, which can do that itself before it starts. */
+export const openOwnProxyPortOption = (port: number) => importOption(`await (${openOwnProxyPort})(${port})`);
 
 /** Opens the only port of a network without any other, and hands it to the process outside, which answers there from then on. */
 function openProxyPort(port: number): void {
@@ -16,6 +21,16 @@ function openProxyPort(port: number): void {
   process.once('message', () => process.exit());
   // That process was killed before the sandbox could be told to end with it. No event says so while the port is on its way.
   setInterval(() => process.connected || process.exit(1), 1_000);
+}
+
+/** Opens that port without a process of its own, which would take as long to start as the program itself. */
+async function openOwnProxyPort(port: number): Promise<void> {
+  const server = process.getBuiltinModule('node:net').createServer();
+  const isServed = new Promise((resolve) => process.once('message', resolve));
+  server.listen(port, '127.0.0.1', () => process.send!('listening', server));
+  await isServed;
+  server.close();
+  process.disconnect!();
 }
 
 /**
