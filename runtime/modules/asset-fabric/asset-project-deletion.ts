@@ -63,10 +63,11 @@ function candidateAssets({ database }: AssetFabricContext, lists: ProjectLists):
       )
       SELECT asset_id FROM touched
       UNION
+      -- In this order, because a project has few of all the versions.
       SELECT member.asset_id FROM touched
-      JOIN asset_fabric_versions AS container ON container.asset_id = touched.asset_id
-      JOIN asset_fabric_version_entries AS entry ON entry.container_version_id = container.id
-      JOIN asset_fabric_versions AS member ON member.id = entry.member_version_id`)
+      CROSS JOIN asset_fabric_versions AS container ON container.asset_id = touched.asset_id
+      CROSS JOIN asset_fabric_version_entries AS entry ON entry.container_version_id = container.id
+      CROSS JOIN asset_fabric_versions AS member ON member.id = entry.member_version_id`)
     .pluck()
     .all(lists);
 }
@@ -136,13 +137,14 @@ function deleteUnusedAssets({ database }: AssetFabricContext, candidateAssetIds:
 }
 
 const unusedAssets = `
-  SELECT id FROM asset_fabric_objects WHERE id IN (SELECT value FROM json_each(?)) AND id NOT IN (
-    SELECT asset_id FROM asset_fabric_catalog_entries
-    UNION SELECT asset_id FROM asset_fabric_folder_members
-    UNION SELECT asset_id FROM asset_fabric_ingests
-    UNION SELECT asset_id FROM asset_fabric_versions WHERE id IN (
-      SELECT version_id FROM asset_fabric_session_refs
-      UNION SELECT member_version_id FROM asset_fabric_version_entries
-      UNION SELECT member_version_id FROM asset_fabric_member_access
-    )
-  )`;
+  SELECT id FROM asset_fabric_objects AS asset WHERE id IN (SELECT value FROM json_each(?))
+    AND NOT EXISTS (SELECT 1 FROM asset_fabric_catalog_entries WHERE asset_id = asset.id)
+    AND NOT EXISTS (SELECT 1 FROM asset_fabric_folder_members WHERE asset_id = asset.id)
+    AND NOT EXISTS (SELECT 1 FROM asset_fabric_ingests WHERE asset_id = asset.id)
+    AND NOT EXISTS (
+      SELECT 1 FROM asset_fabric_versions AS version WHERE asset_id = asset.id AND (
+        EXISTS (SELECT 1 FROM asset_fabric_session_refs WHERE version_id = version.id)
+        OR EXISTS (SELECT 1 FROM asset_fabric_version_entries WHERE member_version_id = version.id)
+        OR EXISTS (SELECT 1 FROM asset_fabric_member_access WHERE member_version_id = version.id)
+      )
+    )`;
