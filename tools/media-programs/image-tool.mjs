@@ -1,9 +1,12 @@
 // The picture program of the agent's shell: what libvips does better than a film program, in one line each.
+import { existsSync } from 'node:fs';
 import sharp from 'sharp';
 
 const help = `Usage: image-tool info <picture>
        image-tool <picture> <new picture> [steps in their order]
+       image-tool merge <original> <changed picture> <mask> <new picture>
 
+merge takes the changed picture where the mask is black; all else stays the original, to the pixel in a png.
 The ending of the new name decides its format: png, jpg, webp, avif, tiff or gif.
 
   --crop <width>x<height>+<left>+<top>   cut out a part
@@ -24,10 +27,25 @@ if (!first || first === '--help' || !second) {
 }
 try {
   if (first === 'info') await describe(second);
+  else if (first === 'merge') await merge([second, ...rest]);
   else await convert(first, second, rest);
 } catch (error) {
-  console.error(`image-tool: ${error.message}`);
+  const sources = { info: [second], merge: [second, ...rest.slice(0, 2)] }[first] ?? [first];
+  const unreadable = [];
+  for (const path of sources) if (await isUnreadable(path)) unreadable.push(path);
+  console.error(`image-tool: ${unreadable[0] ? `${unreadable[0]} is damaged, or no picture` : error.message}`);
   process.exit(1);
+}
+
+/** Asked only after a failure, whose words are those of a library. */
+async function isUnreadable(path) {
+  if (!existsSync(path)) return false;
+  return sharp(path)
+    .stats()
+    .then(
+      () => false,
+      () => true,
+    );
 }
 
 async function describe(path) {
@@ -50,15 +68,53 @@ async function describe(path) {
   console.log(JSON.stringify(facts, null, 2));
 }
 
+async function merge([original, changed, mask, target, ...others]) {
+  if (!target || others.length > 0) refuse('merge needs the original, the changed picture, the mask and the new name');
+  requireFormat(target);
+  const { width, height } = await sizeOf(sharp(original).autoOrient());
+  const scaled = (picture) => picture.autoOrient().resize(width, height, { fit: 'fill' });
+  const raw = { width, height, channels: 1 };
+  const black = await scaled(sharp(mask).flatten({ background: '#ffffff' }))
+    .toColourspace('b-w')
+    .negate()
+    .raw()
+    .toBuffer();
+  // Soft to the inside alone: half of a blurred edge lies outside, and falls to nothing here.
+  const weight = await sharp(black, { raw })
+    .blur(Math.max(0.5, Math.min(width, height) / 250))
+    .linear(2, -255)
+    .toColourspace('b-w')
+    .raw()
+    .toBuffer();
+  const colours = await scaled(sharp(changed)).removeAlpha().toColourspace('srgb').raw().toBuffer();
+  const patch = await sharp(colours, { raw: { ...raw, channels: 3 } })
+    .joinChannel(weight, { raw })
+    .png()
+    .toBuffer();
+  const { size } = await sharp(original)
+    .autoOrient()
+    .composite([{ input: patch }])
+    .toFile(target);
+  console.log(`${target}: ${width} x ${height}, ${size} bytes`);
+}
+
+function requireFormat(target) {
+  if (/\.(png|jpe?g|webp|avif|tiff?|gif)$/i.test(target)) return;
+  refuse(`${target} must end in .png, .jpg, .webp, .avif, .tiff or .gif`);
+}
+
 async function convert(source, target, words) {
+  requireFormat(target);
   const settings = { fit: 'inside', background: '#00000000', quality: 85 };
   const steps = readSteps(words, settings);
   let picture = sharp(source, { animated: /\.(gif|webp)$/i.test(target) }).autoOrient();
   // Each step works on the result of the last one; libvips would put them into an order of its own.
+  let extent = steps.length > 0 ? await sizeOf(picture) : undefined;
   for (const step of steps) {
-    const { data, info } = await step(picture).raw({ depth: 'uchar' }).toBuffer({ resolveWithObject: true });
+    const { data, info } = await step(picture, extent).raw({ depth: 'uchar' }).toBuffer({ resolveWithObject: true });
     const { width, height, channels, pageHeight } = info;
     picture = sharp(data, { raw: { width, height, channels, ...(pageHeight && { pageHeight }) } });
+    extent = { width, height: pageHeight ?? height };
   }
   if (/\.jpe?g$/i.test(target)) picture = picture.flatten({ background: opaque(settings.background) });
   if (/\.(jpe?g|webp|avif)$/i.test(target)) {
@@ -66,6 +122,11 @@ async function convert(source, target, words) {
   }
   const { width, height, size } = await picture.toFile(target);
   console.log(`${target}: ${width} x ${height}, ${size} bytes`);
+}
+
+async function sizeOf(picture) {
+  const { autoOrient, pageHeight } = await picture.metadata();
+  return { width: autoOrient.width, height: pageHeight ?? autoOrient.height };
 }
 
 function readSteps(words, settings) {
@@ -82,7 +143,12 @@ function readSteps(words, settings) {
       case '--crop': {
         const match = /^(\d+)x(\d+)\+(\d+)\+(\d+)$/.exec(value(option)) ?? refuse('--crop needs 400x300+100+50');
         const [width, height, left, top] = match.slice(1).map(Number);
-        steps.push((picture) => picture.extract({ left, top, width, height }));
+        steps.push((picture, size) => {
+          if (left + width > size.width || top + height > size.height) {
+            refuse(`--crop reaches beyond the picture, which is ${size.width}x${size.height}`);
+          }
+          return picture.extract({ left, top, width, height });
+        });
         break;
       }
       case '--resize': {

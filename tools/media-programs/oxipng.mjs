@@ -25,19 +25,11 @@ const visible = new Set([
 ]);
 const needed = new Set(['IHDR', 'PLTE', 'IDAT', 'IEND', 'tRNS', 'acTL', 'fcTL', 'fdAT']);
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    opt: { type: 'string', short: 'o' },
-    strip: { type: 'string' },
-    out: { type: 'string' },
-    quiet: { type: 'boolean', short: 'q' },
-    help: { type: 'boolean', short: 'h' },
-  },
-});
-if (values.help || positionals.length === 0) {
-  console.log('Usage: oxipng [-o 0-6|max] [--strip safe|all|none] [--out <file>] [-q] <PNG files>');
-  process.exit(values.help ? 0 : 2);
+const usage = 'Usage: oxipng [-o 0-6|max] [--strip safe|all|none] [--out <file>] [-q] <PNG files>';
+const { values, positionals } = readWords();
+if (values.help || values.version || positionals.length === 0) {
+  console.log(values.version ? 'oxipng, as Ambrel brings it' : usage);
+  process.exit(values.help || values.version ? 0 : 2);
 }
 for (const path of positionals) {
   try {
@@ -49,6 +41,28 @@ for (const path of positionals) {
   } catch (error) {
     console.error(`oxipng: ${path}: ${error.message}`);
     process.exitCode = 1;
+  }
+}
+
+function readWords() {
+  try {
+    return parseArgs({
+      allowPositionals: true,
+      options: {
+        opt: { type: 'string', short: 'o' },
+        strip: { type: 'string' },
+        out: { type: 'string' },
+        quiet: { type: 'boolean', short: 'q' },
+        help: { type: 'boolean', short: 'h' },
+        version: { type: 'boolean', short: 'V' },
+        // This program needs no more than one thread, and leaves pictures as interlaced as they are.
+        threads: { type: 'string', short: 't' },
+        interlace: { type: 'string', short: 'i' },
+      },
+    });
+  } catch (error) {
+    console.error(`oxipng: ${error.message.split('. ')[0]}\n${usage}`);
+    process.exit(2);
   }
 }
 
