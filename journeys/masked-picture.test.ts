@@ -4,7 +4,7 @@ import { openApplication } from './open-application.js';
 import { projectRoot } from './project-root.js';
 import { User } from './user.js';
 
-test('a part of a picture is painted over, and the agent gets the picture, its mask and the edited request', async () => {
+test('a part of a picture is painted over, and the agent changes just that after one yes', async () => {
   const application = await openApplication();
   const user = new User(application);
   const { page } = user;
@@ -22,17 +22,13 @@ test('a part of a picture is painted over, and the agent gets the picture, its m
   await page.mouse.move(x + width * 0.7, y + height * 0.5, { steps: 8 });
   await page.mouse.up();
   await page.getByLabel(user.reads('mask.requirement')).fill('Paint a swallow on the jar');
-  await user.press('cameraAngle.continue');
-
-  const request = page.getByLabel(user.reads('referenceGeneration.requirement'));
-  await request.waitFor();
-  expect(await request.inputValue()).toContain('Paint a swallow on the jar');
-  await request.fill('A swallow in the black area, in blue');
-  await user.press('referenceGeneration.submit');
+  await user.press('mask.submit');
   const asked = page.locator('.turn--user');
-  await asked.getByText('A swallow in the black area, in blue').waitFor();
+  await asked.getByText('Paint a swallow on the jar').waitFor();
   expect(await asked.innerText()).toMatch(/jar\.webp\s+jar-mask\.png/);
-  expect(await user.connections().count()).toBe(1);
-  expect(await user.cards().count()).toBe(2);
+  // Whoever has started it is asked once more, before anything is paid for.
+  await user.press('agent.approval.allowOnce');
+  await page.getByText('Your picture is on the canvas').waitFor();
+  expect(await user.cards().count()).toBe(3);
   expect(application.readTroubles()).toEqual([]);
 });

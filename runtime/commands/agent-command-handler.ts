@@ -4,7 +4,11 @@ import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
 import type { HandlePiSessionCommand } from '../agent/engine/handle-pi-session-command.js';
 import { messageReferences, selectedVevaviReferences } from '../agent/engine/selected-references.js';
 import type { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
-import { promptForVevaviSelectionUpdate, promptForWorkspaceContextUpdate } from '../agent/prompt/run-prompt.js';
+import {
+  promptForVevaviSelectionUpdate,
+  promptForWorkspaceContextUpdate,
+  withAutomaticMode,
+} from '../agent/prompt/run-prompt.js';
 import { maxAgentTextLength } from '../modules/agent-execution/application/agent-input-service.js';
 import type { Services } from '../store/store-services.js';
 import { createCommandHandler } from './command-handler.js';
@@ -49,19 +53,29 @@ async function tellAgent(
   command: RuntimeCommandOf<'agent.input'>,
 ): Promise<void> {
   const { services, steerInput, executePiRun } = dependencies;
-  const { sessionId, runId, content: userText, selectedNodeIds, workspaceContext } = command;
+  const { sessionId, runId, content: userText, selectedNodeIds, workspaceContext, generationMode } = command;
   services.sessionActivation.activateSession(sessionId);
   const run = services.agentRunReads.get(runId);
   if (run?.kernel !== 'pi') throw new Error('Follow-up instructions can only be sent to an Agent Run');
   if (run.sessionId === sessionId && run.status === 'completed' && run.vevaviNodeId === undefined) {
     // The agent was done before the page knew, so this is the next task.
     const modelId = services.sessions.findNavigationRecord(sessionId)?.modelId;
-    await executePiRun({ sessionId, prompt: userText, modelId, selectedNodeIds, workspaceContext });
+    await executePiRun({ sessionId, prompt: userText, modelId, selectedNodeIds, workspaceContext, generationMode });
     return;
   }
-  const input = services.agentInputs.queue({ sessionId, runId, userText, ...asAgentReads(services, command) });
+  const { agentText = userText, ...shown } = asAgentReads(services, command);
+  const input = services.agentInputs.queue({
+    sessionId,
+    runId,
+    userText,
+    agentText: generationMode ? withAutomaticMode(agentText) : agentText,
+    ...shown,
+  });
   await steerInput(runId, input.content, () => services.agentInputs.markInjected(runId, input.id));
 }
+
+/** Leaves room for the mode. */
+const longestText = maxAgentTextLength - withAutomaticMode('').length;
 
 /** The text with what the user has selected, or sees, by now. */
 function asAgentReads(
@@ -77,12 +91,12 @@ function asAgentReads(
         ? sessionSettings.migrateLegacyMaterialLibraryAgentDefinition(sessionId)
         : sessionSettings.getAgentDefinition(sessionId);
     return {
-      agentText: promptForWorkspaceContextUpdate(content, workspaceContext, definition, maxAgentTextLength),
+      agentText: promptForWorkspaceContextUpdate(content, workspaceContext, definition, longestText),
       ...shown,
     };
   }
   if (!references) return {};
   const nodeIds = references.map(({ nodeId }) => nodeId);
   const pending = vevaviAgentContext.resolvePendingExecutions(sessionId, nodeIds);
-  return { agentText: promptForVevaviSelectionUpdate(content, references, pending, maxAgentTextLength), ...shown };
+  return { agentText: promptForVevaviSelectionUpdate(content, references, pending, longestText), ...shown };
 }

@@ -53,10 +53,18 @@ const requestOptions = {
   nodeWork: optional(nodeWork),
 };
 
+/** The user has pressed "Start" where it says that this uses points, so nobody asks them again. */
+const generationMode = optional(oneOf('automatic'));
+
 /** What a person asks of the agent and allows it, and commands for the shell. */
 export const agentCommands = {
   'agent.run': fromPage(
-    refuse('Invalid Agent request parameters', { sessionId: shownSession, prompt: message, ...requestOptions }),
+    refuse('Invalid Agent request parameters', {
+      sessionId: shownSession,
+      prompt: message,
+      generationMode,
+      ...requestOptions,
+    }),
     pass({ model: optional(anyText), workspaceContext }),
   ),
   'agent.command': fromPage(
@@ -69,7 +77,12 @@ export const agentCommands = {
     pass({ workspaceContext }),
   ),
   'agent.input': fromPage(
-    refuse('Invalid Agent follow-up input parameters', { sessionId: shownSession, runId: id(128), content: message }),
+    refuse('Invalid Agent follow-up input parameters', {
+      sessionId: shownSession,
+      runId: id(128),
+      content: message,
+      generationMode,
+    }),
     pass({ selectedNodeIds: optional(list(anyText)), workspaceContext }),
   ),
   'agent.resume': fromPage(pass(run)),

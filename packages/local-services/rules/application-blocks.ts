@@ -32,6 +32,8 @@ export interface UserWords {
   /** True for words that belong to the task that was under way, although an answer stands before them. */
   continues: boolean;
   wantsTitle: boolean;
+  /** The user has said that generation needs no form. */
+  isAutomatic: boolean;
   canvas?: CanvasRequest;
 }
 
@@ -48,6 +50,7 @@ export function readUserWords(text: string): UserWords {
       .trim(),
     continues: said !== undefined || resuming.test(plain),
     wantsTitle: blocks.has('AMBREL_SESSION_TITLE_REQUEST'),
+    isAutomatic: /: automatic\b/.test(blocks.get('AMBREL_GENERATION_MODE') ?? ''),
     ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
   };
 }

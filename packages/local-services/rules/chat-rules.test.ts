@@ -160,9 +160,9 @@ describe('other wishes', () => {
 
   it.each([
     'Create a genuine new camera view of the same subject: Right 30° · High angle 10°.\nPreserve identity and colors.',
-    'Apply this edit only within the black mask area: a blue swallow\nReturn one complete image.',
+    'Apply this edit only within the black mask area: a blue swallow\nThe first image is the original.',
     '为同一主体换一个真实的新机位：右 30° · 俯 10°。\n保持身份和颜色不变。',
-    '只在黑色蒙版区域内修改：一只蓝色的燕子\n只返回一张完整的图片。',
+    '只在黑色蒙版区域内修改：一只蓝色的燕子\n第一张图片是原图。',
     '一只蓝色的燕子\n设置：3:2, 2K, high, auto, 1 个结果。',
   ])('takes "%s", which a dialog has written, for a wish for a picture', (wish) => {
     const canvas = new PracticeCanvas();
@@ -225,6 +225,14 @@ describe('other wishes', () => {
     expect(canvas.turns.at(-3)).toMatchObject({
       calls: [{ arguments: { args: [model, '--prompt', prompt, '--image', '{{asset:0}}'], assetVersionIds: ['v1'] } }],
     });
+  });
+
+  it('generates a picture without a form when the user has said so', () => {
+    const canvas = new PracticeCanvas();
+    const mode = 'Execution mode stated by the user: automatic. Generate without asking for a mode.';
+    const said = `Draw a lighthouse\n\n[AMBREL_GENERATION_MODE]\n${mode}\n[/AMBREL_GENERATION_MODE]`;
+    expect(canvas.say(said)).toContain('on the canvas');
+    expect(canvas.calls).toEqual(['vevavi_create_node', 'ambrel_cli']);
   });
 
   it('generates a picture only when the user chose so', () => {

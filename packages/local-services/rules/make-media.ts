@@ -38,8 +38,8 @@ interface Order extends Medium {
 }
 
 /**
- * Prepares a card for a picture or clip and, if the user chose so in the form, has it generated. That costs power points, so
- * nothing happens here without the form.
+ * Prepares a card for a picture or clip and, if the user wants that, has it generated. That costs power points, so whoever
+ * has not said how is asked with a form.
  */
 export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const { language, canvas } = task;
@@ -47,18 +47,19 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const order = readOrder(task, goal);
   const { kind, model, prompt, sources } = order;
   const [answer] = resultsOf(task, tools.ask);
-  if (!answer) return ask(task, order) ?? [{ text: say.noAnswer }];
+  if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
 
   const target = canvas.target?.nodeId ?? madeCards(task)[0]?.nodeId;
   const sourceNodeIds = sources.map(({ nodeId }) => nodeId);
-  const draft = { title: firstWords(prompt), prompt, requestedKind: kind, interactionStepId: stepId, sourceNodeIds };
+  const confirmed = answer && { interactionStepId: stepId };
+  const draft = { title: firstWords(prompt), prompt, requestedKind: kind, ...confirmed, sourceNodeIds };
   if (!target) return callTool(task, tools.createCard, draft) ?? [{ text: say.noAnswer }];
   const ready = [{ text: say.mediaReady }];
-  if (answer.result.executionMode !== 'automatic') return ready;
+  if (answer && answer.result.executionMode !== 'automatic') return ready;
   if (resultsOf(task, tools.generate).length > 0) return [{ text: say.mediaDone[kind] }];
   const assetVersionIds = sources.flatMap(({ pictures }) => pictures).slice(0, order.mostPictures);
   const inputs = assetVersionIds.flatMap((_, index) => ['--image', `{{asset:${index}}}`]);
-  const args = [model, '--prompt', prompt, ...inputs, ...chosenOptions(answer.result.values)];
+  const args = [model, '--prompt', prompt, ...inputs, ...chosenOptions(answer?.result.values)];
   const call = { mode: 'execute', args, assetVersionIds, targetNodeId: target, sourceNodeIds };
   return callTool(task, tools.generate, call) ?? ready;
 }

@@ -31,6 +31,7 @@ export interface Task {
   tools: readonly OfferedTool[];
   canvas: CanvasRequest;
   wantsTitle: boolean;
+  isAutomatic: boolean;
   /** What was spoken of before: "it". */
   about?: string;
   /** Everything that tools have done in the conversation, the latest last. */
@@ -42,6 +43,7 @@ interface Exchange {
   events: TaskEvent[];
   canvas: CanvasRequest;
   wantsTitle: boolean;
+  isAutomatic: boolean;
   /** The answer before it. */
   answer: string;
   /** The exchange before it was stopped. */
@@ -68,7 +70,7 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
     } else tasks.push(exchange);
   }
   const task = tasks.pop() ?? emptyExchange();
-  const { canvas, wantsTitle, answer } = task;
+  const { canvas, wantsTitle, isAutomatic, answer } = task;
   const events = task.events.filter((event, index) => {
     const isLast = index === task.events.length - 1;
     return !('said' in event && (language.wishes.goOn.test(event.said) || (!isLast && isAside(event.said, language))));
@@ -77,7 +79,7 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && about) events[0] = { said: about, goal };
   const history = exchanges.flatMap((exchange) => exchange.events);
-  return { events, language, isForeign, tools, canvas, wantsTitle, about, history };
+  return { events, language, isForeign, tools, canvas, wantsTitle, isAutomatic, about, history };
 }
 
 function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
@@ -100,6 +102,7 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
       answer = undefined;
       exchange.canvas = { ...exchange.canvas, ...spoken.canvas };
       exchange.wantsTitle ||= spoken.wantsTitle;
+      exchange.isAutomatic ||= spoken.isAutomatic;
       // The application resumes after a crash: what was cut off is tried again.
       if (spoken.words) exchange.events.push(readSkillWish(spoken.words));
       else if (spoken.continues) dropFailures(exchange.events);
@@ -112,15 +115,17 @@ const emptyExchange = (answer?: string, before?: Exchange): Exchange => ({
   events: [],
   canvas: { selection: [] },
   wantsTitle: false,
+  isAutomatic: false,
   answer: answer ?? '',
   isAfterStop: before !== undefined && answer === undefined,
 });
 
-const joined = (before: Exchange, { events, canvas, wantsTitle }: Exchange): Exchange => ({
+const joined = (before: Exchange, { events, canvas, wantsTitle, isAutomatic }: Exchange): Exchange => ({
   ...before,
   events: [...before.events, ...events],
   canvas: canvas.selection.length > 0 || canvas.target ? canvas : before.canvas,
   wantsTitle: before.wantsTitle || wantsTitle,
+  isAutomatic: before.isAutomatic || isAutomatic,
 });
 
 /** What these were about in the end. */

@@ -12,7 +12,6 @@ import { HeldReplica, heldView } from '../../testing/in-window.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
-import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 import { type AgentCommandsInput, useAgentCommands } from './use-agent-commands.js';
 import { useWorkspaceNavigation, type WorkspaceNavigationInput } from './use-workspace-navigation.js';
@@ -223,7 +222,11 @@ test('generation from references selects them, and a failure brings the dialog b
   view.update({ referenceGeneration: { sourceNodeIds } });
   expect(await agent.runReferenceGeneration(request)).toBe(false);
   expect(sent).toMatchObject([
-    { prompt: 'A red jar\nSettings: 3:2, 2K, high, auto, 2 result(s).', selectedNodeIds: sourceNodeIds },
+    {
+      prompt: 'A red jar\nSettings: 3:2, 2K, high, auto, 2 result(s).',
+      selectedNodeIds: sourceNodeIds,
+      generationMode: 'automatic',
+    },
   ]);
   expect(view.getState()).toMatchObject({
     selectedNodeIds: sourceNodeIds,
@@ -231,8 +234,8 @@ test('generation from references selects them, and a failure brings the dialog b
   });
 });
 
-test('a painted mask becomes a card beside its picture, and the next dialog uses both', async () => {
-  const { agent, view, replica, bridge } = startWindow();
+test('a painted mask becomes a card beside its picture, and the agent gets both, without asking again', async () => {
+  const { agent, view, replica, bridge, sent } = startWindow();
   const mask = { sourceNodeId: 'jar', versionId: 'v1', title: 'shot.final.png', previewUrl: '', width: 1, height: 1 };
   view.update({ vevaviMask: mask });
   await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
@@ -243,15 +246,11 @@ test('a painted mask becomes a card beside its picture, and the next dialog uses
   bridge.answer('importGeneratedImage', async () => runtimeCommandCompleted('asset.addMany', { nodeIds: ['mask'] }));
   await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
   expect(bridge.calls.at(-1)?.arguments).toEqual(['session-1', 'shot.final-mask.png', 'data:', ['jar']]);
-  const next: ReferenceGeneration = {
-    sourceNodeIds: ['jar', 'mask'],
-    initialPrompt: maskEditPrompt('A cup', inEnglish),
-  };
-  expect(view.getState()).toMatchObject({
-    vevaviMask: null,
-    referenceGeneration: next,
-    selectedNodeIds: ['jar', 'mask'],
-  });
+  const selectedNodeIds = ['jar', 'mask'];
+  expect(sent).toMatchObject([
+    { type: 'agent.run', prompt: maskEditPrompt('A cup', inEnglish), selectedNodeIds, generationMode: 'automatic' },
+  ]);
+  expect(view.getState()).toMatchObject({ vevaviMask: null, referenceGeneration: null, selectedNodeIds });
   expect(replica.getState().error).toBeNull();
 });
 
@@ -324,5 +323,5 @@ test('prompts of the page are trimmed', () => {
     'A red jar',
     'Settings: 3:2, 2K, high, auto, 1 result(s).',
   ]);
-  expect(maskEditPrompt(' A cup ', inEnglish).split('\n')).toHaveLength(4);
+  expect(maskEditPrompt(' A cup ', inEnglish)).toMatch(/: A cup\n/);
 });

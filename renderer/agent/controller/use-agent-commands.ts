@@ -13,6 +13,7 @@ import { useWording, type Wording } from '../../app/errors/use-wording.js';
 import { toggleSetMember } from '../../app/replica/session-sets.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
+import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
 import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
@@ -46,6 +47,15 @@ function agentCommands(window: MainWindow): AgentCommands {
     if (session) await sendToAgent(replica, session.id, make(session.id));
   };
 
+  /** What the user has started in a dialog. Where it cannot be sent, the dialog of references has it all again. */
+  const generateFrom = async (references: ReferenceGeneration, prompt: string): Promise<boolean> => {
+    const { sourceNodeIds: selectedNodeIds } = references;
+    view.selectNodes(selectedNodeIds);
+    const sent = await commands.sendPrompt({ prompt, selectedNodeIds, generationMode: 'automatic' });
+    if (!sent && !view.getState().referenceGeneration) view.update({ referenceGeneration: references });
+    return sent;
+  };
+
   const commands: AgentCommands = {
     sendPrompt: (prompt) => sendPrompt(window, prompt),
 
@@ -58,16 +68,10 @@ function agentCommands(window: MainWindow): AgentCommands {
         return false;
       }
       view.update({ referenceGeneration: null });
-      view.selectNodes(sourceNodeIds);
-      const sent = await commands.sendPrompt({
-        prompt: referenceGenerationPrompt(request, wording.t),
-        selectedNodeIds: sourceNodeIds,
-      });
-      // Nobody should have to write it again.
-      if (!sent && !view.getState().referenceGeneration) {
-        view.update({ referenceGeneration: { sourceNodeIds, initialPrompt: request.prompt } });
-      }
-      return sent;
+      return generateFrom(
+        { sourceNodeIds, initialPrompt: request.prompt },
+        referenceGenerationPrompt(request, wording.t),
+      );
     },
 
     resumeRun: async (runId) => {
@@ -109,12 +113,9 @@ function agentCommands(window: MainWindow): AgentCommands {
         const answer = await ambrelDesktop()?.importGeneratedImage(session.id, name, maskDataUrl, [sourceNodeId]);
         const maskNodeId = answer?.nodeIds?.[0];
         if (!maskNodeId) throw new Error('Mask asset imported but the new node was not found');
-        const sourceNodeIds = [sourceNodeId, maskNodeId];
-        view.selectNodes(sourceNodeIds);
-        view.update({
-          vevaviMask: null,
-          referenceGeneration: { sourceNodeIds, initialPrompt: maskEditPrompt(prompt, wording.t) },
-        });
+        view.update({ vevaviMask: null });
+        const initialPrompt = maskEditPrompt(prompt, wording.t);
+        void generateFrom({ sourceNodeIds: [sourceNodeId, maskNodeId], initialPrompt }, initialPrompt);
         return true;
       } catch (error) {
         setError(wording.errorMessage(error, 'agent.error.maskImport'));
@@ -173,6 +174,7 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
     selectedNodeIds,
     nodeWork: prompt.nodeWork,
     workspaceContext: prompt.workspaceContext,
+    generationMode: prompt.generationMode,
   });
 }
 
@@ -191,6 +193,7 @@ async function addToRun(
     content: prompt.prompt,
     selectedNodeIds: hasReferences ? prompt.selectedNodeIds : undefined,
     workspaceContext: prompt.workspaceContext,
+    generationMode: prompt.generationMode,
   });
   // A queued run has to be woken, also when it did not take the message.
   if (run.status === 'queued') await whileBusy(replica, sessionId, () => resume(replica, sessionId, run.id));

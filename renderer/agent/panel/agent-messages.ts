@@ -62,17 +62,10 @@ export const agentMessages = {
   // Sent in the name of the user.
   'agent.prompt.generate': ['{{prompt}}\n设置：{{settings}} 个结果。', '{{prompt}}\nSettings: {{settings}} result(s).'],
   'agent.prompt.maskEdit': [
-    [
-      '只在黑色蒙版区域内修改：{{prompt}}',
-      '选中的第一张图片是要保留的原图，第二张是同样大小的黑白蒙版：黑色部分可以修改，白色部分必须保持不变。',
-      '如果有蒙版或局部重绘的参数，请直接使用；否则把原图和蒙版都作为参考图，并严格按照黑白的含义处理。',
-      '不要改动蒙版以外的主体、文字、构图、光线和像素。只返回一张完整的图片，不要返回蒙版、对比图或拼图。',
-    ].join('\n'),
+    ['只在黑色蒙版区域内修改：{{prompt}}', '第一张图片是原图，第二张是它的蒙版。'].join('\n'),
     [
       'Apply this edit only within the black mask area: {{prompt}}',
-      'The first selected image is the source to preserve. The second is a same-size black-and-white mask: black may change; white must remain unchanged.',
-      'Use explicit mask/inpaint parameters when available. Otherwise pass both source and mask as references and follow their black/white meaning exactly.',
-      'Do not alter subjects, text, composition, lighting, or pixels outside the mask. Return one complete image, not a mask, comparison, or grid.',
+      'The first image is the original, the second its mask.',
     ].join('\n'),
   ],
   'agent.composer.placeholderNode': [

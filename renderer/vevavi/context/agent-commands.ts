@@ -27,6 +27,8 @@ export interface AgentPrompt {
   model?: string;
   thinkingLevel?: ThinkingLevel;
   workspaceContext?: MaterialLibraryWorkspaceContext;
+  /** Given by a button that says that it uses points: the agent generates without asking again. */
+  generationMode?: 'automatic';
   /** Create a conversation first and send the prompt there. */
   newSession?: AgentSessionKind;
 }
@@ -44,6 +46,7 @@ export interface AgentCommands {
   setSessionModel(model: string, thinkingLevel?: ThinkingLevel): Promise<void>;
   /** Answers whether the card has its result. */
   runDirectGeneration(nodeId: string, referenceNodeIds: string[], request: DirectGenerationRequest): Promise<boolean>;
+  /** Answers whether the mask has become a card, with which the agent works from then on. */
   runMaskEdit(edit: MaskEdit): Promise<boolean>;
 }
 

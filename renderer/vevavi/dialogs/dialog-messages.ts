@@ -75,7 +75,8 @@ export const dialogMessages = {
     '例如：把这里换成一只白瓷杯，光线保持不变…',
     'For example: put a white porcelain cup here and keep the light…',
   ],
-  'mask.note': ['未涂抹的区域会尽量保持不变。', 'Everything outside the painted area stays as it is where possible.'],
+  'mask.submit': ['开始修改', 'Start'],
+  'mask.note': ['未涂抹的区域保持不变。', 'Everything outside the painted area stays as it is.'],
 
   'shortcuts.title': ['画布快捷键', 'Canvas shortcuts'],
   'shortcuts.subtitle': ['快速选择、查看和整理内容', 'Select, look and tidy up quickly'],

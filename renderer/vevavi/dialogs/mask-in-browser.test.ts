@@ -44,10 +44,10 @@ test('what was painted becomes a mask of the size of the picture: black may chan
       return null;
     });
   });
-  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'Start' }).click();
   await page.getByText('Describe what should change in the masked area.').waitFor();
   await page.getByLabel('What should change').fill('Put a cup here');
-  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'Start' }).click();
   const nothingPainted = page.getByText('First paint over the part of the picture that should change.');
   await nothingPainted.waitFor();
 
@@ -55,7 +55,7 @@ test('what was painted becomes a mask of the size of the picture: black may chan
   await nothingPainted.waitFor({ state: 'hidden' });
   await page.getByRole('button', { name: 'Eraser' }).click();
   await paint(page, [0.4, 0.5], [0.6, 0.5]);
-  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'Start' }).click();
   await nothingPainted.waitFor();
   await page.getByRole('button', { name: 'Clear' }).click();
   await page.getByRole('button', { name: 'Brush' }).click();
@@ -71,7 +71,7 @@ test('what was painted becomes a mask of the size of the picture: black may chan
   await paint(page, [0.5, 0.5]);
   expect(await paintAt(page, 0.5, 0.5)).toBe(0);
 
-  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByRole('button', { name: 'Start' }).click();
   await page.getByText('Importing the mask asset failed').waitFor();
   const mask = await page.evaluate(async () => {
     const { imported } = window as unknown as { imported: { name: string; mask: string } };

@@ -76,7 +76,9 @@ function Mask({ request, phase }: { request: VevaviMaskRequest; phase: PresenceP
       isOtherPicture={!isShown}
       phase={phase}
       onClose={() => view.update({ vevaviMask: null })}
-      onSubmit={agent.runMaskEdit}
+      onSubmit={async (edit) => {
+        if (await agent.runMaskEdit(edit)) forgetMasks(sourceNodeId);
+      }}
     />
   );
 }

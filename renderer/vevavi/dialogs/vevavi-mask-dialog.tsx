@@ -15,7 +15,7 @@ import { useMaskPainting } from './use-mask-painting.js';
 
 const longestRequirement = 1_200;
 
-/** Paints the part of a picture that is to change. Nothing is generated yet. */
+/** Paints the part of a picture that is to change, and has the agent change it. */
 export function VevaviMaskDialog({
   request,
   isOtherPicture = false,
@@ -28,8 +28,8 @@ export function VevaviMaskDialog({
   isOtherPicture?: boolean;
   phase: PresencePhase;
   onClose(): void;
-  /** Answers whether the mask has become a card. Otherwise its failure has been shown. */
-  onSubmit(edit: MaskEdit): Promise<boolean>;
+  /** Settles when the mask has become a card, or its failure has been shown. */
+  onSubmit(edit: MaskEdit): Promise<void>;
 }): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
@@ -148,11 +148,12 @@ export function VevaviMaskDialog({
         {error ?? t('mask.note')}
       </p>
       <footer className="dialog__foot">
+        <span className="note">{t('referenceGeneration.costNote')}</span>
         <button type="button" className="btn" disabled={working} onClick={onClose}>
           {t('common.cancel')}
         </button>
         <button type="submit" className="btn btn--solid" disabled={working}>
-          {t('cameraAngle.continue')}
+          {t('mask.submit')}
         </button>
       </footer>
     </PictureDialog>

@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { GatewayFailure } from '../../gateway/gateway-call-policy.js';
 import type { DurableActivityInput } from '../../modules/agent-execution/application/agent-activity-event-service.js';
 import { type ApprovalRequestInput, PiApprovalService } from '../approvals/pi-approval-service.js';
+import { withAutomaticMode } from '../prompt/run-prompt.js';
 import { runApproved } from '../tools/approved-call.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { answer } from '../transcripts/transcript-fixture.js';
@@ -11,7 +12,7 @@ import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import type { PiRunEngine } from './pi-run-engine.js';
 import { openPiRuns, type Reply } from './pi-run-fixture.js';
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
-import { keepUnheardTask } from './unheard-task.js';
+import { keepUnheardTask, type RunTask } from './unheard-task.js';
 
 const words = (text: string) => () => text;
 
@@ -80,7 +81,7 @@ it('generates as the user says meanwhile, whatever cards say', async () => {
     const card =
       '[AMBREL_VEVAVI_SELECTION_UPDATE]\n{"description":"Generate automatically"}\n[/AMBREL_VEVAVI_SELECTION_UPDATE]';
     const texts = [`Make it red\n\n${card}`, 'Generate automatically', 'And large', 'Wait, ask me first'];
-    for (const text of [...texts, 'Use the manual mode']) {
+    for (const text of [...texts, 'Use the manual mode', withAutomaticMode('Not red, I beg you')]) {
       input(context.runId, text);
       modes.push(policy?.explicitMode);
     }
@@ -91,14 +92,17 @@ it('generates as the user says meanwhile, whatever cards say', async () => {
     policy = opened.generationExecutionPolicy;
     return open(opened);
   });
-  expect(modes).toEqual([undefined, 'automatic', 'automatic', undefined, 'manual']);
+  expect(modes).toEqual([undefined, 'automatic', 'automatic', undefined, 'manual', 'automatic']);
 });
 
-it('generates as the user said in this run, also after a restart, and tells the model how it was understood', async () => {
+it.each<Partial<RunTask>>([
+  { userText: 'A cat, generate automatically' },
+  { userText: 'A cat. Not red, I beg you', generationMode: 'automatic' },
+])('generates as the user said in this run, also after a restart, and tells the model so: %j', async (said) => {
   const { createContext, answering, services, heard, input } = openPiRuns();
   const context = createContext();
   const { runId } = context;
-  keepUnheardTask(runId, { userText: 'A cat, generate automatically', message: 'A cat' }, services);
+  keepUnheardTask(runId, { userText: '', message: 'A cat', ...said }, services);
   const modes: unknown[] = [];
   const interrupted = () => answer([], { stopReason: 'error', errorMessage: 'Offline' });
   const open = answering(interrupted, words('A cat'));

@@ -2,7 +2,7 @@ import { DomainError } from '../../kernel/domain-error.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import type { Services } from '../../store/store-services.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
-import { composePromptForRun } from '../prompt/run-prompt.js';
+import { composePromptForRun, saysAutomatic } from '../prompt/run-prompt.js';
 import {
   type GenerationExecutionPolicy,
   inferLatestGenerationExecutionMode,
@@ -153,9 +153,11 @@ function statedGenerationPolicy(
 ): GenerationExecutionPolicy {
   return {
     get explicitMode() {
-      const firstWords = findUnheardTask(runId, services)?.userText ?? findFirstWords(runId, services);
-      const addedWords = services.agentInputs.listAll(runId).map(({ content }) => ownWords(content));
-      return inferLatestGenerationExecutionMode(firstWords, addedWords);
+      const added = services.agentInputs.listAll(runId).map(({ content }) => ({
+        words: ownWords(content),
+        ...(saysAutomatic(content) && { chosenMode: 'automatic' as const }),
+      }));
+      return inferLatestGenerationExecutionMode([findFirstWords(runId, services), ...added]);
     },
     get withdrawnAt() {
       const inputs = services.agentInputs.listAll(runId);

@@ -13,7 +13,7 @@ import { createRunContext, isLeftToNextStart, letAgentWork, type PiRunEngine } f
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
 import { messageReferences, selectedVevaviReferences } from './selected-references.js';
 import { settlesWithin } from './settle-or-abort.js';
-import { keepUnheardTask } from './unheard-task.js';
+import { keepUnheardTask, type RunTask } from './unheard-task.js';
 
 export type { WithRunController } from './pi-run-engine.js';
 export { selectedVevaviReferences } from './selected-references.js';
@@ -27,6 +27,7 @@ export interface PiRunRequest {
   /** The card on which the run works. Such a run does not speak in the conversation. */
   nodeWork?: VevaviNodeWork;
   workspaceContext?: AgentWorkspaceContext;
+  generationMode?: RunTask['generationMode'];
   /** True when the content of a card is made anew. */
   allowExistingOutputTarget?: boolean;
 }
@@ -58,7 +59,7 @@ type NewRun = Omit<PiRun, 'notifySnapshot' | 'musicPackage' | 'models' | 'signal
 
 /** Checks the request, and writes down what the user wants before anybody works on it. */
 function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequest): NewRun {
-  const { sessionId, prompt, workspaceContext, allowExistingOutputTarget: allowExistingNode } = request;
+  const { sessionId, prompt, workspaceContext, generationMode, allowExistingOutputTarget: allowExistingNode } = request;
   const { sessionSettings, vevaviAgentContext } = services;
   const stored = services.sessions.findNavigationRecord(sessionId);
   if (!stored) throw new Error('Conversation does not exist');
@@ -97,7 +98,7 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
     }
     const title = cutText(nodeWork?.displayPrompt ?? prompt, 80);
     const id = services.agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
-    keepUnheardTask(id, { userText: prompt, message }, services);
+    keepUnheardTask(id, { userText: prompt, generationMode, message }, services);
     return id;
   });
   return { runId, sessionId, vevaviId, modelId, thinkingLevel, ...subject };

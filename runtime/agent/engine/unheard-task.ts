@@ -1,9 +1,11 @@
 import { isRecord } from '../../../shared/values/is-record.js';
 import type { Services } from '../../store/store-services.js';
+import type { SaidOfGeneration } from '../tools/generation-execution-policy.js';
 
 /** The task of a run: as the user wrote it, and as the model is told it, with all that it is about. */
 export interface RunTask {
   userText: string;
+  generationMode?: SaidOfGeneration['chosenMode'];
   message: string;
 }
 
@@ -29,14 +31,20 @@ export function findUnheardTask(runId: string, { agentRuns }: RunContexts): RunT
  * after a crash a context tells the run of an agent from one that a command has started.
  */
 export function forgetUnheardTask(runId: string, services: RunContexts): void {
-  const firstWords = findUnheardTask(runId, services)?.userText;
-  services.agentRunUpdates.update(runId, { context: { messages: [], firstWords } });
+  const { userText: firstWords, generationMode } = findUnheardTask(runId, services) ?? {};
+  services.agentRunUpdates.update(runId, { context: { messages: [], firstWords, generationMode } });
 }
 
-/** The words of the user with which the run has begun, once the model has heard them. */
-export function findFirstWords(runId: string, { agentRuns }: RunContexts): string {
-  const context = readJson(agentRuns.getContext(runId));
-  return isRecord(context) && typeof context.firstWords === 'string' ? context.firstWords : '';
+/** The words of the user with which the run has begun, whether or not the model has heard them. */
+export function findFirstWords(runId: string, services: RunContexts): SaidOfGeneration {
+  const context = readJson(services.agentRuns.getContext(runId));
+  if (!isRecord(context)) return { words: '' };
+  const { userText = context.firstWords, generationMode = context.generationMode } =
+    findUnheardTask(runId, services) ?? {};
+  return {
+    words: typeof userText === 'string' ? userText : '',
+    ...(generationMode === 'automatic' && { chosenMode: generationMode }),
+  };
 }
 
 /** Nothing for a damaged text: whoever needs the rest of the context will say so. */

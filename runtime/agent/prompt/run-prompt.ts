@@ -53,16 +53,17 @@ export function composePromptForRun(
     userPrompt,
     ...(workspaceContext ? [workspaceBlock(workspaceContext, agentDefinition)] : []),
     ...(hasVevaviRequest(context, userPrompt) ? [vevaviBlock('AMBREL_VEVAVI_REQUEST', vevaviRequest(context))] : []),
-    ...(generationMode
-      ? [
-          promptBlock('AMBREL_GENERATION_MODE', [
-            `Execution mode stated by the user: ${generationModes[generationMode]}`,
-          ]),
-        ]
-      : []),
+    ...(generationMode ? [generationModeBlock(generationMode)] : []),
     ...(refineSessionTitle ? [promptBlock('AMBREL_SESSION_TITLE_REQUEST', ['refine=true'])] : []),
   ].join('\n\n');
 }
+
+const generationModeBlock = (mode: keyof typeof generationModes) =>
+  promptBlock('AMBREL_GENERATION_MODE', [`Execution mode stated by the user: ${generationModes[mode]}`]);
+
+/** A message to an agent at work, with which the user has chosen that it generates by itself. */
+export const withAutomaticMode = (message: string): string => `${message}\n\n${generationModeBlock('automatic')}`;
+export const saysAutomatic = (message: string): boolean => message.endsWith(generationModeBlock('automatic'));
 
 /**
  * Words a message to an agent at work, sent with another selection. Where that would be longer than such a message may

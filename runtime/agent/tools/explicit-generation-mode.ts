@@ -76,18 +76,23 @@ const normalized = (message: string) =>
     .toLowerCase()
     .trim();
 
+/** A message of the user, with the mode that they have chosen by a button, if any: that says more than the words. */
+export interface SaidOfGeneration {
+  words: string;
+  chosenMode?: 'automatic';
+}
+
 /**
  * Infers the mode of a task that goes on: what was said last holds, unless what the user has added since may take it
  * back.
  */
 export function inferLatestGenerationExecutionMode(
-  firstWords: string,
-  addedWords: readonly string[],
+  messages: readonly SaidOfGeneration[],
 ): GenerationExecutionMode | undefined {
-  return addedWords.reduce((known, words) => {
-    const mode = inferExplicitGenerationExecutionMode(words);
+  return messages.reduce<GenerationExecutionMode | undefined>((known, { words, chosenMode }) => {
+    const mode = chosenMode ?? inferExplicitGenerationExecutionMode(words);
     return mode || takesBackGenerationMode(words) ? mode : known;
-  }, inferExplicitGenerationExecutionMode(firstWords));
+  }, undefined);
 }
 
 /** Whether the words may mean that the user wants to be asked again, however they had chosen before. */

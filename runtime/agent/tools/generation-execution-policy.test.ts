@@ -84,5 +84,5 @@ it.each<[string, string, string | undefined]>([
   ['Three posters, generate automatically', 'Stop, I want to see the prompts', undefined],
   ['Three posters', 'Generate automatically', 'automatic'],
 ])('after %j a task goes on with %j as %s', (firstWords, addedWords, mode) => {
-  expect(inferLatestGenerationExecutionMode(firstWords, [addedWords])).toBe(mode);
+  expect(inferLatestGenerationExecutionMode([{ words: firstWords }, { words: addedWords }])).toBe(mode);
 });

@@ -9,6 +9,7 @@ export { type ConfirmedGenerationSettings, confirmedGenerationSettings } from '.
 export {
   inferExplicitGenerationExecutionMode,
   inferLatestGenerationExecutionMode,
+  type SaidOfGeneration,
   takesBackGenerationMode,
 } from './explicit-generation-mode.js';
 export type {
