@@ -43,7 +43,7 @@ export function SkillCard({ skill, hasPicture, isFavorite, ...on }: SkillCardPro
       <button
         type="button"
         className="skill-card__open"
-        aria-label={t('skills.library.viewDetail', { title })}
+        title={t('skills.library.viewDetail', { title })}
         onClick={on.onOpen}
       >
         <strong className="cut">{title}</strong>

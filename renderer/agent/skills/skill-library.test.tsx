@@ -68,7 +68,7 @@ test.each([
 
 test('the detail says how a skill is used, and Escape closes it before the library', async () => {
   const library = await openLibrary();
-  await library.press('View Night from day details');
+  await library.press('Night from day');
   expect(library.text()).toContain('E-Commerce · Light');
   expect([...library.container.querySelectorAll('ol.skill-how li')].map(({ innerHTML }) => innerHTML)).toContain(
     'Name the <strong>one lamp</strong> that lights it.',

@@ -18,7 +18,7 @@ export function MaterialLibraryScreen(): ReactNode {
       {readFailed ? (
         <div className="empty">
           <Icon name="warning" />
-          <h3>{t('material.error.read')}</h3>
+          <h2>{t('material.error.read')}</h2>
           <button type="button" className="btn btn--line" onClick={() => void library.openMaterialLibraryWorkspace()}>
             {t('material.readAgain')}
           </button>

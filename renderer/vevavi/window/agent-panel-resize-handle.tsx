@@ -34,7 +34,7 @@ export function AgentPanelResizeHandle({ width }: { width: AgentPanelWidth }): R
   return (
     // biome-ignore lint/a11y/useSemanticElements: a separator that can be moved is no thematic break.
     <div
-      className="agent-column__resizer"
+      className="agent-grip"
       role="separator"
       tabIndex={0}
       aria-orientation="vertical"

@@ -81,10 +81,12 @@ function WorkspaceColumns({
       style={{ '--agent-panel-width': `${width.agentPanelWidth}px` } as CSSProperties}
     >
       {sidebar}
-      <main className="workspace__middle">{children}</main>
+      <main className="workspace__middle">
+        {children}
+        <AgentPanelResizeHandle width={width} />
+      </main>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows. */}
       <div className="agent-column" onDragOver={onAgentDragOver} onDrop={onAgentDrop}>
-        <AgentPanelResizeHandle width={width} />
         {agent}
       </div>
     </div>
