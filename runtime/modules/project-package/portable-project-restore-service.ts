@@ -86,8 +86,8 @@ export class PortableProjectRestoreService implements PortableProjects {
       const rows = this.#restoreRows(input, { project, ids, projectId, transcripts });
       putBack?.();
       if (input.manifest.schema === 'ambrel.project.v2') {
-        const isComplete = replaces !== undefined;
-        this.#deps.knownPackages.adopt(projectId, input.manifest.package, { isComplete });
+        const options = { takenOverAt: this.#deps.now(), isComplete: replaces !== undefined };
+        this.#deps.knownPackages.adopt(projectId, input.manifest.package, options);
       }
       return rows;
     };
@@ -115,14 +115,19 @@ export class PortableProjectRestoreService implements PortableProjects {
     const isOwn = found.writtenBy === knownPackages.workspaceId();
     const hasOurs = knownPackages.followsOurs(projectId, found) && (isOwn || !isPending);
     // Changes of two people at the same moment are not merged: the next package of this workspace keeps the other one beside.
-    if (!hasOurs && !this.#hasAllOf(projectId, readPortableProject(path, manifest))) return;
+    const since = knownPackages.knowsUntil(projectId, found);
+    if (!hasOurs && !this.#hasAllOf(projectId, since, readPortableProject(path, manifest))) return;
     const { name } = manifest;
     const folderInput = { path, name: basename(path) || path };
     this.restore({ name, folderInput, manifest, options: { replaces: projectId, activate: false } });
   }
 
   /** Whether nothing that somebody has made here would be lost. */
-  #hasAllOf(projectId: string, { state, vevavies, assets, library }: PortableProject): boolean {
+  #hasAllOf(
+    projectId: string,
+    since: string | undefined,
+    { state, vevavies, assets, library }: PortableProject,
+  ): boolean {
     const nodes = vevavies.flatMap(({ manifest }) => manifest.nodes);
     const found = new Set<unknown>([
       ...state.messages.map(({ id }) => id),
@@ -130,7 +135,7 @@ export class PortableProjectRestoreService implements PortableProjects {
       ...assets.map(({ contentDigest }) => contentDigest),
       ...library.collections.map(({ name }) => name),
     ]);
-    return this.#deps.repository.listMadeThings(projectId).every((thing) => found.has(thing));
+    return this.#deps.repository.listMadeThings(projectId, since).every((thing) => found.has(thing));
   }
 
   #clear(projectId: string): () => void {

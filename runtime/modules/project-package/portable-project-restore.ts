@@ -47,9 +47,10 @@ export interface PortableProjectRestoreRepository {
   ): ReadonlySet<string>;
   /**
    * What users have made in the project: the ids of its messages and of what its cards show, the digests of the files that
-   * were brought into its library, and the names of its collections.
+   * were brought into its library, and the names of its collections. What other programs have put into the folder lies
+   * there. With a time, only what came later.
    */
-  listMadeThings(projectId: string): string[];
+  listMadeThings(projectId: string, since?: string): string[];
   /**
    * Called around the replacement of a project by a newer state of it, whose records keep their ids. `forget` removes what
    * outlives a deletion; the function that it gives puts back what only this machine knows.

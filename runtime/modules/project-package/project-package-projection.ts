@@ -58,10 +58,19 @@ export interface KnownPackages {
   isUnknown(projectId: string, found: ProjectPackageDescriptor): boolean;
   /** Whether the package has taken in all that this workspace had written. */
   followsOurs(projectId: string, found: ProjectPackageDescriptor): boolean;
+  /** Until when the package has taken in what was done here. Nothing when nobody can tell. */
+  knowsUntil(projectId: string, found: ProjectPackageDescriptor): string | undefined;
   /** When the packages were written whose content this workspace has, the newest last. */
   listKnownTimes(projectId: string): string[];
-  /** Takes it for known, and lets the next one be counted on from it. Complete: it says all that the workspace knows. */
-  adopt(projectId: string, found: ProjectPackageDescriptor, options?: { isComplete?: boolean }): void;
+  /**
+   * Takes it for known, and lets the next one be counted on from it. `takenOverAt` is given when its content is here now.
+   * Complete: it says all that the workspace knows.
+   */
+  adopt(
+    projectId: string,
+    found: ProjectPackageDescriptor,
+    options?: { takenOverAt?: string; isComplete?: boolean },
+  ): void;
 }
 
 export interface WorkspaceProjectionReconciliationRepository {

@@ -13,6 +13,8 @@ import type {
 } from './project-package-projection.js';
 
 const timesKey = (projectId: string) => `package_times:${projectId}`;
+/** When this workspace had the content of each package, by its own clock: those of other machines may be wrong. */
+const momentsKey = (projectId: string) => `package_moments:${projectId}`;
 const mostTimes = 100;
 
 export class SQLiteProjectPackageProjectionRepository implements ProjectPackageProjectionRepository {
@@ -61,12 +63,18 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return last !== undefined && follows.includes(last);
   }
 
+  knowsUntil(projectId: string, { follows = [] }: ProjectPackageDescriptor): string | undefined {
+    const moments = this.#readList(momentsKey(projectId)) as [time: string, moment: string][];
+    return moments.findLast(([time]) => follows.includes(time))?.[1];
+  }
+
   adopt(
     projectId: string,
     { checkpointRevision, updatedAt, follows = [] }: ProjectPackageDescriptor,
-    { isComplete = false }: { isComplete?: boolean } = {},
+    { takenOverAt, isComplete = false }: { takenOverAt?: string; isComplete?: boolean } = {},
   ): void {
     this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), ...follows, updatedAt]);
+    if (takenOverAt !== undefined) this.#noteMoment(projectId, updatedAt, takenOverAt);
     this.#database
       .prepare(
         `INSERT INTO project_package_outbox (project_id, pending_revision, projected_revision, status, updated_at)
@@ -79,18 +87,28 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   listKnownTimes(projectId: string): string[] {
-    const times = readStoredJson(this.#metadata(timesKey(projectId)), {
-      table: 'metadata',
-      column: 'value',
-      id: timesKey(projectId),
-    });
-    return Array.isArray(times) ? times.map(String) : [];
+    return this.#readList(timesKey(projectId)).map(String);
   }
 
   #writeKnownTimes(projectId: string, times: readonly string[]): void {
+    this.#writeList(timesKey(projectId), [...new Set(times.toReversed())].toReversed());
+  }
+
+  #noteMoment(projectId: string, time: string, moment: string): void {
+    const key = momentsKey(projectId);
+    this.#writeList(key, [...this.#readList(key), [time, moment]]);
+  }
+
+  #readList(key: string): unknown[] {
+    const list = readStoredJson(this.#metadata(key), { table: 'metadata', column: 'value', id: key });
+    return Array.isArray(list) ? list : [];
+  }
+
+  /** Keeps the newest ones. */
+  #writeList(key: string, list: readonly unknown[]): void {
     this.#database
       .prepare('INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
-      .run(timesKey(projectId), JSON.stringify([...new Set(times.toReversed())].slice(0, mostTimes).toReversed()));
+      .run(key, JSON.stringify(list.slice(-mostTimes)));
   }
 
   #metadata(key: string): string | undefined {
@@ -99,6 +117,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
 
   begin(projectId: string, timestamp: string): number {
     this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), timestamp]);
+    this.#noteMoment(projectId, timestamp, timestamp);
     this.#database
       .prepare(
         `INSERT INTO project_package_outbox (project_id, pending_revision, status, updated_at)
