@@ -146,6 +146,27 @@ itConfines("keeps commands from the kernel's keyrings, other processes and names
   expect(output).toMatch(/^-1 1\n-1 1\nunshare: /);
 });
 
+itConfines(
+  'reaches the network of this machine where that was allowed, but not the programs of the desktop',
+  async () => {
+    const { run } = openSandbox();
+    const port = await serveWeb((_, response) => response.end('page'));
+    const python = (code: string) => `python3 -c "import socket; ${code}"`;
+    const name = `ambrel-test-${process.pid}`;
+    const screen = spawn('python3', [
+      '-c',
+      `import socket, sys; s = socket.socket(socket.AF_UNIX); s.bind('\\0${name}'); s.listen(); print('open', flush=True); sys.stdin.read()`,
+    ]);
+    onTestFinished(() => void screen.kill());
+    await once(screen.stdout, 'data');
+    const connect = python(`socket.socket(socket.AF_UNIX).connect(chr(0) + '${name}'); print('connected')`);
+    const { output } = await run(`curl -s http://127.0.0.1:${port}/; ${connect} 2>&1 | tail -1`, { network: 'all' });
+    expect(output).toBe('pageOSError: [Errno 97] Address family not supported by protocol\n');
+    // They live apart otherwise, and may have such sockets of their own.
+    expect((await run(python(`socket.socket(socket.AF_UNIX); print('made')`))).output).toBe('made\n');
+  },
+);
+
 itConfines('counts letters where the language of the user is not installed', async () => {
   const { run } = openSandbox();
   const environment = { PATH: '/usr/bin:/bin', LANG: 'xx_XX.UTF-8', LC_ALL: 'xx_XX.UTF-8' };

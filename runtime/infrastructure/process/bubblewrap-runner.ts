@@ -45,13 +45,14 @@ export class BubblewrapRunner implements SandboxRunner {
     const env = commandEnvironment(request);
     if (opensPort) env.NODE_OPTIONS = `${env.NODE_OPTIONS} ${openOwnProxyPortOption(networkProxyPort)}`;
     for (const name of ['LANG', 'LC_ALL']) if (env[name]) env[name] = await installedLocale(env[name]);
-    const filter = systemCallFilter();
+    const sharesNetwork = networkAccess && !usesProxy;
+    const filter = systemCallFilter({ sharesNetwork });
     const view = new CommandView(request, this.#heldFolders);
     const sandbox = [
       ...['--unshare-all', '--cap-drop', 'ALL', '--die-with-parent'],
       ...withoutNamespaces(this.#executable),
       ...(filter ? ['--seccomp', '4'] : []),
-      ...(networkAccess && !usesProxy ? ['--share-net'] : []),
+      ...(sharesNetwork ? ['--share-net'] : []),
       ...view.arguments,
       ...['--chdir', canonicalPath(request.cwd), '--', '/bin/bash', '-c'],
       ...(usesProxy && !opensPort

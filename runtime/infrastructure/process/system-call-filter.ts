@@ -10,17 +10,27 @@ const refusedCalls = {
   arm: [26, 309, 310, 311, 364, 386, 388],
 };
 
-/** How the kernel names the kind of a call. Most machines also run programs of an older kind, with numbers of its own. */
-const kinds: Partial<Record<NodeJS.Architecture, readonly (readonly [kind: number, calls: readonly number[]])[]>> = {
+interface CallKind {
+  /** How the kernel names it. */
+  kind: number;
+  refused: readonly number[];
+  /** The number of `socket`. */
+  socket: number;
+}
+
+/** Most machines also run programs of an older kind, with numbers of its own. */
+const kinds: Partial<Record<NodeJS.Architecture, readonly CallKind[]>> = {
   x64: [
-    [0xc000003e, refusedCalls.x86_64],
-    [0x40000003, refusedCalls.i386],
+    { kind: 0xc000003e, refused: refusedCalls.x86_64, socket: 41 },
+    { kind: 0x40000003, refused: refusedCalls.i386, socket: 359 },
   ],
   arm64: [
-    [0xc00000b7, refusedCalls.arm64],
-    [0x40000028, refusedCalls.arm],
+    { kind: 0xc00000b7, refused: refusedCalls.arm64, socket: 198 },
+    { kind: 0x40000028, refused: refusedCalls.arm, socket: 281 },
   ],
 };
+/** Calls that open sockets, too, and do not show the filter which: `io_uring_setup`, and `socketcall` of the older kinds. */
+const otherWaysToSockets = { any: [425], older: [425, 102] };
 
 const load = 0x20;
 const and = 0x54;
@@ -28,23 +38,44 @@ const skipUnlessEqual = 0x15;
 const answer = 0x06;
 const allow = 0x7fff0000;
 const notPermitted = 0x00050001;
+const unknownFamily = 0x00050061;
+const unixFamily = 1;
 /** Programs with short addresses on 64 bit add it to the number. */
 const shortAddresses = 0x40000000;
 
-/** The filter as the kernel reads it; none for machines whose numbers are not known. */
-export function systemCallFilter(architecture: NodeJS.Architecture = process.arch): Buffer | undefined {
+/**
+ * The filter as the kernel reads it; none for machines whose numbers are not known. A command that shares the network of
+ * this machine also shares the names by which its programs reach each other: through that of the screen it could read all
+ * that the user types. So it opens no sockets of that kind.
+ */
+export function systemCallFilter({
+  sharesNetwork = false,
+  architecture = process.arch,
+}: {
+  sharesNetwork?: boolean;
+  architecture?: NodeJS.Architecture;
+} = {}): Buffer | undefined {
   const known = kinds[architecture];
   if (!known) return undefined;
-  const steps = known.flatMap(([kind, calls]) => {
+  const steps = known.flatMap(({ kind, refused, socket }, index) => {
+    const others = index > 0 ? otherWaysToSockets.older : otherWaysToSockets.any;
+    const calls = sharesNetwork ? [...refused, ...others] : refused;
     const ofKind = [
       step(load, 0),
       step(and, ~shortAddresses >>> 0),
       ...calls.flatMap((call) => [step(skipUnlessEqual, call, 1), step(answer, notPermitted)]),
+      ...(sharesNetwork ? refuseUnixSockets(socket) : []),
       step(answer, allow),
     ];
     return [step(load, 4), step(skipUnlessEqual, kind, ofKind.length), ...ofKind];
   });
   return Buffer.concat([...steps, step(answer, notPermitted)]);
+}
+
+function refuseUnixSockets(socket: number): Buffer[] {
+  const firstArgument = 16;
+  const ofSocket = [step(load, firstArgument), step(skipUnlessEqual, unixFamily, 1), step(answer, unknownFamily)];
+  return [step(skipUnlessEqual, socket, ofSocket.length), ...ofSocket];
 }
 
 function step(code: number, value: number, skipped = 0): Buffer {
