@@ -7,6 +7,8 @@ const duration = 240;
 const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
+/** How wide a picture is shown that has to be judged, in pixels of the screen. Below the half, nobody can. */
+const judgedWidth = 240;
 
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
@@ -17,9 +19,10 @@ export class AgentWorkView {
   /** How close the user was before the view had to go back for more and more cards. */
   #firstZoom = 1;
   #left?: VevaviViewport;
+  #hasShownResult = false;
 
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
-    const { added, rewritten, arranged, hasRemoved, hasStopped } = work;
+    const { added, rewritten, filled, arranged, hasRemoved, hasStopped } = work;
     const isFollowing = this.#isWhereItWasLeft(flow);
     if (added.length > 0 && !isFollowing) {
       this.forget();
@@ -37,7 +40,11 @@ export class AgentWorkView {
     if (isTidied) for (const id of arranged) this.#made.add(id);
     const made = [...this.#made];
     const isFirstWork = added.length > 0 && made.length === flow.getNodes().length;
-    if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
+    const isFirstResult = isFollowing && !this.#hasShownResult && filled.length > 0;
+    if (isFirstResult) this.#hasShownResult = true;
+    if (isFirstResult && widthOf(flow, filled) * flow.getZoom() < judgedWidth / 2) {
+      await this.#showResult(flow, stage, filled);
+    } else if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
     else if (!isSeen(added)) {
       const shown = zoomToSee(flow, stage, made) < readableZoom ? added : made;
       await this.#goTo(flow, stage, shown);
@@ -50,9 +57,19 @@ export class AgentWorkView {
     if (isFollowing || made.length > 0) this.#left = flow.getViewport();
   }
 
+  /** Goes close enough to judge it; with all that belongs to the work, if that is possible. */
+  async #showResult(flow: FlowControl, stage: HTMLElement, filled: string[]): Promise<void> {
+    const width = widthOf(flow, filled);
+    const all = [...new Set([...this.#made, ...filled])];
+    const shown = zoomToSee(flow, stage, all) * width < judgedWidth / 2 ? filled.slice(0, 1) : all;
+    this.#firstZoom = Math.max(this.#firstZoom, judgedWidth / width);
+    await this.#fit(flow, shown);
+  }
+
   /** The agent begins a task where the user is looking. */
   begin(flow: FlowControl): void {
     this.forget();
+    this.#hasShownResult = false;
     this.#firstZoom = Math.max(readableZoom, flow.getZoom());
     this.#left = flow.getViewport();
   }
@@ -81,3 +98,6 @@ export class AgentWorkView {
     return this.#left?.x === x && this.#left.y === y && this.#left.zoom === zoom;
   }
 }
+
+const widthOf = (flow: FlowControl, [nodeId]: readonly string[]): number =>
+  flow.getNodesBounds(nodeId === undefined ? [] : [nodeId]).width;

@@ -14,6 +14,8 @@ export interface AgentWork {
   added: string[];
   /** Has new content. */
   rewritten: string[];
+  /** Has got a picture, a film or a sound. */
+  filled: string[];
   /** Stands elsewhere, or has another size. */
   arranged: string[];
   hasRemoved: boolean;
@@ -43,6 +45,9 @@ export function agentWorkSince(
   const work: AgentWork = {
     added,
     rewritten: kept.filter(({ node, before }) => active.has(node.id) && isRewritten(before, node)).map(idOf),
+    filled: nodes
+      .filter((node) => latestItem(node) && latestItem(node) !== latestItem(known.get(node.id)))
+      .map(({ id }) => id),
     arranged: kept.filter(({ node, before }) => isArranged(before, node)).map(idOf),
     hasRemoved: seen.nodes.length + added.length > nodes.length,
     isNewTask: isAtWork && runId !== seen.runId,
@@ -56,6 +61,8 @@ const idOf = ({ node }: { node: VevaviNode }) => node.id;
 function isRewritten({ data: before }: VevaviNode, { data }: VevaviNode): boolean {
   return before.description !== data.description || before.items?.at(-1)?.id !== data.items?.at(-1)?.id;
 }
+
+const latestItem = (node: VevaviNode | undefined) => node?.data.items?.at(-1)?.id;
 
 function isArranged({ position, data }: VevaviNode, node: VevaviNode): boolean {
   return (

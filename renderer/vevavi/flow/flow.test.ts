@@ -112,6 +112,8 @@ test('only what happens while the agent is at work is its doing', () => {
   const opened = look(nothingSeen, [old], 'run');
   expect(opened.work).toBeUndefined();
   expect(look(opened.seen, [old, made], 'run').work).toMatchObject({ added: ['made'], hasStopped: false });
+  const filled = { ...old, data: { ...old.data, items: [{ id: 'fox' }] } } as typeof old;
+  expect(look(opened.seen, [filled], 'run').work).toMatchObject({ filled: ['old'] });
   expect(look(opened.seen, [moved], 'run').work).toMatchObject({ arranged: ['old'], rewritten: [] });
   expect(look(opened.seen, [written, made], 'run').work).toMatchObject({ rewritten: ['old'], hasRemoved: false });
   expect(look(opened.seen, [made], 'run').work).toMatchObject({ hasRemoved: true, isNewTask: false });

@@ -59,12 +59,13 @@ export function useAgentWorkView(context: VevaviContext): void {
 }
 
 function together(work: AgentWork[], counts: (nodeId: string) => boolean): AgentWork {
-  const all = (member: 'added' | 'rewritten' | 'arranged') => [
+  const all = (member: 'added' | 'rewritten' | 'filled' | 'arranged') => [
     ...new Set(work.flatMap((part) => part[member]).filter(counts)),
   ];
   return {
     added: all('added'),
     rewritten: all('rewritten'),
+    filled: all('filled'),
     arranged: all('arranged'),
     hasRemoved: work.some(({ hasRemoved }) => hasRemoved),
     isNewTask: work.some(({ isNewTask }) => isNewTask),
