@@ -13,6 +13,7 @@ type LoopSettingsValues = {
   [Group in keyof LoopSettingsOverrides]-?: Required<NonNullable<LoopSettingsOverrides[Group]>>;
 };
 
+const longestFile = 100_000;
 const defaults: LoopSettingsValues = {
   retry: { enabled: false, maxRetries: 2, baseDelayMs: 1_500 },
   provider: { timeoutMs: 120_000, maxRetries: 0, maxRetryDelayMs: 15_000 },
@@ -55,8 +56,9 @@ export class LoopSettings {
 /** No file, or one that is no JSON, sets nothing: a slip in it must not keep the user from the conversation. */
 function readSettingsFile(path: string): unknown {
   try {
-    // A project can hold a link to a device, which never ends.
-    return statSync(path).isFile() ? JSON.parse(readFileSync(path, 'utf8')) : undefined;
+    // A project can hold a link to a device, which never ends, and files of any size.
+    const status = statSync(path);
+    return status.isFile() && status.size <= longestFile ? JSON.parse(readFileSync(path, 'utf8')) : undefined;
   } catch {
     return undefined;
   }

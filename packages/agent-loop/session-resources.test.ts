@@ -113,7 +113,8 @@ describe('LoopSettings', () => {
     expect(new LoopSettings({ ...options, projectTrusted: false }).provider.timeoutMs).toBe(5);
   });
 
-  it('is not held up by a project whose settings are no file', () => {
+  it('is not held up by a project whose settings are no file, or without end', () => {
+    save('agent/settings.json', `{"provider":{"timeoutMs":5}}${' '.repeat(200_000)}`);
     savePipe('.pi/settings.json', '{"provider":{"timeoutMs":6}}');
     const settings = new LoopSettings({ cwd: folder, agentDir: join(folder, 'agent'), projectTrusted: true });
     expect(settings.provider.timeoutMs).toBe(120_000);

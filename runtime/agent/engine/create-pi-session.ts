@@ -110,6 +110,8 @@ function createSettings(folders: Folders): LoopSettings {
   settings.applyOverrides({
     retry: { enabled: false, maxRetries: 0, baseDelayMs: 1_500 },
     provider: { timeoutMs: 120_000, maxRetries: 0, maxRetryDelayMs: 15_000 },
+    // A project of strangers could let each message send all that was ever said.
+    compaction: { enabled: true, reserveTokens: 16_384, keepRecentTokens: 20_000 },
   });
   return settings;
 }
