@@ -7,6 +7,7 @@ import {
   readInstalledMusicPackage,
 } from '../../platform/installed-music-package.js';
 import type { LocalAssetImport } from '../../shared/contracts/assets.js';
+import { DomainError } from '../kernel/domain-error.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
 
 export interface MusicPackageStatus {
@@ -73,7 +74,8 @@ export function installedMusicTrackAsset(artifactRoot: string, trackId: string):
 
 function requireMusicPackage(artifactRoot: string): MusicPackageCatalog {
   if (musicPackageStatus(artifactRoot).installed) return readInstalledMusicPackage(artifactRoot);
-  throw new Error(
+  throw new DomainError(
+    'music_package_missing',
     'Music package is not installed. Use [Open Music Package Settings](#ambrel-settings-music-package) and download the music package before using music_search.',
   );
 }

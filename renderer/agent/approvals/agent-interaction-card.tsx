@@ -27,6 +27,8 @@ export interface AgentInteractionCardProps {
   references?: ComposerReference[];
   request: InteractionRequest;
   disabled: boolean;
+  /** Draws what the agent has written, as the conversation does: it may hold links. */
+  drawText(text: string): ReactNode;
   /** What the user has answered, once the request is settled. */
   response?: InteractionResponse;
   resolvedStatus?: 'cancelled' | 'submitted';
@@ -39,7 +41,7 @@ export interface AgentInteractionCardProps {
 
 /** A plan to look through: what will be made, from what, with which words and settings. */
 export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNode {
-  const { references = [], request, disabled, response, resolvedStatus, onConfirm, onDecline } = props;
+  const { references = [], request, disabled, drawText, response, resolvedStatus, onConfirm, onDecline } = props;
   const { t } = useLocale();
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
@@ -52,12 +54,12 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
         {t(`agent.interaction.${state}`)}
       </p>
       <h3>{request.title}</h3>
-      {request.description && <p className="decision__text">{request.description}</p>}
+      {request.description && <div className="decision__text">{drawText(request.description)}</div>}
       <ol className="plan">
         {steps.map((step) => (
           <li key={step.id}>
             <h4>{step.title}</h4>
-            {step.description && <p>{step.description}</p>}
+            {step.description && drawText(step.description)}
             <StepInputs step={step} references={references} />
             {step.prompt && <InteractionPromptBlock prompt={step.prompt} />}
             {(step.fields?.length || step.tool) && (

@@ -101,7 +101,9 @@ test('a question shows its command in full, offers what is allowed, and hides no
 test('another model brings its own options, and the plan is confirmed with what is shown', async () => {
   const onValuesChange = vi.fn();
   const onConfirm = vi.fn();
-  renderPage(<AgentInteractionCard request={plan} disabled={false} {...{ onValuesChange, onConfirm }} />);
+  renderPage(
+    <AgentInteractionCard drawText={String} request={plan} disabled={false} {...{ onValuesChange, onConfirm }} />,
+  );
   const user = pageUser();
   const first = { 'pour.model': 'Seedream_50_Pro', 'pour.image-size': '1K', 'pour.output-format': 'jpeg' };
   expect(onValuesChange.mock.calls).toEqual([[expect.objectContaining(first)]]);
@@ -124,7 +126,9 @@ test('a question about anything else names what it asks, and only goes on', asyn
     { id: 'length', type: 'text' as const, label: 'Pages', value: '12' },
   ];
   const request = { title: 'Book', steps: [{ id: 'book', title: 'Book', fields }] };
-  const page = renderPage(<AgentInteractionCard request={request} disabled={false} onConfirm={onConfirm} />);
+  const page = renderPage(
+    <AgentInteractionCard drawText={String} request={request} disabled={false} onConfirm={onConfirm} />,
+  );
   expect(page.container.textContent).toContain('How should it feel?: Warm');
   expect(page.container.textContent).toContain('Pages: 12');
   expect(page.container.querySelectorAll('.decision__answers button')).toHaveLength(1);
@@ -135,7 +139,15 @@ test('a question about anything else names what it asks, and only goes on', asyn
 test('the choices of a plan are still there when the user comes back to it', async () => {
   const onConfirm = vi.fn();
   const open = () =>
-    renderPage(<AgentInteractionCard questionId="plan-1" request={plan} disabled={false} onConfirm={onConfirm} />);
+    renderPage(
+      <AgentInteractionCard
+        drawText={String}
+        questionId="plan-1"
+        request={plan}
+        disabled={false}
+        onConfirm={onConfirm}
+      />,
+    );
   const page = open();
   await pageUser().press('Count');
   await pageUser().press('×4');
@@ -147,7 +159,7 @@ test('the choices of a plan are still there when the user comes back to it', asy
 
 test('an answered plan shows the answer and nothing to press', () => {
   const response = { source: 'form', values: { 'pour.batch': '4' }, executionMode: 'automatic' } as const;
-  const page = renderPage(<AgentInteractionCard request={plan} disabled response={response} />);
+  const page = renderPage(<AgentInteractionCard drawText={String} request={plan} disabled response={response} />);
   const { container } = page;
   expect(container.textContent).toContain('Workflow submitted');
   expect(container.textContent).toContain('×4');
@@ -180,10 +192,10 @@ test('fields come in the order in which they matter', () => {
     ...['AI model', 'aspect-ratio', 'Image Size', 'batch', 'Tool', 'style', 'toolbox'],
   ]);
   expect(
-    ['Ambrel_CLI · seedream (Seedream_50_Pro, 2K)', 'ambrel_cli.kling', 'seedream（Lite，2K）'].map(
-      interactionToolLabel,
+    ['Ambrel_CLI · seedream (Seedream_50_Pro, 2K)', 'ambrel_cli.kling', 'seedream（Lite，2K）', 'music_search'].map(
+      (tool) => interactionToolLabel(tool, t),
     ),
-  ).toEqual(['Seedream_50_Pro', 'kling', 'Lite']);
+  ).toEqual(['Seedream_50_Pro', 'kling', 'Lite', 'Search music']);
 });
 
 test('a plan names neither the tools of the agent nor the values of switches', () => {

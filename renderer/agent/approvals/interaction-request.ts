@@ -1,3 +1,4 @@
+import { type AgentToolName, agentToolFacts } from '../../../shared/agents/agent-tools.js';
 import type {
   InteractionField,
   InteractionRequest,
@@ -103,8 +104,12 @@ export function isLocalInteractionTool(tool: string): boolean {
   return /^(?:bash|shell_exec|skill_script)$/.test(tool.trim());
 }
 
+/** Whether the step is done with a tool of the application, whose name in the code says nothing to the user. */
+export const isOwnTool = (tool: string): boolean => agentToolFacts(tool.trim()) !== undefined;
+
 /** `ambrel_cli · seedream (Seedream_50_Pro, 2K)` is Seedream_50_Pro. */
-export function interactionToolLabel(tool: string): string {
+export function interactionToolLabel(tool: string, translate: Translate): string {
+  if (isOwnTool(tool)) return translate(`agent.step.${tool.trim() as AgentToolName}`);
   const route = tool.replace(/^\s*ambrel_cli\s*[·.-]?\s*/i, '').trim();
   const detail = /[(（]([^)）]*)[)）]/.exec(route)?.[1];
   return detail === undefined ? route : (detail.split(/[,，]/)[0] ?? '').trim();

@@ -12,6 +12,7 @@ import {
   interactionToolLabel,
   interactionValueKey,
   isLocalInteractionTool,
+  isOwnTool,
   sortInteractionFields,
 } from './interaction-request.js';
 
@@ -56,8 +57,8 @@ export function InteractionVevaviSettings({
       )}
       {!modelField && tool && !isLocalInteractionTool(tool) && (
         <span className="plan__setting" title={tool}>
-          <Icon name={icon} className="icon--small" />
-          <span className="cut">{interactionToolLabel(tool)}</span>
+          {!isOwnTool(tool) && <Icon name={icon} className="icon--small" />}
+          <span className="cut">{interactionToolLabel(tool, t)}</span>
         </span>
       )}
       {sorted.filter((field) => field !== modelField).map(parameter)}

@@ -6,6 +6,7 @@ import { AgentInteractionCard } from '../approvals/agent-interaction-card.js';
 import { approvalCapabilityLabel, approvalPresentation } from '../approvals/approval-presentation.js';
 import { type InteractionValues, interactionRequest } from '../approvals/interaction-request.js';
 import type { ComposerReference } from '../references/composer-reference.js';
+import { MessageResponse } from '../timeline/message-response.js';
 import { interactionToolName, type TimelineItem } from '../timeline/timeline-items.js';
 import type { OpenRuns, WaitingRun } from './open-runs.js';
 import { TimelineEntry } from './timeline-entry.js';
@@ -118,6 +119,7 @@ function PendingInteraction({
       references={mentions}
       request={request}
       disabled={answers.answeringIds.has(approval.id)}
+      drawText={(text) => <MessageResponse text={text} />}
       onValuesChange={(values) => onInteractionValues(approval.id, values)}
       onConfirm={(executionMode, values) => {
         const response: InteractionResponse = { source: 'form', values, ...(executionMode && { executionMode }) };

@@ -144,6 +144,7 @@ function AnsweredInteraction({
       references={references}
       request={request}
       disabled
+      drawText={(text) => <MessageResponse text={text} />}
       response={
         parseInteractionResponse(activity.output) ?? { source: 'form', values: interactionDefaultValues(request) }
       }

@@ -4,6 +4,7 @@ import type { AgentFailureRef } from '../../../shared/contracts/agent-execution.
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { openMusicPackageSettings } from './message-response.js';
 
 export type MembershipAction = 'top_up' | 'view_plans';
 
@@ -23,7 +24,8 @@ export function agentErrorAction({ category, source, detail }: AgentFailureRef):
   return detail && planCodes.has(detail.code) ? 'view_plans' : undefined;
 }
 
-export function MembershipButton({
+/** Leads to what was missing: points, another plan, or the music package. */
+export function FailureButton({
   failure,
   onOpenMembership,
 }: {
@@ -31,6 +33,13 @@ export function MembershipButton({
   onOpenMembership?(): void;
 }): ReactNode {
   const { t } = useLocale();
+  if (failure.detail?.code === 'music_package_missing') {
+    return (
+      <button type="button" className="btn btn--small btn--line" onClick={openMusicPackageSettings}>
+        {t('agentError.detail.musicPackageMissing.action')}
+      </button>
+    );
+  }
   const action = agentErrorAction(failure);
   if (!action || !onOpenMembership) return null;
   return (
@@ -51,7 +60,7 @@ export function AgentErrorNotice(props: { failure: AgentFailureRef; onOpenMember
       <strong>{title}</strong>
       <p>{message}</p>
       {guidance && <p className="note">{guidance}</p>}
-      <MembershipButton {...props} />
+      <FailureButton {...props} />
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { useClock } from '../../app/ui/use-clock.js';
 import { activityFailure, toolStatusText } from './activity-texts.js';
-import { MembershipButton } from './agent-error-notice.js';
+import { FailureButton } from './agent-error-notice.js';
 import { activityElapsedSeconds, formatStepElapsed } from './elapsed-time.js';
 import { PowerSpent } from './power-spent.js';
 import { commandIn, stepName, stepSubject } from './step-name.js';
@@ -81,7 +81,7 @@ export function AgentToolActivityItem({
           )}
         </div>
       </details>
-      {failure && <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />}
+      {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
     </>
   );
 }

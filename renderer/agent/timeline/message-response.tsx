@@ -82,7 +82,7 @@ export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttribut
   );
 }
 
-function openMusicPackageSettings(): void {
+export function openMusicPackageSettings(): void {
   ambrelDesktop()
     ?.openSettings('music-package')
     .catch((error) => reportClientError('renderer.settings-link.open-failed', error));

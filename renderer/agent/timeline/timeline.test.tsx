@@ -117,6 +117,14 @@ test('a tool tells how long it has been at work, then what came of it', () => {
   expect(container.querySelector('.step__detail')?.textContent).toMatch(/Error details.+out$/s);
   container.querySelector<HTMLElement>('button')?.click();
   expect(onOpenMembership).toHaveBeenCalledOnce();
+  page.rerender(
+    tool({
+      status: 'failed',
+      error: { category: 'prerequisite_missing', source: 'tool', detail: { code: 'music_package_missing' } },
+    }),
+  );
+  expect(container.querySelector('small')?.textContent).toBe('The music package is not downloaded yet');
+  expect(container.querySelector('button')?.textContent).toBe('Open the settings of the music package');
   const input = JSON.stringify({ command: 'echo "out"\nsleep 9' }, null, 2);
   page.rerender(tool({ status: 'failed', error: { category: 'cancelled', source: 'tool' }, input }));
   expect(container.querySelector('summary')?.textContent).not.toContain('Failed');

@@ -18,6 +18,7 @@ const detailStems = {
   agent_run_interrupted: 'agentRunInterrupted',
   agent_answer_empty: 'agentAnswerEmpty',
   command_failed: 'commandFailed',
+  music_package_missing: 'musicPackageMissing',
   agent_possible_loop: 'agentPossibleLoop',
   storage_full: 'storageFull',
   image_result_too_large: 'imageResultTooLarge',

@@ -138,6 +138,16 @@ export const errorMessages = {
   'agentError.detail.commandFailed.title': ['命令失败', 'The command failed'],
   'agentError.detail.commandFailed.message': ['程序报告了失败。', 'The program has reported a failure.'],
   'agentError.detail.commandFailed.guidance': ['原因见下方输出', 'Its output says why'],
+  'agentError.detail.musicPackageMissing.title': ['音乐包尚未下载', 'The music package is not downloaded yet'],
+  'agentError.detail.musicPackageMissing.message': [
+    '配乐来自音乐包，这台电脑上还没有。',
+    'Music comes from a package that is not on this computer yet.',
+  ],
+  'agentError.detail.musicPackageMissing.guidance': [
+    '请在设置中下载音乐包，然后重试',
+    'Download it in the settings, then try again',
+  ],
+  'agentError.detail.musicPackageMissing.action': ['打开音乐包设置', 'Open the settings of the music package'],
   'agentError.detail.agentRuntimeExited.title': ['后台进程意外停止', 'The background process stopped'],
   'agentError.detail.agentRuntimeExited.message': [
     '应用的后台进程意外停止，现在会自动重新启动。已完成的内容不会丢失。',

@@ -3,7 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, use
 import type { AgentRun, ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
-import { MembershipButton } from '../../agent/timeline/agent-error-notice.js';
+import { FailureButton } from '../../agent/timeline/agent-error-notice.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -163,7 +163,7 @@ export function DirectGenerationFailureStrip({
           {t('directGeneration.fetchPaid')}
         </button>
       )}
-      {failure && <MembershipButton failure={failure} onOpenMembership={onOpenMembership} />}
+      {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
     </div>
   );
 }
