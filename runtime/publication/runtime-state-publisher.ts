@@ -36,6 +36,7 @@ export interface RuntimeStatePublisherDependencies {
     | 'workspaceCatalogQueries'
     | 'conversationSessionQueries'
     | 'activeWorkspaceQueries'
+    | 'sessionActivation'
     | 'projectPackageSchedule'
     | 'agentActivityEvents'
   >;
@@ -62,6 +63,7 @@ export function createRuntimeStatePublisher(dependencies: RuntimeStatePublisherD
   const components = () => ({ componentUpdates: componentUpdates(), featuredSkills: featuredSkills() });
 
   const snapshot = (): AppSnapshot => {
+    services.sessionActivation.bringActiveProjectUpToDate();
     projectPackageSchedule.requestAll();
     const { activeSession, ...rest } = applicationSnapshotQueries.snapshot(providers, liveAgentNodeIds);
     return { ...rest, ...components(), ...(activeSession && { activeSession: withActivityBaseline(activeSession) }) };

@@ -87,15 +87,22 @@ it('loses nothing when two machines take turns', () => {
   atHome.app.addText(canvasOf(atHome.app, projectId, title).id, 'Credits', 'All');
 });
 
-it('shows what came while the application was open as soon as the project is opened', () => {
+it.each<[string, (services: Installation['services'], vevaviId: string) => void]>([
+  ['the project is opened', ({ sessionActivation }, vevaviId) => void sessionActivation.activateVevavi(vevaviId)],
+  ['the user comes back to it', ({ sessionActivation }) => sessionActivation.bringActiveProjectUpToDate()],
+])('shows what came while the application was open as soon as %s', (_moment, comeBack) => {
   const { projectId, atHome, atStudio } = openTwo();
   const title = 'Untitled canvas';
   handOver(atStudio, atHome);
   atStudio.app.addText(canvasOf(atStudio.app, projectId, title).id, 'Shot', 'Rain');
   atStudio.app.services.vevaviWorkspacePersistence.flush();
   atStudio.app.services.projectPackageSchedule.flush();
-  cpSync(atStudio.root, atHome.root, { recursive: true, preserveTimestamps: true });
-  atHome.app.services.sessionActivation.activateVevavi(canvasOf(atHome.app, projectId, title).id);
+  // Whatever synchronises the folder brings the files of the cards first, and the canvas may be read in between.
+  for (const part of ['Vevavies', '.']) {
+    cpSync(join(atStudio.root, part), join(atHome.root, part), { recursive: true, preserveTimestamps: true });
+    look(atHome.app, projectId);
+  }
+  comeBack(atHome.app.services, canvasOf(atHome.app, projectId, title).id);
   expect(look(atHome.app, projectId)).toEqual(look(atStudio.app, projectId));
 });
 

@@ -35,6 +35,12 @@ export class SessionActivationService {
     return { sessionId, vevaviId, projectId };
   }
 
+  /** Called when the user comes back to the window. Meanwhile the folder of the project may have come from elsewhere. */
+  bringActiveProjectUpToDate(): void {
+    const projectId = this.#selection.getMetadata(activeProjectKey);
+    if (projectId) this.#beforeOpening(projectId);
+  }
+
   activateVevavi(vevaviId: string): SessionActivationResult {
     const projectId = this.#selection.getVevaviActivation(vevaviId)?.projectId;
     if (projectId !== undefined) this.#beforeOpening(projectId);
