@@ -109,13 +109,37 @@ export function readPortableVevaviManifest(
   return { ...manifest, schema: 'ambrel.vevavi.v2', nodes };
 }
 
+/** Makes up for the hidden manifest of a folder that was copied without it, where all canvases are of one project. */
+export function deriveProjectManifest(projectRoot: string): PortableProjectManifest | undefined {
+  const found = listVevaviManifests(projectRoot, [], startManifestReading(projectRoot));
+  const [id, ...others] = new Set(found.map(({ manifest }) => manifest.projectId));
+  if (!id || others.length > 0) return undefined;
+  const canvases = found.map(({ directory, manifest }) => ({ id: manifest.id, title: manifest.title, directory }));
+  // Somebody may have copied the folder of a canvas as well.
+  const distinct = [...new Map(canvases.map((vevavi) => [vevavi.id, vevavi])).values()];
+  return { schema: 'ambrel.project.v1', id, name: '', canvases: distinct };
+}
+
 /** The canvases of a project that are there on disk, whatever its manifest lists. Folders in `except` are not read. */
 export function discoverPortableVevaviManifests(
   projectRoot: string,
   projectId: string,
   except: readonly string[] = [],
   reading = startManifestReading(projectRoot),
-): { directory: string; manifest: PortableVevaviManifest }[] {
+): FoundVevaviManifest[] {
+  return listVevaviManifests(projectRoot, except, reading).filter(({ manifest }) => manifest.projectId === projectId);
+}
+
+interface FoundVevaviManifest {
+  directory: string;
+  manifest: PortableVevaviManifest;
+}
+
+function listVevaviManifests(
+  projectRoot: string,
+  except: readonly string[],
+  reading: ManifestReading,
+): FoundVevaviManifest[] {
   const path = resolveProjectPath(projectRoot, vevaviesFolder);
   if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return [];
   return readdirSync(path, { withFileTypes: true })
@@ -125,7 +149,7 @@ export function discoverPortableVevaviManifests(
     .sort((left, right) => left.localeCompare(right))
     .flatMap((directory) => {
       const manifest = readIfValid(projectRoot, directory, reading);
-      return manifest?.projectId === projectId ? [{ directory, manifest }] : [];
+      return manifest ? [{ directory, manifest }] : [];
     });
 }
 

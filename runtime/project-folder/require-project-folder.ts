@@ -1,4 +1,4 @@
-import { readFileSync, type Stats, statSync } from 'node:fs';
+import { existsSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -54,6 +54,8 @@ export function holdsAnotherProject({ projectId, projectRoot }: ProjectFolderOwn
  */
 export function announceProjectOwner({ projectId, projectRoot }: ProjectFolderOwner): () => void {
   const path = resolveProjectPath(projectRoot, projectManifestRelativePath);
+  // Without a manifest the folder belongs to nobody else.
+  if (!existsSync(path)) return () => {};
   const before = readFileSync(path, 'utf8');
   writeJsonAtomic(path, { ...JSON.parse(before), openedAs: projectId });
   return () => writeTextAtomic(path, before);

@@ -174,6 +174,22 @@ describe('a folder of an older build', () => {
   });
 });
 
+it('opens with its cards when it was copied without the hidden folder, also beside the original', () => {
+  const { home, away, folder, path, projectId } = receiveProject();
+  rmSync(path('.ambrel'), { recursive: true });
+  const copy = join(home.folder, 'Film copy');
+  cpSync(folder, copy, { recursive: true });
+  const titles = ({ services, rows }: Installation, ofProject: string) =>
+    rows('canvases')
+      .filter((vevavi) => vevavi.project_id === ofProject)
+      .flatMap(({ id }) => services.vevaviStateReads.getVevavi(String(id)).nodes.map(({ data }) => data.title));
+  expect(away.open(folder).projectId).toBe(projectId);
+  expect(titles(away, projectId)).toEqual(expect.arrayContaining(['Plan', 'sky.png']));
+  const opened = home.open(copy);
+  expect(opened.projectId).not.toBe(projectId);
+  expect(titles(home, opened.projectId!)).toEqual(expect.arrayContaining(['Plan', 'sky.png']));
+});
+
 describe('what happened to the folder meanwhile', () => {
   it('counts as an edit of the user where other programs have changed the files of cards', () => {
     const { away, path, folder, vevaviId, plan, sky } = receiveProject();

@@ -5,7 +5,7 @@ import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js'
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
-import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { deriveProjectManifest, readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { isWithinVevavi } from '../../project-folder/project-folders.js';
 import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
@@ -138,7 +138,7 @@ export class WorkspaceCreationService {
       return { projectId: emptyProjectId, ...this.createVevavi(undefined, emptyProjectId) };
     }
     const restored = readingProjectFolder(folder.path, () => {
-      const manifest = readPortableProjectManifest(folder.path);
+      const manifest = readPortableProjectManifest(folder.path) ?? deriveProjectManifest(folder.path);
       return manifest && portableProjects.restore({ name: projectName, folderInput: folder, manifest });
     });
     if (restored) return restored;
