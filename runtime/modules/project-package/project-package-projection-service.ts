@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { copyFileAtomic, writeJsonAtomic } from '../../project-folder/atomic-files.js';
-import { type PortableProjectManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
+import type { PortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
   type ProjectPackageDescriptor,
@@ -183,10 +183,9 @@ export class ProjectPackageProjectionService {
   /** Readers refuse a package when a canvas that it lists has no manifest, or one that does not fit. */
   #completeVevavies({ id: projectId, projectRoot, canvases }: ProjectPackageSource): void {
     const { vevaviFolders } = this.#deps;
-    const hasManifest = (directory: string) =>
-      existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
-    for (const { id, directory } of canvases) {
-      const isComplete = !this.#failed.has(projectId) && directory !== undefined && hasManifest(directory);
+    const time = findProjectPackage({ projectId, projectRoot })?.updatedAt;
+    for (const { id } of canvases) {
+      const isComplete = !this.#failed.has(projectId) && time !== undefined && vevaviFolders.hasManifestSince(id, time);
       if (!isComplete || vevaviFolders.isManifestBehind(id)) vevaviFolders.persistVevaviManifest(id);
     }
   }

@@ -84,6 +84,6 @@ export interface VevaviManifests {
   persistVevaviManifest(vevaviId: string): string | undefined;
   /** Whether the canvas has changed since its manifest was written. */
   isManifestBehind(vevaviId: string): boolean;
-  /** Whether there is a manifest that nobody has written to since then. */
+  /** Whether there is a manifest that nobody else has written to since then. */
   hasManifestSince(vevaviId: string, time: string): boolean;
 }

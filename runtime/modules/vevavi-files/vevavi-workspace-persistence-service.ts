@@ -41,6 +41,8 @@ export class VevaviWorkspacePersistenceService {
   readonly #tooLarge = new Set<string>();
   /** Canvases that have changed since their manifest was written. */
   readonly #behind = new Set<string>();
+  /** The time that each manifest has since this process wrote it. */
+  readonly #written = new Map<string, number>();
   readonly #postponed = new PostponedWork((vevaviId) => this.tryToPersist(vevaviId), { idleMs: 100, maximumMs: 1_000 });
 
   constructor(deps: VevaviWorkspacePersistenceDependencies) {
@@ -74,7 +76,9 @@ export class VevaviWorkspacePersistenceService {
     const path = manifestPath(workspace);
     writeJsonAtomic(path, manifest);
     this.#behind.delete(vevaviId);
-    if (statSync(path).size > MAX_MANIFEST_BYTES) this.#reportSize(vevaviId);
+    const { size, mtimeMs } = statSync(path);
+    this.#written.set(vevaviId, mtimeMs);
+    if (size > MAX_MANIFEST_BYTES) this.#reportSize(vevaviId);
     return workspace.projectId;
   }
 
@@ -109,12 +113,13 @@ export class VevaviWorkspacePersistenceService {
     return this.#behind.has(vevaviId);
   }
 
-  /** Whether there is a manifest that nobody has written to since then. */
+  /** Whether there is a manifest that nobody else has written to since then. */
   hasManifestSince(vevaviId: string, time: string): boolean {
     const { projectRoot, directory } = this.#deps.repository.getWorkspace(vevaviId) ?? {};
     if (projectRoot === undefined || directory === undefined) return false;
     const manifest = statSync(manifestPath({ projectRoot, directory }), { throwIfNoEntry: false });
-    return manifest?.isFile() === true && Math.floor(manifest.mtimeMs) <= Date.parse(time);
+    if (!manifest?.isFile()) return false;
+    return Math.floor(manifest.mtimeMs) <= Date.parse(time) || manifest.mtimeMs === this.#written.get(vevaviId);
   }
 
   #open(stored: StoredVevaviFolder): VevaviWorkspace {
