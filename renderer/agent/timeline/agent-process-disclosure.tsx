@@ -26,7 +26,8 @@ export function AgentProcessDisclosure({
   const cost = items.reduce((sum, { activity }) => sum + (activity.powerConsumption ?? 0), 0);
   return (
     <details className="fold" onToggle={(event) => setOpen(event.currentTarget.open)}>
-      <summary>
+      {/* Drawn with the press: what grows only after it has opened is taken for news, and the view moves to the end. */}
+      <summary onClickCapture={() => setOpen(true)}>
         <Icon name="chevron" className="icon--small" />
         {t('agent.process.completed', { count, elapsed })}
         <PowerSpent amount={cost || undefined} />
