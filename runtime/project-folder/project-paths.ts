@@ -2,22 +2,17 @@ import { type Dirent, lstatSync, readdirSync, realpathSync, statSync } from 'nod
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { DomainError } from '../kernel/domain-error.js';
 
-/** A link stands there, which could lead anywhere. */
-export class LinkInProjectError extends Error {
-  override readonly name = 'LinkInProjectError';
-  readonly code = 'ELOOP';
-  /** Leads from the project folder, or from that of a canvas, to the link. */
-  readonly path: string;
-
+/** A link stands in the project, which could lead anywhere. */
+class LinkInProjectError extends DomainError {
   constructor(path: string) {
-    super(`Project path must not traverse a symbolic link: ${path}`);
-    this.path = path;
+    super('project_folder_linked', `Project path must not traverse a symbolic link: ${path}`, { path });
   }
 }
 
 /** Whether only this file cannot be read, as behind a link of the user's or without the right to. Others still can. */
 export function isClosedPath(error: unknown): boolean {
-  return ['ELOOP', 'EACCES', 'EPERM'].includes((error as { code?: string }).code ?? '');
+  const { code = '' } = error as { code?: string };
+  return error instanceof LinkInProjectError || ['ELOOP', 'EACCES', 'EPERM'].includes(code);
 }
 
 /** The absolute path of a stored one, which comes from a database or from a manifest that somebody sent. */
@@ -60,8 +55,13 @@ export function resolveVevaviPath(vevaviRoot: string, relativePath: string): str
   try {
     return resolveProjectPath(vevaviRoot, relativePath);
   } catch (cause) {
-    throw new Error('Vevavi relative path is invalid', { cause });
+    throw invalidVevaviPath(cause);
   }
+}
+
+/** A link keeps its own words, by which the user finds it. */
+export function invalidVevaviPath(cause: unknown): Error {
+  return cause instanceof LinkInProjectError ? cause : new Error('Vevavi relative path is invalid', { cause });
 }
 
 export function vevaviRelativePath(vevaviRoot: string, absolutePath: string): string {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/values/is-record.js';
 import { isNonEmptyText, isText } from './outside-values.js';
 import type { PortableVevaviNode } from './portable-manifests.js';
-import { createProjectEntryResolver, withForwardSlashes } from './project-paths.js';
+import { createProjectEntryResolver, invalidVevaviPath, withForwardSlashes } from './project-paths.js';
 
 interface ManifestPlace {
   vevaviRoot: string;
@@ -31,7 +31,7 @@ export function readPortableNodes(
       try {
         resolveInVevavi(path);
       } catch (cause) {
-        throw new Error('Vevavi relative path is invalid', { cause });
+        throw invalidVevaviPath(cause);
       }
     },
   };

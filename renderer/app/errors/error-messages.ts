@@ -217,12 +217,12 @@ export const errorMessages = {
     'The Project and its folder have not changed',
   ],
   'agentError.detail.projectFolderLinked.message': [
-    '这个目录中的“{{path}}”是一个链接，可能指向别处，因此没有打开项目。目录没有改变。',
-    '“{{path}}” in this folder is a link, which could lead anywhere, so the Project was not opened. The folder has not changed.',
+    '项目目录中的“{{path}}”是一个链接，可能指向别处，因此没有打开。没有任何改动。',
+    '“{{path}}” in the Project folder is a link, which could lead anywhere, so it is not followed. Nothing has changed.',
   ],
   'agentError.detail.projectFolderLinked.guidance': [
-    '把链接所指的目录本身放到这个位置，再重新打开',
-    'Put the folder that the link leads to in its place, and open the Project again',
+    '把链接所指的文件或目录本身放到这个位置，然后重试',
+    'Put the file or folder that the link leads to in its place, and try again',
   ],
   'agentError.detail.projectFolderUnreadable.message': [
     '这个目录中的项目已损坏、不完整，或来自更新版本的 Ambrel，因此没有打开。目录没有改变。',

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isRuntimeErrorCode } from '../../../shared/failures/agent-error-category.js';
 import { DomainError } from '../../kernel/domain-error.js';
-import { LinkInProjectError } from '../../project-folder/project-paths.js';
 
 /** Refusals of the machine, for which there are words. */
 const machineFailures =
@@ -15,8 +14,6 @@ export function readingProjectFolder<T>(path: string, open: () => T): T {
     const { code, message } = error as { code?: unknown; message?: unknown };
     const hasWords = (error instanceof DomainError && isRuntimeErrorCode(code)) || machineFailures.test(String(code));
     if (hasWords || !existsSync(path)) throw error;
-    const link = [error, error instanceof Error && error.cause].find((reason) => reason instanceof LinkInProjectError);
-    if (link) throw new DomainError('project_folder_linked', String(message), { path: link.path }, { cause: error });
     throw new DomainError('project_folder_unreadable', String(message), undefined, { cause: error });
   }
 }
