@@ -2,10 +2,14 @@ import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { persistedConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 
+type DeliveryText = readonly ['ambrel.savedToVevavi' | 'asset.localCopied', AppLocale, RegExp];
+
 /** Stored texts keep the language in which they were written. */
-const deliveries: readonly [AppLocale, RegExp][] = [
-  ['en-US', /^Ambrel CLI saved (\d+) media /],
-  ['zh-CN', /^Ambrel CLI 已保存 (\d+) 个媒体文件/],
+const deliveryTexts: readonly DeliveryText[] = [
+  ['ambrel.savedToVevavi', 'en-US', /^Ambrel CLI saved (\d+) media /],
+  ['ambrel.savedToVevavi', 'zh-CN', /^Ambrel CLI 已保存 (\d+) 个媒体文件/],
+  ['asset.localCopied', 'en-US', /^Copied (\d+) local assets? into the current Vevavi directory\.$/],
+  ['asset.localCopied', 'zh-CN', /^已将 (\d+) 项本地素材复制到当前画布目录。$/],
 ];
 
 /** A film brings twelve equal lines: those that follow one another become one, with their sum, at the place of the last. */
@@ -14,9 +18,10 @@ export function withJoinedDeliveries(messages: readonly TimelineMessage[]): Time
   let before: Delivery | undefined;
   for (const message of messages) {
     const delivery = deliveryOf(message);
-    if (delivery && delivery.locale === before?.locale) {
+    if (delivery && delivery.text === before?.text) {
+      const [key, locale] = delivery.text;
       delivery.count += before.count;
-      const content = persistedConversationCopy(delivery.locale, 'ambrel.savedToVevavi', { count: delivery.count });
+      const content = persistedConversationCopy(locale, key, { count: delivery.count });
       joined[joined.length - 1] = { ...message, content };
     } else {
       joined.push(message);
@@ -27,15 +32,15 @@ export function withJoinedDeliveries(messages: readonly TimelineMessage[]): Time
 }
 
 interface Delivery {
-  locale: AppLocale;
+  text: DeliveryText;
   count: number;
 }
 
 function deliveryOf({ role, content }: TimelineMessage): Delivery | undefined {
   if (role === 'user') return undefined;
-  for (const [locale, text] of deliveries) {
-    const count = text.exec(content)?.[1];
-    if (count !== undefined) return { locale, count: Number(count) };
+  for (const text of deliveryTexts) {
+    const count = text[2].exec(content)?.[1];
+    if (count !== undefined) return { text, count: Number(count) };
   }
   return undefined;
 }

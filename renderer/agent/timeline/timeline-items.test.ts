@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
+import type { AppLocale } from '../../../shared/copy/locale.js';
 import { persistedConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { isSameItem, type TimelineInput, type TimelineItem, timelineItems } from './timeline-items.js';
 
@@ -55,6 +56,15 @@ test('deliveries that follow one another are one line with their sum', () => {
   const all = items({ messages, activities: [activity(2), activity(4)] });
   expect(shape(all)).toEqual([['a2', 'a4'], 'm5', 'm6', 'm7']);
   expect(all[1]).toMatchObject({ message: { content: expect.stringContaining('saved 4 media Artifacts') } });
+
+  const copied = (second: number, locale: AppLocale) =>
+    message(second, persistedConversationCopy(locale, 'asset.localCopied', { count: 1 }), { kind: 'event' });
+  const brought = [saved(1, 1), copied(2, 'en-US'), copied(3, 'en-US'), copied(4, 'zh-CN'), copied(5, 'zh-CN')];
+  expect(items({ messages: brought }).map((item) => 'message' in item && item.message.content)).toEqual([
+    expect.stringContaining('saved 1'),
+    'Copied 2 local assets into the current Vevavi directory.',
+    '已将 2 项本地素材复制到当前画布目录。',
+  ]);
 });
 
 test('an answer is shown once, after what was thought of it', () => {
