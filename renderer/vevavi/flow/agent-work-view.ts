@@ -7,8 +7,8 @@ const duration = 240;
 const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
-/** How wide a picture is shown that has to be judged, in pixels of the screen. Below the half, nobody can. */
-const judgedWidth = 240;
+/** How large a picture is shown that has to be judged, in pixels of the screen. Below the half, nobody can. */
+const judgedSize = 240;
 
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
@@ -42,7 +42,7 @@ export class AgentWorkView {
     const isFirstWork = added.length > 0 && made.length === flow.getNodes().length;
     const isFirstResult = isFollowing && !this.#hasShownResult && filled.length > 0;
     if (isFirstResult) this.#hasShownResult = true;
-    if (isFirstResult && widthOf(flow, filled) * flow.getZoom() < judgedWidth / 2) {
+    if (isFirstResult && sizeOf(flow, filled) * flow.getZoom() < judgedSize / 2) {
       await this.#showResult(flow, stage, filled);
     } else if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
     else if (!isSeen(added)) {
@@ -59,10 +59,10 @@ export class AgentWorkView {
 
   /** Goes close enough to judge it; with all that belongs to the work, if that is possible. */
   async #showResult(flow: FlowControl, stage: HTMLElement, filled: string[]): Promise<void> {
-    const width = widthOf(flow, filled);
+    const size = sizeOf(flow, filled);
     const all = [...new Set([...this.#made, ...filled])];
-    const shown = zoomToSee(flow, stage, all) * width < judgedWidth / 2 ? filled.slice(0, 1) : all;
-    this.#firstZoom = Math.max(this.#firstZoom, judgedWidth / width);
+    const shown = zoomToSee(flow, stage, all) * size < judgedSize / 2 ? filled.slice(0, 1) : all;
+    this.#firstZoom = Math.max(this.#firstZoom, judgedSize / size);
     await this.#fit(flow, shown);
   }
 
@@ -99,5 +99,8 @@ export class AgentWorkView {
   }
 }
 
-const widthOf = (flow: FlowControl, [nodeId]: readonly string[]): number =>
-  flow.getNodesBounds(nodeId === undefined ? [] : [nodeId]).width;
+/** The longer side of the first. */
+function sizeOf(flow: FlowControl, [nodeId]: readonly string[]): number {
+  const { width, height } = flow.getNodesBounds(nodeId === undefined ? [] : [nodeId]);
+  return Math.max(width, height);
+}

@@ -6,6 +6,8 @@ export interface SeenVevavi {
   /** The agent's last task, from one message to its answer. */
   runId?: string;
   isAtWork: boolean;
+  /** Whether it works for one card, at which the user follows it. */
+  isAtCard?: boolean;
   nodes: readonly VevaviNode[];
 }
 
@@ -14,7 +16,7 @@ export interface AgentWork {
   added: string[];
   /** Has new content. */
   rewritten: string[];
-  /** Has got a picture, a film or a sound. */
+  /** Has got a picture, a film or a sound in a task of the conversation. */
   filled: string[];
   /** Stands elsewhere, or has another size. */
   arranged: string[];
@@ -29,11 +31,12 @@ export const nothingSeen: SeenVevavi = { isAtWork: false, nodes: [] };
 /** Only what happens while the agent is at work: the rest is the user's own doing. */
 export function agentWorkSince(
   seen: SeenVevavi,
-  now: { sessionId?: string; runId?: string; nodes: readonly VevaviNode[]; activeAgentNodeIds: readonly string[] },
+  now: Pick<SeenVevavi, 'sessionId' | 'runId' | 'isAtCard' | 'nodes'> & { activeAgentNodeIds: readonly string[] },
 ): { seen: SeenVevavi; work?: AgentWork } {
   const { sessionId, runId, nodes } = now;
   const isAtWork = runId !== undefined;
-  const next = { sessionId, runId: runId ?? seen.runId, isAtWork, nodes };
+  const isAtCard = isAtWork ? now.isAtCard : seen.isAtCard;
+  const next = { sessionId, runId: runId ?? seen.runId, isAtWork, isAtCard, nodes };
   if (!sessionId || sessionId !== seen.sessionId || !(isAtWork || seen.isAtWork)) return { seen: next };
   const known = new Map(seen.nodes.map((node) => [node.id, node]));
   const active = new Set(now.activeAgentNodeIds);
@@ -45,9 +48,7 @@ export function agentWorkSince(
   const work: AgentWork = {
     added,
     rewritten: kept.filter(({ node, before }) => active.has(node.id) && isRewritten(before, node)).map(idOf),
-    filled: nodes
-      .filter((node) => latestItem(node) && latestItem(node) !== latestItem(known.get(node.id)))
-      .map(({ id }) => id),
+    filled: isAtCard ? [] : nodes.filter((node) => hasNewItem(known.get(node.id), node)).map(({ id }) => id),
     arranged: kept.filter(({ node, before }) => isArranged(before, node)).map(idOf),
     hasRemoved: seen.nodes.length + added.length > nodes.length,
     isNewTask: isAtWork && runId !== seen.runId,
@@ -62,7 +63,10 @@ function isRewritten({ data: before }: VevaviNode, { data }: VevaviNode): boolea
   return before.description !== data.description || before.items?.at(-1)?.id !== data.items?.at(-1)?.id;
 }
 
-const latestItem = (node: VevaviNode | undefined) => node?.data.items?.at(-1)?.id;
+function hasNewItem(before: VevaviNode | undefined, { data }: VevaviNode): boolean {
+  const latest = data.items?.at(-1)?.id;
+  return latest !== undefined && latest !== before?.data.items?.at(-1)?.id;
+}
 
 function isArranged({ position, data }: VevaviNode, node: VevaviNode): boolean {
   return (

@@ -10,10 +10,10 @@ const quietMs = 120;
 
 /** Brings into view what the agent adds, arranges and writes, and never leaves the user before an empty part. */
 export function useAgentWorkView(context: VevaviContext): void {
-  const { sessionId, runId } = useActiveSession(({ id, runs }) => ({
-    sessionId: id,
-    runId: runs.find(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'))?.id,
-  }));
+  const { sessionId, runId, isAtCard } = useActiveSession(({ id, runs }) => {
+    const run = runs.find(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'));
+    return { sessionId: id, runId: run?.id, isAtCard: run?.vevaviNodeId !== undefined };
+  });
   const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
   const seen = useRef(nothingSeen);
@@ -36,6 +36,7 @@ export function useAgentWorkView(context: VevaviContext): void {
     const next = agentWorkSince(seen.current, {
       sessionId,
       runId,
+      isAtCard,
       nodes,
       activeAgentNodeIds: activeAgentNodeIds ?? [],
     });
@@ -55,7 +56,7 @@ export function useAgentWorkView(context: VevaviContext): void {
         if (flow && stage.current) await view.show(flow, stage.current, all);
       });
     });
-  }, [sessionId, runId, nodes, activeAgentNodeIds, context, view]);
+  }, [sessionId, runId, isAtCard, nodes, activeAgentNodeIds, context, view]);
 }
 
 function together(work: AgentWork[], counts: (nodeId: string) => boolean): AgentWork {
