@@ -63,7 +63,8 @@ const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }): R
  * their own answer: others number theirs alike.
  */
 export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttributes<HTMLAnchorElement>): ReactNode {
-  if (!href) return <span>{attributes.children}</span>;
+  // An address without a scheme would lead to a place within the application.
+  if (!href || !/^(?:#|[a-z][a-z\d+.-]*:)/i.test(href)) return <span>{attributes.children}</span>;
   if (!href.startsWith('#')) {
     return <a target="_blank" rel="noreferrer" {...attributes} href={href} onClick={onClick} />;
   }

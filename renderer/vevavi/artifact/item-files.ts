@@ -15,12 +15,14 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
   return saved ?? false;
 }
 
+const toldForMs = 5_000;
+
 /** Several go into a folder that the user chooses. */
 export async function saveItems(context: VevaviContext, files: { item: ArtifactItem; title: string }[]): Promise<void> {
   const [first, ...others] = files;
   if (!first) return;
   if (!others.length) return void (await saveItem(context, first.item, first.title));
-  await withFiles(
+  const savedFiles = await withFiles(
     context,
     files.map(({ item }) => item),
     {
@@ -32,6 +34,9 @@ export async function saveItems(context: VevaviContext, files: { item: ArtifactI
       grant: 'export',
     },
   );
+  if (!savedFiles) return;
+  context.view.update(() => ({ savedFiles }));
+  setTimeout(() => context.view.update(() => ({ savedFiles: 0 })), toldForMs);
 }
 
 export async function copyItem(context: VevaviContext, item: ArtifactItem): Promise<boolean> {

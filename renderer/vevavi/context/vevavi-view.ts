@@ -52,6 +52,8 @@ export interface VevaviViewState {
   trashLoading: boolean;
   /** How many imports and pastes are under way. */
   arrivingFiles: number;
+  /** How many files were saved together just now. */
+  savedFiles: number;
   /** The last undo has changed nothing that can be seen, and why. Each has an object of its own. */
   unseenUndo?: { message: MessageKey };
   /** The steps of all canvases that the window has shown. */

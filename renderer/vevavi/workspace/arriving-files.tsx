@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { WorkingMark } from '../../app/ui/icon.js';
+import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
@@ -44,9 +44,19 @@ function dialogClosed(): Promise<void> {
   });
 }
 
+/** Says that files are on their way to the canvas, or that they have been saved elsewhere. */
 export function ArrivingFiles(): ReactNode {
   const { t } = useLocale();
   const isBusy = useVevaviView(({ arrivingFiles }) => arrivingFiles > 0);
+  const count = useVevaviView(({ savedFiles }) => savedFiles);
+  if (count > 0 && !isBusy) {
+    return (
+      <div className="notice stage__notice" role="status">
+        <Icon name="check" />
+        <p>{t('vevavi.filesSaved', { count })}</p>
+      </div>
+    );
+  }
   if (!isBusy) return null;
   return (
     <div className="notice stage__notice stage__notice--late" role="status">

@@ -49,6 +49,7 @@ export const vevaviMessages = {
     '节点的文字会保留。再次撤销会撤回更早的操作。',
     'The text stays on its card. Undo again to take back what was done before it.',
   ],
+  'vevavi.filesSaved': ['已保存 {{count}} 个文件', 'Saved {{count}} files'],
   'vevavi.filesArrive': ['正在复制文件…', 'Copying files…'],
   'vevaviFlow.nodeDescription': [
     '按 Enter 或空格键选择节点。按 Delete 删除，按 Escape 取消。',

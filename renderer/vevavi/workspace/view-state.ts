@@ -16,6 +16,7 @@ export const initialViewState: VevaviViewState = {
   trashOpen: false,
   trashLoading: false,
   arrivingFiles: 0,
+  savedFiles: 0,
   textSteps: noTextSteps,
   shortcutsOpen: false,
   referenceGeneration: null,
