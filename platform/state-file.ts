@@ -68,8 +68,17 @@ function parse(text: string): unknown {
   }
 }
 
+const listeners = new Set<(keptPath: string) => void>();
+
+/** The listener hears where a damaged state file lies now. Gives what ends that. */
+export function watchDamagedStateFiles(listener: (keptPath: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
 function setAside(path: string): void {
   const keptPath = `${path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
   renameSync(path, keptPath);
   console.error(`[State] ${path} is damaged, and was set aside as ${keptPath}`);
+  for (const listener of listeners) listener(keptPath);
 }

@@ -1,7 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { watchDamagedStateFiles } from '../../platform/state-file.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { openPreviews } from '../previews/testing/fake-preview-host.js';
 import { ProjectCoverImage } from './project-cover-image.js';
@@ -43,16 +44,19 @@ test('drops covers that nobody can have saved', async () => {
   expect(await loadProjectCovers(root)).toEqual({ one: cover('one') });
 });
 
-test('a damaged list of covers is set aside, and one that cannot be read now is not replaced', async () => {
+test('a damaged list of covers is set aside where the user is told, and one that cannot be read now is not replaced', async () => {
   const root = temporaryFolder();
   const file = join(root, 'state', 'project-covers.v1.json');
   mkdirSync(dirname(file));
   writeFileSync(file, '[');
+  const told: string[] = [];
+  onTestFinished(watchDamagedStateFiles((keptPath) => void told.push(keptPath)));
   await saveProjectCover(root, cover('one'));
   expect(await loadProjectCovers(root)).toEqual({ one: cover('one') });
   const [, kept = ''] = readdirSync(dirname(file)).sort();
   expect(kept).toMatch(/^project-covers\.v1\.json\.damaged-/);
   expect(readFileSync(join(dirname(file), kept), 'utf8')).toBe('[');
+  expect(told).toEqual([join(dirname(file), kept)]);
 
   // As good as a file that somebody has locked.
   renameSync(file, `${file}.elsewhere`);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { DesktopShell } from '../../packages/desktop-shell/index.js';
+import { watchDamagedStateFiles } from '../../platform/state-file.js';
 import { resourceOrigins } from '../../shared/contracts/resource-origins.js';
 import { createDesktopProcessDiagnostics } from '../diagnostics/desktop-process-diagnostics.js';
 import { CopiesUnderWay } from '../import-export/copies-under-way.js';
@@ -42,6 +43,7 @@ export async function startDesktopHost(options: DesktopHostOptions): Promise<voi
   application.on('activate', () => showMainWindow(host));
   followTheApplicationsEnd(host);
   await application.whenReady();
+  tellOfDamagedFiles(host);
   try {
     // The browser takes longest: what only the next steps need is loaded while it starts.
     const { runReadySequence } = await import('./run-ready-sequence.js');
@@ -125,6 +127,15 @@ function registerSchemes({ schemes }: DesktopShell): void {
     { scheme: 'ambrel-html-verify', origin: resourceOrigins['ambrel-html-verify'], fetchable: false },
     { scheme: 'ambrel-music', origin: resourceOrigins['ambrel-music'], fetchable: true },
   ]);
+}
+
+function tellOfDamagedFiles({ shell, windows }: DesktopHost): void {
+  watchDamagedStateFiles((path) => {
+    const title = desktopHostCopy(windows.locale, 'error.damagedFile.title');
+    const message = desktopHostCopy(windows.locale, 'error.damagedFile.message', { path });
+    // Nobody waits for the answer, and the log says the same.
+    shell.dialogs.showError(title, message).catch(() => {});
+  });
 }
 
 function followTheApplicationsEnd({ shell, shutdown, windows, copies }: DesktopHost): void {

@@ -26,6 +26,9 @@ const copy = {
     'clipboard.fileFallback': 'Ambrel 文件',
     'clipboard.imageName': '剪贴板图片.png',
     'error.startup.title': 'Ambrel 无法启动',
+    'error.damagedFile.title': 'Ambrel 的一个文件已损坏',
+    'error.damagedFile.message':
+      'Ambrel 在该文件中保存了设置，例如项目封面。没有它 Ambrel 也能继续工作；该文件已保留在此处：\n\n{{path}}',
     'error.browserGone.title': 'Ambrel 意外关闭',
     'error.browserGone.message': '显示窗口的浏览器进程已停止。已保存的内容都在，请重新启动 Ambrel。',
   },
@@ -50,6 +53,9 @@ const copy = {
     'clipboard.fileFallback': 'Ambrel file',
     'clipboard.imageName': 'Clipboard image.png',
     'error.startup.title': 'Ambrel couldn’t start',
+    'error.damagedFile.title': 'A file of Ambrel was damaged',
+    'error.damagedFile.message':
+      'Ambrel kept settings in it, such as the covers of projects, and goes on without them. The file is kept here:\n\n{{path}}',
     'error.browserGone.title': 'Ambrel closed unexpectedly',
     'error.browserGone.message':
       'The browser process that draws its windows has stopped. What was saved is kept. Start Ambrel again.',
