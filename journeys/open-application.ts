@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { expect, onTestFinished, vi } from 'vitest';
@@ -12,12 +12,15 @@ import { freePort } from '../platform/free-port.js';
 import { temporaryFolder } from '../platform/temporary-folder.js';
 import type { AppLocale } from '../shared/copy/locale.js';
 import { projectRoot } from './project-root.js';
+import type { OtherSystem } from './stand-ins/other-system.js';
 import { type RunningServices, startServices } from './start-services.js';
 
 export interface ApplicationOptions {
   /** What the system speaks, and how it looks. */
   locale?: AppLocale;
   appearance?: 'light' | 'dark';
+  /** Where the application finds itself; on this machine unless given. */
+  system?: OtherSystem;
   /** Puts data there that the user has from before. */
   bringData?(dataRoot: string, home: string): void;
   /** Kills a first start as soon as this is true, before the user gets to see a window. */
@@ -74,7 +77,7 @@ export class Application {
 
   /** What the user will choose in the next dialog of the system. */
   willChoose(...paths: string[]): void {
-    appendFileSync(this.#dialogAnswers, `${JSON.stringify(paths)}\n`);
+    appendFileSync(this.#dialogAnswers, `${JSON.stringify(paths.map((path) => this.#pathOf(path)))}\n`);
   }
 
   async start(): Promise<void> {
@@ -87,7 +90,7 @@ export class Application {
     this.#page = await vi.waitFor(async () => {
       if (host.exitCode !== null) throw new Error(`The application ended with code ${host.exitCode}`);
       return mainWindow(debugPort);
-    }, startLimit);
+    }, this.#options.system?.startLimit ?? startLimit);
     this.#page.setDefaultTimeout(15_000);
     await this.#page.emulateMedia({ colorScheme: this.#options.appearance ?? 'light' });
   }
@@ -158,7 +161,10 @@ export class Application {
 
   #spawnHost(debugPort: number, environment: Record<string, string> = {}): ChildProcess {
     const { addresses } = this.#services;
-    return spawn(process.execPath, [...endWithParent(), 'out/host/index.js'], {
+    const { system } = this.#options;
+    const [node, ...args] = system?.command ?? [process.execPath, ...endWithParent()];
+    const program = realpathSync(join(projectRoot, 'out', 'host', 'index.js')); // Wine follows no links
+    return spawn(node!, [...args, this.#pathOf(program)], {
       cwd: projectRoot,
       stdio: ['ignore', 'ignore', 'pipe'],
       env: {
@@ -172,14 +178,19 @@ export class Application {
         AMBREL_AUTH_BASE_URL: addresses.apiBaseUrl,
         AMBREL_OPENAPI_BASE_URL: addresses.openApiBaseUrl,
         AMBREL_NPM_REGISTRY: `${addresses.secureBaseUrl}/registry`,
-        NODE_EXTRA_CA_CERTS: addresses.certificateFile,
-        AMBREL_USER_DATA_PATH: this.#dataRoot,
+        NODE_EXTRA_CA_CERTS: this.#pathOf(addresses.certificateFile),
+        AMBREL_USER_DATA_PATH: this.#pathOf(this.#dataRoot),
         AMBREL_SHELL_HEADLESS: '1',
         AMBREL_SHELL_DEBUG_PORT: String(debugPort),
-        AMBREL_SHELL_DIALOG_ANSWERS: this.#dialogAnswers,
+        AMBREL_SHELL_DIALOG_ANSWERS: this.#pathOf(this.#dialogAnswers),
+        ...system?.environment,
         ...environment,
       },
     });
+  }
+
+  #pathOf(path: string): string {
+    return this.#options.system?.pathOf(path) ?? path;
   }
 
   get #dataRoot(): string {

@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import { findBrowser } from '../../packages/desktop-shell/browser/find-browser.js';
+import { endWithParent } from '../../packages/desktop-shell/system/end-with-parent.js';
+import { isInstalled } from '../../packages/desktop-shell/system/run-program.js';
+import { projectRoot } from '../project-root.js';
+import { serveLinuxBrowser } from './linux-browser.js';
+import { prepareWindowsMachine, windowsPath } from './windows-machine.js';
+
+/**
+ * Another system in which the application finds itself on this machine. Nothing is headless there but the browser: dialogs, the
+ * key store and web pages are those of the system, whose programs other-system.cjs stands in for.
+ */
+export interface OtherSystem {
+  /** Runs Node.js. */
+  command: string[];
+  environment: Record<string, string>;
+  /** What a path of this machine is called there. */
+  pathOf(path: string): string;
+  startLimit: { timeout: number; interval: number };
+}
+
+const preload = join(projectRoot, 'journeys', 'stand-ins', 'other-system.cjs');
+
+export function simulateMacOS(): OtherSystem {
+  return {
+    command: [process.execPath, ...endWithParent()],
+    environment: {
+      AMBREL_SHELL_HEADLESS: '',
+      AMBREL_JOURNEY_BROWSER: findBrowser(),
+      NODE_OPTIONS: `--require=${JSON.stringify(preload)}`,
+    },
+    pathOf: (path) => path,
+    startLimit: { timeout: 30_000, interval: 50 },
+  };
+}
+
+/** Why there is no Windows on this machine, if so. */
+export const obstacleToWindows = isInstalled('wine') ? undefined : 'Wine is not installed.';
+
+/** The real Node.js of Windows under Wine, which refuses one rename in ten as a virus scanner would. */
+export async function simulateWindows(): Promise<OtherSystem> {
+  const { node, environment } = prepareWindowsMachine();
+  return {
+    // Programs under Wine can write into files, but neither into sockets nor into pipes of this machine.
+    command: ['bash', '-c', 'wine "$@" 2> "$HOME/errors"; code=$?; cat "$HOME/errors" >&2; exit $code', 'wine', node],
+    environment: {
+      ...environment,
+      LANGUAGE: 'en_US',
+      LC_ALL: 'C.UTF-8', // for names of files
+      AMBREL_SHELL_HEADLESS: '',
+      AMBREL_JOURNEY_BROWSER: String(await serveLinuxBrowser()),
+      NODE_OPTIONS: `--require=${JSON.stringify(`Z:${preload}`)}`,
+    },
+    pathOf: windowsPath,
+    startLimit: { timeout: 180_000, interval: 250 },
+  };
+}
