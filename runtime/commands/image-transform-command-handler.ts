@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
+import { failureText } from '../modules/durable-task/durable-task-errors.js';
 import type { Services } from '../store/store-services.js';
 import {
   IMAGE_TRANSFORM_AGENT_TOOL_NAME,
@@ -45,7 +46,7 @@ export function createImageTransformCommandHandler(dependencies: ImageTransformC
           });
         },
         completed: copy('agent.run.imageTransformCompleted'),
-        describeFailure: () => copy('agent.run.imageTransformFailed'),
+        describeFailure: (error) => failureText(error, copy('agent.run.imageTransformFailed')),
       });
     },
   });

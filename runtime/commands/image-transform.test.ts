@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
@@ -208,6 +208,19 @@ it('frees the card when it fails or is stopped', async () => {
   expect(runs()).toEqual(['failed', 'cancelled'].map((status) => ({ status, node_id: targetNodeId })));
   expect(canvas().nodes).toHaveLength(2);
   await transform({ targetNodeId, width: 50 });
+});
+
+it('says at the card that the picture is damaged', async () => {
+  const { transform, folder, services, sessionId, database } = await openPicture();
+  const localPath = join(folder, 'cut short.png');
+  writeFileSync(localPath, readFileSync(join(folder, 'boat.png')).subarray(0, 200));
+  const { byteSize: size, contentHash } = fileContentIdentity(localPath);
+  const assets = [{ id: 'short', name: 'cut short.png', kind: 'image', localPath, size, contentHash } as const];
+  services.vevaviNodeCreations.addImportedAssets({ sessionId, assets });
+  const [damaged] = services.assetFabric.searchAssets(sessionId, { query: 'cut short' }).items;
+  await expect(transform({ versionId: damaged!.versionId, rotate: 90 })).rejects.toThrow('damaged');
+  const detail = database.prepare("SELECT detail FROM agent_runs WHERE status = 'failed'").pluck().get();
+  expect(detail).toContain('"code":"image_unreadable"');
 });
 
 it('works for several cards at a time', async () => {
