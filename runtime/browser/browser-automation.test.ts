@@ -31,6 +31,7 @@ beforeAll(async () => {
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/draft': '<script>onbeforeunload = (event) => event.preventDefault()</script><input aria-label="Text">',
+    '/article': '<nav><a href="/a">Menu</a></nav><div><main>Bread takes <b>time</b></main><p>Imprint</p></div>',
     '/': '<title>Start</title>Welcome',
   });
 });
@@ -73,6 +74,11 @@ it('reads a page, and acts on it as the model describes its elements', async () 
   const sent = await browser.run({ action: 'click', target: { by: 'role', value: 'button', index: 0 } });
   expect(sent.page?.text).toBe('sent /sent?name=Ada&size=L');
   expect((await browser.run({ action: 'back' })).page?.title).toBe('Order');
+});
+
+it('reads first what a page is about, and then its menus', async () => {
+  const { page } = await opened.browser.run({ action: 'open', url: `${opened.site}/article` });
+  expect(page?.text).toBe('Bread takes time\n[Menu](/a)\nImprint');
 });
 
 it('goes on with the page that a link has opened', async () => {

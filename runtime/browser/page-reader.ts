@@ -174,7 +174,10 @@ export function createPageReader(): { queryAll(root: Element, command: string): 
       if (!isCut && (address || name)) write(address ? `![${name}](${address})` : name);
     };
 
-    const levels: Level[] = [{ nodes: [root], next: 0, style: getComputedStyle(root) }];
+    // Menus stand first on many pages, and would take the room of what the page is about.
+    const main = meet && own(Element, 'querySelector', root)('main,[role="main"]');
+    const nodes = main ? [main, root] : [root];
+    const levels: Level[] = [{ nodes, next: 0, style: getComputedStyle(root) }];
     for (let level = levels.at(-1); level; level = levels.at(-1)) {
       if (text.length >= length) isCut = true;
       if (isCut && !wantsElements) break;
@@ -190,7 +193,7 @@ export function createPageReader(): { queryAll(root: Element, command: string): 
       } else if (node instanceof Text) {
         const { visibility, whiteSpace } = level.style;
         if (!isCut && visibility === 'visible') writeText(node, /^(?:pre|break)/.test(whiteSpace));
-      } else if (node instanceof Element) {
+      } else if (node instanceof Element && !(node === main && levels.length > 1)) {
         const inner = enter(node);
         if (inner) levels.push(inner);
       }
