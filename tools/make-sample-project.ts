@@ -1,5 +1,7 @@
+import { spawn } from 'node:child_process';
 import crypto, { createHash } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import fs, { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { extname, join, relative, resolve } from 'node:path';
@@ -45,12 +47,21 @@ interface SampleVevavi {
   relations: VevaviRelation[];
 }
 
-const [content = 'assets/sample-project', target = '.build/sample-project'] = process.argv.slice(2);
+const [content = 'assets/sample-project', target = '.build/sample-project', locale] = process.argv.slice(2);
 const madeAt = Date.parse('2026-01-01T12:00:00Z');
 const SystemDate = Date;
 
-rmSync(target, { recursive: true, force: true });
-for (const locale of supportedLocales) {
+if (locale) await makeOne(locale as AppLocale);
+else {
+  rmSync(target, { recursive: true, force: true });
+  // Each in a process of its own, as both take seconds.
+  const makers = supportedLocales.map((each) =>
+    once(spawn(process.execPath, [import.meta.filename, content, target, each], { stdio: 'inherit' }), 'exit'),
+  );
+  process.exitCode = Math.max(...(await Promise.all(makers)).map(([code]) => code ?? 1));
+}
+
+async function makeOne(locale: AppLocale): Promise<void> {
   makeProcessRepeatable();
   const workspace = mkdtempSync(join(tmpdir(), 'ambrel-sample-'));
   try {
@@ -60,7 +71,7 @@ for (const locale of supportedLocales) {
   }
 }
 
-/** Makes ids and times the same from here on, each time. This process does nothing else. */
+/** Makes ids and times the same from here on, each time, and waits for no disk. This process does nothing else. */
 function makeProcessRepeatable(): void {
   let steps = 0;
   globalThis.Date = class extends SystemDate {
@@ -76,6 +87,8 @@ function makeProcessRepeatable(): void {
     return `${digits.slice(0, 8)}-${digits.slice(8, 12)}-4${digits.slice(13, 16)}-8${digits.slice(17, 20)}-${digits.slice(20, 32)}`;
   };
   globalThis.crypto.randomUUID = crypto.randomUUID;
+  // Nothing is lost with these files.
+  fs.fsyncSync = () => {};
   syncBuiltinESMExports();
 }
 
