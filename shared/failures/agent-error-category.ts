@@ -105,6 +105,7 @@ const detailCodes = {
     'ambrel_request_restricted',
     'ambrel_trial_unavailable',
     'ambrel_trial_not_applicable',
+    'storage_read_only',
   ],
   network_unavailable: ['network_host_resolution_failed', 'network_request_failed'],
   timeout: ['ambrel_request_timeout', 'agent_possible_loop'],

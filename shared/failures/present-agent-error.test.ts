@@ -63,6 +63,8 @@ describe('the detail code of a value', () => {
     ['shell host read path was not found', 'shell_host_read_path_not_found'],
     ['ENOSPC: no space left on device, write', 'storage_full'],
     ['SqliteError: database or disk is full', 'storage_full'],
+    ["EROFS: read-only file system, open '[local-path]'", 'storage_read_only'],
+    ["EACCES: permission denied, mkdir '[local-path]'", 'storage_read_only'],
     ['Project working directory is unavailable', 'project_folder_unavailable'],
     ['image.transform Durable Task failed: Project working directory is unavailable', 'project_folder_unavailable'],
     ['请先下载本地音乐包', 'music_package_missing'],

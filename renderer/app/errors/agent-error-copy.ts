@@ -21,6 +21,7 @@ const detailStems = {
   music_package_missing: 'musicPackageMissing',
   agent_possible_loop: 'agentPossibleLoop',
   storage_full: 'storageFull',
+  storage_read_only: 'storageReadOnly',
   image_result_too_large: 'imageResultTooLarge',
   image_unreadable: 'imageUnreadable',
   workspace_vevavi_rename_active_task: 'workspaceVevaviRenameActiveTask',

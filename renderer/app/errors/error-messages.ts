@@ -194,6 +194,12 @@ export const errorMessages = {
     'The disk is full, so this was not saved. Free some space, then try again.',
   ],
   'agentError.detail.storageFull.guidance': ['腾出磁盘空间后重试', 'Free some disk space, then try again'],
+  'agentError.detail.storageReadOnly.title': ['目录是只读的', 'The folder is read-only'],
+  'agentError.detail.storageReadOnly.message': [
+    '这里的目录或磁盘是只读的，这项操作没有保存。请先允许写入，然后重试。',
+    'The folder or its drive is read-only, so this was not saved. Allow Ambrel to write there, then try again.',
+  ],
+  'agentError.detail.storageReadOnly.guidance': ['允许写入后重试', 'Allow writing there, then try again'],
   'agentError.detail.projectFolderUnavailable.title': ['找不到项目目录', 'The Project folder is away'],
   'agentError.detail.projectFolderUnavailable.message': [
     '找不到这个项目的目录。它可能已被移动，或所在磁盘未连接。',
