@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { canonicalizeProviderInput } from './canonicalize-provider-input.js';
 import { serializeDomainEventPayload } from './domain-event.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import type { AppSnapshot, AppSnapshotDelta, ProviderStatus } from '../../shared/contracts/application.js';
 import { applyAppSnapshotDelta } from '../../shared/replica/app-snapshot.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { hashToolJson, type ToolJson } from '../kernel/tool-json.js';
 import { testTask } from '../modules/durable-task/durable-task-fixture.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { ActiveVevavi, VevaviEdge, VevaviNode } from '../contracts/vevavi.js';
 import type { VevaviChange } from '../contracts/vevavi-document.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { boxAfterKey, boxesBetween, captionHeight, contactSheet, type SheetBox } from './contact-sheet.js';
 

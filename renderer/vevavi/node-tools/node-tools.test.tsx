@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';

@@ -1,6 +1,6 @@
 import { appendFileSync, closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
 import { SessionManager } from '../../../packages/agent-loop/index.js';

@@ -23,6 +23,7 @@ export async function gatewayNetworkFetch(input: string | URL | Request, init?: 
       uri: server,
       token: basicAuthorization(username, password),
       requestTls: { secureContext: trusted },
+      proxyTunnel: true, // or an address that the proxy refuses would answer with its page
     });
     const response = await fetch(input, { ...init, dispatcher: agent } as RequestInit);
     void closeAfterBody(agent, proxy);

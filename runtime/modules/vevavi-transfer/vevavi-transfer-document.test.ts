@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';

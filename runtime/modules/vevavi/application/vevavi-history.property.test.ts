@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { uniqueNodeFileName } from '../../../project-folder/node-file-places.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { validateVevaviSubgraph } from './validate-vevavi-subgraph.js';

@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
