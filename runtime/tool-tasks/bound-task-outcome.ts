@@ -39,7 +39,8 @@ function isInDoubt(task: BoundTask): boolean {
   return task.tool.stepKind !== 'read' && stepOf(task).reason?.code === attemptLostCode;
 }
 
-function terminalStepErrorText({ status, error, detail }: DurableTaskStep): string {
+function terminalStepErrorText({ status, error, reason, detail }: DurableTaskStep): string {
+  if (reason?.code === attemptLostCode) return 'The application ended while this ran';
   if (status === 'failed') return error ?? detail ?? 'Unknown error';
   return error === 'Durable Task was cancelled'
     ? 'This was cancelled before it ended'

@@ -75,7 +75,7 @@ describe('a tool call that is killed at any moment', () => {
     expect(said).toEqual(
       new Set([
         'completed: wrote a text',
-        'failed: Execution lease expired after the maximum number of attempts. ' +
+        'failed: The application ended while this ran. ' +
           'It may have taken effect; check that before running it again',
       ]),
     );
