@@ -52,10 +52,10 @@ export class VevaviClipboardTransfer {
       return runtimeCommandCompleted(type, { sessionId, nodeIds });
     }
     const { clipboardId } = transfer.marker;
-    const pasted = await copies.finish(() =>
+    const { nodeIds, groupIds, lostTitles } = await copies.finish(() =>
       runtime.invoke({ type: 'vevavi.fragment.paste', sessionId, clipboardId, placement }),
     );
-    return runtimeCommandCompleted(type, { sessionId, nodeIds: pasted.nodeIds, groupIds: pasted.groupIds });
+    return runtimeCommandCompleted(type, { sessionId, nodeIds, groupIds, lostTitles });
   }
 
   /** One file, for other programs. */

@@ -179,6 +179,21 @@ it('changes nothing when a file is lost, the copy is old or the data are damaged
   expect(film.titles()).toEqual([]);
 });
 
+it('pastes the other cards when the file of one is gone, and names that one', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const [lost, there] = tea.importFiles(['a.png', 'b.png']) as [string, string];
+  services.vevaviRelations.connect(tea.vevaviId, [{ source: lost, target: there }]);
+  const clipboardId = copy(tea, [lost, there]);
+  const { items } = tea.read().nodes.find(({ id }) => id === lost)!.data;
+  const { versionId } = items![0]!.assetRef!;
+  for (const { runtimeLocator } of services.assetFabric.listAvailableReplicas(tea.sessionId, versionId)) {
+    rmSync(runtimeLocator, { force: true });
+  }
+  expect(await paste(film, clipboardId)).toMatchObject({ nodeIds: { length: 1 }, lostTitles: ['a.png'] });
+  expect(film.files()).toEqual({ 'b.png': 'pixels of b.png' });
+});
+
 it('copies a card from the library beside itself', async () => {
   const { services, database, open, copy, paste } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

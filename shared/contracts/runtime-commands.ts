@@ -28,6 +28,8 @@ export interface RuntimeCommandCompleted {
   vevaviId?: string;
   nodeIds?: string[];
   groupIds?: string[];
+  /** Copied cards that were left out because their files are gone. */
+  lostTitles?: string[];
   /** What the user had written to an agent that they have stopped, and it has not heard. */
   unheardTexts?: string[];
 }

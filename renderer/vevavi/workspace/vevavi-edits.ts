@@ -118,7 +118,12 @@ export async function pasteNodes(context: VevaviContext, position?: Point): Prom
     : viewportPlacement(context);
   if (!conversation || !placement) return;
   const { id: sessionId } = conversation;
-  await bringFiles(context, () => invoke({ type: 'vevavi.clipboard.paste', sessionId, placement }));
+  await bringFiles(context, async () => {
+    const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId, placement });
+    const titles = pasted?.lostTitles?.join(', ');
+    if (titles) context.setError(context.t('vevavi.pastedWithout', { titles }));
+    return pasted;
+  });
 }
 
 function viewportPlacement({ flow, stage }: VevaviContext): VevaviPastePlacement | undefined {

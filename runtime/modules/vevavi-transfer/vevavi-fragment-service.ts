@@ -14,7 +14,7 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import { showsTextFile } from './texts-of-files.js';
-import { takeVevaviFragment, upperLeft, type VevaviFragment } from './vevavi-fragment.js';
+import { takeVevaviFragment, upperLeft, type VevaviFragment, type VevaviFragmentNode } from './vevavi-fragment.js';
 import type { VevaviFragmentImportResult, VevaviFragmentImportService } from './vevavi-fragment-import-service.js';
 
 export interface VevaviFragmentDependencies {
@@ -73,9 +73,10 @@ export class VevaviFragmentService {
     return { fragment, origin: upperLeft(nodes) };
   }
 
-  /** All of the fragment, or nothing. */
-  async importFragment(input: VevaviFragmentImport): Promise<VevaviFragmentImportResult> {
+  /** All of the fragment but for cards whose files are gone, or nothing. Answers the titles of those, too. */
+  async importFragment(given: VevaviFragmentImport): Promise<VevaviFragmentImportResult & { lostTitles?: string[] }> {
     const { imports, projectFiles, host } = this.#deps;
+    const { lostTitles, sourceFiles, ...input } = this.#withFiles(given);
     const { sessionId, fragment, source } = input;
     const vevaviId = host.getVevaviId(sessionId);
     const { nodeIds, groupIds, withoutOwnFile } = await imports.importFragment({
@@ -85,12 +86,12 @@ export class VevaviFragmentService {
       fragment,
       chooseOrigin: () => this.#pasteOrigin(vevaviId, input),
       sourceVevaviId: source.vevaviId,
-      sourceFiles: this.#requireFiles(input),
+      sourceFiles,
     });
     if (withoutOwnFile.length > 0) {
       await projectFiles.syncGeneratedArtifactsToProject(sessionId, withoutOwnFile, { role: 'source', strict: false });
     }
-    return { nodeIds, groupIds };
+    return { nodeIds, groupIds, ...(lostTitles.length > 0 && { lostTitles }) };
   }
 
   /** The files that can be had now, by the id of their item. */
@@ -116,21 +117,32 @@ export class VevaviFragmentService {
     return nodes;
   }
 
-  #requireFiles({ fragment, source }: VevaviFragmentImport): Map<string, AssetAccessDescriptor> {
+  /** Leaves out cards whose files are gone. Fails when nothing else was copied. */
+  #withFiles(input: VevaviFragmentImport) {
     const { catalog, sessions } = this.#deps;
+    const { fragment, source } = input;
     const { vevaviId, sessionId = '' } = source;
     const isThere = catalog.resolveVevaviId(sessionId) === vevaviId;
     // Any conversation of the canvas will do when the one in which it was copied has been deleted.
     const reader = isThere ? sessionId : sessions.findLatestVevaviSessionId(vevaviId);
-    const files = reader === undefined ? new Map<string, never>() : this.findFiles(fragment, reader);
-    for (const node of fragment.nodes) {
-      const { title, items } = node.data;
-      const lost = items?.find(({ id, assetRef }) => assetRef?.shape === 'file' && !files.has(id));
+    const sourceFiles = reader === undefined ? new Map<string, never>() : this.findFiles(fragment, reader);
+    const isLost = (node: VevaviFragmentNode) =>
       // A text was copied with its card.
-      if (lost && !showsTextFile(node))
-        throw new DomainError('vevavi_clipboard_source_lost', `The file of "${title}" is not there any more`);
+      !showsTextFile(node) &&
+      node.data.items?.some(({ id, assetRef }) => assetRef?.shape === 'file' && !sourceFiles.has(id));
+    const lost = fragment.nodes.filter(isLost);
+    const lostTitles = lost.map(({ data }) => data.title);
+    if (lost.length === 0) return { ...input, sourceFiles, lostTitles };
+    const lostIds = new Set(lost.map(({ sourceNodeId }) => sourceNodeId));
+    const nodes = fragment.nodes.filter(({ sourceNodeId }) => !lostIds.has(sourceNodeId));
+    if (nodes.every(({ kind }) => kind === 'group')) {
+      const titles = lostTitles.join('", "');
+      throw new DomainError('vevavi_clipboard_source_lost', `The files of "${titles}" are not there any more`);
     }
-    return files;
+    const edges = fragment.edges.filter(
+      ({ sourceNodeId, targetNodeId }) => !lostIds.has(sourceNodeId) && !lostIds.has(targetNodeId),
+    );
+    return { ...input, fragment: { ...fragment, nodes, edges }, sourceFiles, lostTitles };
   }
 
   #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
