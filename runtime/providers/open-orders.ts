@@ -37,7 +37,11 @@ export function lastPointsOf(
   executions: Pick<ProviderExecutionJournal, 'listDelivered'>,
   args: readonly string[],
 ): number | undefined {
-  const settingsOf = (ordered: unknown) => splitArguments(ordered).settings.join('\0');
+  const isMaterial = (arg = '') => arg.startsWith('{{asset:');
+  const settingsOf = (ordered: unknown) =>
+    splitArguments(ordered)
+      .settings.filter((arg, index, all) => !isMaterial(arg) && !isMaterial(all[index + 1]))
+      .join('\0');
   const settings = settingsOf(args);
   const same = executions.listDelivered().find(({ input }) => isRecord(input) && settingsOf(input.args) === settings);
   const points = isRecord(same?.result) ? same.result.powerPointsConsumption : undefined;

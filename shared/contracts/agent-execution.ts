@@ -136,6 +136,8 @@ export type ApprovalNotice =
       title?: string;
       /** What the same has taken last time. The service tells no price before. */
       lastPoints?: number;
+      /** Nobody knows whether an earlier order like it has arrived. */
+      mayCostTwice?: true;
       /** How many more questions like this one the plan of the task will bring. */
       remaining?: number;
       /** Ordered before, and only to be fetched now. */

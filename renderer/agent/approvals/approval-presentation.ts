@@ -58,6 +58,7 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         summary: [
           t('approval.ambrelCli.generate.summary', { model: modelName(notice.modelRoute) }),
           priceText(notice, t),
+          notice.mayCostTwice && t('directGeneration.mayCostTwice'),
           notice.remaining && t('approval.ambrelCli.generate.remaining', { count: notice.remaining }),
         ]
           .filter(Boolean)

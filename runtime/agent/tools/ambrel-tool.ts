@@ -173,11 +173,15 @@ function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput)
     refuseWithoutBalance(context, begunAt);
     const lastPoints = lastPointsOf(context.services.providerExecutions, args);
     const remaining = questionsAfterThis(context);
+    const mayCostTwice = context.services.providerExecutions
+      .listLeftOrders(context.vevaviId)
+      .some(({ execution, targetNodeId }) => !execution.externalExecutionId && targetNodeId === input.targetNodeId);
     return {
       kind: 'ambrelCli.generate',
       modelRoute,
       title,
       ...(lastPoints !== undefined && { lastPoints }),
+      ...(mayCostTwice && { mayCostTwice }),
       ...(remaining > 0 && { remaining }),
     };
   };

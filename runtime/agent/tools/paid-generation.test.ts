@@ -433,7 +433,7 @@ it('orders nothing for a card for which something is being made already, whoever
 });
 
 it('tells every conversation of the canvas what can be fetched, and what nobody knows the fate of', async () => {
-  const { generate, media, services, vevaviId, sessionId } = openGeneration(
+  const { generate, call, asked, answer, media, services, vevaviId, sessionId } = openGeneration(
     delivered,
     silence,
     ...Array(9).fill(silence),
@@ -450,6 +450,10 @@ it('tells every conversation of the canvas what can be fetched, and what nobody 
     { state: 'fetchable', targetNodeId: boat },
   ]);
   expect(services.workspaceCatalogQueries.snapshot().canvases).toMatchObject([{ paidResults: ['A boat'] }]);
+  const again = call('ambrel_cli', { ...order, targetNodeId: ship });
+  expect(await asked()).toMatchObject({ notice: { mayCostTwice: true } });
+  answer('deny');
+  await expect(again).rejects.toThrow('declined');
   // Its result becomes a card of its own.
   services.vevaviNodeTrash.remove(sessionId, [boat]);
   expect(openOrders()?.[1]).toEqual({ id: expect.any(String), state: 'fetchable' });
