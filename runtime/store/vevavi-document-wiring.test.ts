@@ -72,6 +72,18 @@ it('lists imported files as assets, on the canvas and in the library', async () 
   expect(listed).toMatchObject({ shape: 'file' });
 });
 
+it('finds a file that was imported twice by both names', async () => {
+  const { services, folder } = openStore();
+  for (const name of ['poster v3.png', 'poster final.png', 'poster final.png']) {
+    const localPath = join(folder, name);
+    writeFileSync(localPath, 'poster');
+    const asset = { id: crypto.randomUUID(), name, kind: 'image', localPath, size: 6 } as const;
+    await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [asset]);
+  }
+  const find = (query: string) => services.assetFabric.searchAssets(sessionId, { query }).items.map(({ name }) => name);
+  expect([find('final'), find('v3'), find('draft')]).toEqual([['poster v3.png'], ['poster v3.png'], []]);
+});
+
 it('reads the size of pictures that come without one', async () => {
   const { services, database, folder } = openStore();
   const localPath = join(folder, 'boat.png');

@@ -85,6 +85,7 @@ export class AssetFabricSQLite implements AssetFabricGateway {
   readonly recordIngestAlias = this.#bind(ingestRecords.recordIngestAlias);
   readonly findOwnedFileVersionByDigest = this.#bind(versionReuse.findOwnedFileVersionByDigest);
   readonly findFileVersionByDigest = this.#bind(versionReuse.findFileVersionByDigest);
+  readonly addSearchedName = this.#bind(versionReuse.addSearchedName);
   readonly mergeVersionMetadata = this.#bind(versionReuse.mergeVersionMetadata);
 
   readonly arrangeCatalogEntry = this.#bind(catalog.arrangeCatalogEntry);

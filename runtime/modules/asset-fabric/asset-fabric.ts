@@ -183,6 +183,8 @@ export interface AssetFabricGateway {
   }): AssetRef | undefined;
   /** Looks in every library that the session reads. */
   findFileVersionByDigest(sessionId: string, contentDigest: string): AssetRef | undefined;
+  /** Searches find the asset by this name, too. */
+  addSearchedName(scopeId: string, assetId: string, name: string): void;
   /** New members win; one without a value removes the stored one. */
   mergeVersionMetadata(
     sessionId: string,

@@ -1,5 +1,6 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertContentDigest } from './asset-ingest-request.js';
 import { canonicalJson, storedMetadata } from './asset-json.js';
@@ -43,6 +44,23 @@ export function findFileVersionByDigest(
     )
     .get({ sessionId, contentDigest });
 }
+
+/** Lets searches find an asset by another name, too. Its title stays. */
+export function addSearchedName(
+  { database }: AssetFabricContext,
+  scopeId: string,
+  assetId: string,
+  name: string,
+): void {
+  preparedStatement(
+    database,
+    `UPDATE asset_fabric_catalog_entries SET tags_json = json_insert(${soundTags}, '$[#]', @name)
+     WHERE scope_id = @scopeId AND asset_id = @assetId AND title <> @name
+       AND NOT EXISTS (SELECT 1 FROM json_each(${soundTags}) WHERE value = @name)`,
+  ).run({ scopeId, assetId, name });
+}
+
+const soundTags = `iif(json_valid(tags_json), tags_json, '[]')`;
 
 export function mergeVersionMetadata(
   context: AssetFabricContext,

@@ -31,6 +31,7 @@ type IngestingFabric = Pick<
   | 'findOwnedFileVersionByDigest'
   | 'recordAvailableFileReplica'
   | 'mergeVersionMetadata'
+  | 'addSearchedName'
   | 'recordIngestAlias'
   | 'ingestAsset'
 >;
@@ -60,7 +61,8 @@ export class ArtifactAssetIngestService {
     const content = { contentDigest, kind: item.kind, totalBytes };
     const existing = this.#assetFabric.findOwnedFileVersionByDigest({ sessionId, scopeId, ...content });
     if (!existing) return undefined;
-    const { versionId } = existing;
+    const { assetId, versionId } = existing;
+    this.#assetFabric.addSearchedName(scopeId, assetId, fittingTitle(item.name));
     this.#assetFabric.recordAvailableFileReplica(sessionId, versionId, {
       connectorId: 'local.import',
       runtimeLocator: localPath,
