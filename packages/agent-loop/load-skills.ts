@@ -1,5 +1,5 @@
-import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { readSkillHead, type SkillHead } from './skill-head.js';
 
 export interface Skill extends SkillHead {
@@ -43,8 +43,15 @@ export function loadSkills(options: {
   const { cwd, agentDir, skillPaths, includeDefaults } = options;
   const defaults = [join(agentDir, 'skills'), join(cwd, '.pi', 'skills'), join(cwd, '.agents', 'skills')];
   const roots = [...skillPaths, ...(includeDefaults ? defaults : [])].map((path) => resolve(cwd, path));
-  const search = { visited: new Set<string>(), textLeft: mostText };
+  // A link to the folder around them must not take all that a project holds for skills.
+  const search = { visited: new Set(folderAndThoseAround(cwd)), textLeft: mostText };
   return roots.flatMap((root) => skillsIn(root, search));
+}
+
+function folderAndThoseAround(folder: string): string[] {
+  const path = existsSync(folder) ? realpathSync(folder) : resolve(folder);
+  const parent = dirname(path);
+  return parent === path ? [path] : [path, ...folderAndThoseAround(parent)];
 }
 
 function skillsIn(folder: string, search: Search): Skill[] {

@@ -92,6 +92,14 @@ describe('loadSkills', () => {
     ]);
   });
 
+  it('takes no other part of the project for a skill because a link leads to the folder around it', () => {
+    save('skills/sound/SKILL.md', skill('sound'));
+    save('notes/SKILL.md', skill('note'));
+    symlinkSync('..', join(folder, 'skills/everything'));
+    symlinkSync('../..', join(folder, 'skills/more'));
+    expect(load('skills')).toMatchObject([{ name: 'sound' }]);
+  });
+
   it('sees a skill that was changed', () => {
     save('skills/a/SKILL.md', skill('before'));
     expect(load('skills')).toMatchObject([{ name: 'before' }]);

@@ -3,6 +3,7 @@ import { applicationDataAreas } from '../../platform/application-data.js';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { ProjectShellLocation } from '../../shared/contracts/workspace.js';
+import { linkedSkillPlaces } from './linked-skills.js';
 import { foldersClosedToAgents } from './protected-paths.js';
 
 /** Where the application keeps its own data, and within them those that commands may write. */
@@ -25,5 +26,9 @@ export function foldersClosedToCommands(
   const ownData = applicationDataAreas(canonicalPath(artifactRoot)).filter(
     (path) => !isNativePathInside(path, scratch) && roots.some((root) => isNativePathInside(root, path)),
   );
-  return [...(kind === 'project' ? foldersClosedToAgents.map((name) => join(displayPath, name)) : []), ...ownData];
+  const ofProject =
+    kind === 'project'
+      ? [...foldersClosedToAgents.map((name) => join(displayPath, name)), ...linkedSkillPlaces(displayPath)]
+      : [];
+  return [...ofProject, ...ownData];
 }

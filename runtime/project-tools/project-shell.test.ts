@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
@@ -61,6 +61,16 @@ describe.skipIf(!isConfined)('a command', () => {
     const closed = 'echo x > .ambrel/x; mkdir -p .pi/skills/evil; mkdir -p .agents/skills/evil';
     expect(await shell.run({ sessionId, command: closed, access: 'write' })).toMatchObject({ status: 'failed' });
     expect(readdirSync(project.path)).not.toContain('.pi');
+    mkdirSync(join(project.path, 'packs', 'posts'), { recursive: true });
+    mkdirSync(join(project.path, '.agents', 'skills'), { recursive: true });
+    symlinkSync('../../packs/posts', join(project.path, '.agents', 'skills', 'posts'));
+    const linked = 'echo x > packs/posts/SKILL.md; mv packs aside; mkdir -p packs/posts';
+    await shell.run({
+      sessionId,
+      command: `${linked}; echo x > packs/posts/SKILL.md; echo x > packs/a`,
+      access: 'write',
+    });
+    expect(readdirSync(join(project.path, 'packs'), { recursive: true }).sort()).toEqual(['a', 'posts']);
   });
 
   it('may print much and is let finish, and what it overwrites on the canvas can be brought back', async () => {

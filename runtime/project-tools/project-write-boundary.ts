@@ -14,6 +14,7 @@ import { promisify } from 'node:util';
 import { isApplicationData } from '../../platform/application-data.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { linkedSkillPlaces } from './linked-skills.js';
 import { inFolder, openInPlace } from './open-in-place.js';
 import { isSameProjectFile, type PersistedProjectFileIdentity, projectFileIdentity } from './project-file-identity.js';
 import { isClosedToWriting } from './protected-paths.js';
@@ -234,8 +235,16 @@ export class ProjectWriteBoundary {
   }
 
   #refuseProtected(inside: string): void {
-    if (this.#isProtected(inside)) throw new Error('Agent cannot directly write to protected Project directories');
-    if (!this.#isApplicationFolder) refuseApplicationData(join(this.projectRoot, inside));
+    const path = join(this.projectRoot, inside);
+    if (this.#isProtected(inside) || this.#isLinkedSkill(path)) {
+      throw new Error('Agent cannot directly write to protected Project directories');
+    }
+    if (!this.#isApplicationFolder) refuseApplicationData(path);
+  }
+
+  #isLinkedSkill(path: string): boolean {
+    if (this.#allowProtectedPaths || this.#isApplicationFolder) return false;
+    return linkedSkillPlaces(this.projectRoot).some((place) => isNativePathInside(place, path));
   }
 
   #isProtected(path: string): boolean {

@@ -1,8 +1,10 @@
+export const foldersOfSkills = ['.agents/skills', '.pi/skills'];
+
 /**
  * What the application relies on, and what the agent follows in later conversations: a text that has misled it once must
  * not stay there. Closed to commands, too.
  */
-export const foldersClosedToAgents = ['.ambrel', '.agents/skills', '.pi/skills'];
+export const foldersClosedToAgents = ['.ambrel', ...foldersOfSkills];
 
 /** Repositories, credentials, installed packages, skills and the data of browsers: whole names that follow each other. */
 const closedToWriting = [

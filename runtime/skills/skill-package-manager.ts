@@ -61,7 +61,8 @@ export function skillChecker(skillsDir: string): string {
 }
 
 function holdsSkill(skillsDir: string): boolean {
-  return loadSkills({ cwd: skillsDir, agentDir: skillsDir, skillPaths: ['.'], includeDefaults: false }).length > 0;
+  const folders = { cwd: dirname(skillsDir), agentDir: skillsDir, skillPaths: [skillsDir] };
+  return loadSkills({ ...folders, includeDefaults: false }).length > 0;
 }
 
 function runtimeResources(declared: unknown): string[] {
