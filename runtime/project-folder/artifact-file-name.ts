@@ -1,4 +1,4 @@
-import { basename, extname } from 'node:path';
+import { extname } from 'node:path';
 import { cutText, cutToBytes, deviceName, foldWhiteSpace, withoutTrailingDots } from '../../platform/file-names.js';
 import { type MediaKind, mediaFormats } from '../../shared/files/media-formats.js';
 
@@ -41,7 +41,9 @@ export function safeFileName(
 
   const ownExtension = extname(name);
   const extension = cutToBytes(safe(ownExtension.toLowerCase() || usualExtension(kind)), 87);
-  const readable = foldWhiteSpace(withoutTrailingDots(safe(basename(name, ownExtension)).replace(/^\.+/, '')));
+  // A slash within belongs to the title: "A/B test".
+  const title = name.slice(0, name.length - ownExtension.length).replace(/^(?:\.*[/\\])+/, '');
+  const readable = foldWhiteSpace(withoutTrailingDots(safe(title).replace(/^\.+/, '')));
   const cut = cutToBytes(cutText(readable, 120), maximumNameBytes - Buffer.byteLength(extension));
   const stem = withoutTrailingDots(cut) || `artifact-${kind}`;
   return { stem: platform === 'win32' ? stem.replace(deviceName, '$&-') : stem, extension };

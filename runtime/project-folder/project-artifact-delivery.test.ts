@@ -52,7 +52,8 @@ describe('the readable name', () => {
     ['model.bin', 'file', 'files/model.bin'],
     ['README', 'file', 'files/README'],
     ['   .png', 'image', 'images/artifact-image.png'],
-    ['../up/..down: \t 1. .mp4', 'video', 'videos/down- - 1.mp4'],
+    ['../..down: \t 1. .mp4', 'video', 'videos/down- - 1.mp4'],
+    ['A/B test.html', 'html', 'web/A-B test.html'],
     ['e\u0301', 'audio', 'audio/\u00e9.wav'],
     [`${'x'.repeat(200)}.png`, 'image', `images/${'x'.repeat(120)}.png`],
     // A name may have 255 bytes, and a temporary file adds to it.
