@@ -11,6 +11,10 @@ export const artifactMessages = {
   'artifact.textSaved': ['已保存', 'Saved'],
   'artifact.saveText': ['保存文本', 'Save text'],
   'artifact.savingText': ['正在保存…', 'Saving…'],
+  'artifact.textTrashedElsewhere': [
+    '你正在编辑的节点已被移到回收站。恢复后，你写的内容仍在。',
+    'The card that you were writing on has been moved to the trash. Restore it there, and your words are back.',
+  ],
   'artifact.textChangedElsewhere': [
     '节点已在别处修改，保存会替换那里的文本',
     'The card has changed elsewhere. Saving replaces that text.',

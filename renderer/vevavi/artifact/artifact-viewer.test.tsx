@@ -87,6 +87,15 @@ test('a text is written into its card, with the cards that it rests on', async (
   expect(page.field()?.value).toBe('One jar, three places. ');
 });
 
+test('whoever writes on a card that the agent moves to the trash hears where it went', async () => {
+  const page = await open();
+  await page.view('story');
+  await page.write('The keeper wak');
+  await page.changeElsewhere({ type: 'vevavi.node.remove', sessionId: 'session-1', nodeIds: ['story'] });
+  expect(page.viewer()).toBeNull();
+  expect(page.container.textContent).toContain('has been moved to the trash');
+});
+
 test('closing the viewer saves what was written, and sends nothing when nothing was', async () => {
   const page = await open();
   await page.view('brief');

@@ -4,6 +4,7 @@ import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { artifactLightboxTarget } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { nodeContentKind } from '../rules/node-content.js';
 import { artifactActions } from './artifact-actions.js';
 import { ArtifactDialog } from './artifact-dialog.js';
 
@@ -21,10 +22,17 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
   const target = preview && vevavi && artifactLightboxTarget(preview, vevavi.nodes, vevavi.edges);
   const actions = useMemo(() => artifactActions(context), [context]);
 
-  const hasLeftVevavi = preview !== undefined && target === undefined;
+  const left = target === undefined ? preview : undefined;
   useEffect(() => {
-    if (hasLeftVevavi) view.update(closedViewer);
-  }, [hasLeftVevavi, view]);
+    if (!left) return;
+    view.update(closedViewer);
+    // Whoever is writing must not wonder where the words are.
+    const { node } = left.context ?? {};
+    const isTrashed = context.snapshot?.activeVevavi?.trash.some(({ id }) => id === node?.id);
+    if (node && isTrashed && nodeContentKind(node) === 'text') {
+      context.setError(context.t('artifact.textTrashedElsewhere'));
+    }
+  }, [left, view, context]);
   // Handed over together, so that the versions do not leave before the viewer has faded.
   const historyOnly = historyOnlyNodeId !== undefined && historyOnlyNodeId === target?.context?.node.id;
   const shown = target && { ...target, historyOnly };
