@@ -4,17 +4,20 @@ import { projectRelativePath, resolveVevaviPath } from '../../project-folder/pro
 import type { Services } from '../../store/store-services.js';
 import { runApproved } from './approved-call.js';
 import { cardFrame } from './card-frame.js';
-import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { createPublishTool } from './publish-project-file-tool.js';
+import { readableMaterials } from './readable-materials.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
 import { executePiHostCapability, vevaviMutation } from './vevavi-tool-steps.js';
 
 const limit = Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }));
 /** The catalog gives no more at once; the model may ask for more, and goes on with the cursor. */
 const longestAssetPage = 50;
+/** Enough for a first look. */
+const usualAssetPage = 10;
 const versionId = textOf(1, 240);
 const musicSettingsLink = '[Open Music Package Settings](#ambrel-settings-music-package)';
 
@@ -25,21 +28,22 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
     defineTool({
       name: 'material_search',
       label: 'Search Materials',
-      description: 'Search available material Asset Versions.',
+      description: `Search available material Asset Versions, ${usualAssetPage} at a time unless you name a limit.`,
       promptSnippet: 'Search material versions',
       parameters: closedObject({
         query: Type.Optional(textOf(0, 120)),
+        kind: Type.Optional(oneOf(['image', 'video', 'audio', 'html', 'file'])),
         scopeId: Type.Optional(Type.String({ minLength: 1 })),
         cursor: Type.Optional(Type.Integer({ minimum: 0 })),
         limit,
       }),
-      execute: (_toolCallId, { limit: wanted, ...search }) =>
-        jsonResult(
-          services.materialLibraryQueries.list(sessionId, {
-            ...search,
-            ...(wanted !== undefined && { limit: Math.min(wanted, longestAssetPage) }),
-          }),
-        ),
+      execute: (_toolCallId, { limit: wanted = usualAssetPage, ...search }) => {
+        const page = services.materialLibraryQueries.list(sessionId, {
+          ...search,
+          limit: Math.min(wanted, longestAssetPage),
+        });
+        return { ...jsonResult(readableMaterials(page)), details: page };
+      },
     }),
     defineTool({
       name: 'music_search',
