@@ -62,7 +62,15 @@ export function formatHelp(command?: GenerationCommand): string[] {
           '  --audio <file>           sound to go with it',
           '  --duration <seconds>     its length',
         ]
-      : ['  --batch <number>         how many, up to 8', '  --output-format <name>   jpeg or png']),
+      : [
+          '  --image-size <size>      1K, 2K or 4K',
+          '  --quality <name>         low, medium or high',
+          '  --output-format <name>   jpeg or png',
+        ]),
+    '  --model <name>           where a command stands for several',
+    '  --batch <number>         how many, up to 16',
+    '',
+    'Not every model takes every option: the tables of models say which.',
   ];
 }
 
