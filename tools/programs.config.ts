@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { defineConfig } from 'vite';
+import http from 'node:http';
+import { defineConfig, type Plugin } from 'vite';
 import { externalLibraries } from './external-libraries.js';
 import { ignoreMovedMarks, nodeEntries } from './node-entries.js';
 
@@ -21,8 +22,28 @@ import { writeFileSync as noteUser } from 'node:fs';
 try { noteUser(new URL('../../users/' + process.pid, import.meta.url), ''); } catch {}`;
 const notesItsUser = ({ name }: { name: string }) => (name in programs && name.includes('/') ? noteUser : '');
 
+/**
+ * Imports of `node:http` without the classes of `fetch`, which nobody takes from there. An import statement would read them
+ * all, and Node.js would load `fetch` for that, in a third of the time that such a process takes to load.
+ */
+const lightHttp: Plugin = {
+  name: 'light-http',
+  enforce: 'pre',
+  resolveId: (source, _importer, { kind }) =>
+    source === 'node:http' && kind === 'import-statement' ? '\0light-http' : undefined,
+  load(id) {
+    if (id !== '\0light-http') return undefined;
+    const names = Object.entries(Object.getOwnPropertyDescriptors(http)).flatMap(([name, { get }]) =>
+      get ? [] : name,
+    );
+    return `const http = process.getBuiltinModule('node:http');
+      export default http;
+      export const { ${names.join()} } = http;`;
+  },
+};
+
 export default defineConfig({
-  plugins: [nodeEntries()],
+  plugins: [nodeEntries(), lightHttp],
   // Hundreds of small files of libraries take a process longer to load than all of its own code.
   ssr: { noExternal: true, external: externalLibraries },
   build: {

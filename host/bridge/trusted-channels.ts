@@ -15,7 +15,7 @@ import { desktopChannels } from './desktop-channels.js';
 export type AssertTrustedRenderer = (sender: PageSender) => ShellWindow;
 
 export interface PageAccess {
-  channels: PageChannels;
+  channels: Pick<PageChannels, 'handle' | 'receive'>;
   assertTrustedRenderer: AssertTrustedRenderer;
 }
 

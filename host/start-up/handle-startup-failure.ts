@@ -27,6 +27,8 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     await windows
       .createUpgradeWindow()
       .catch((failure) => console.error('[Desktop Upgrade] no window opened', failure));
+    // After the other has opened, because the application ends with its last window.
+    windows.mainWindow?.destroy();
   }
   const failureReason = reasonWorthTelling(error, isDamaged);
   upgrade.publishDesktopUpgradeSnapshot({

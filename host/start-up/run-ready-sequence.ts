@@ -25,11 +25,18 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
   }
   host.updater = startUpdates(host);
   answerSchemes(host);
+  windows.installApplicationMenu();
+  const { applicationDataRoot } = host.paths;
+  const isUpgrade = hasExistingDesktopData(applicationDataRoot, application.version);
+  if (isUpgrade) await windows.createUpgradeWindow();
+  // Its page loads while the runtime starts, and what it asks waits for that.
+  const mainWindow = isUpgrade ? undefined : windows.createMainWindow();
+  mainWindow?.catch(() => {}); // it is awaited below
   await prepareWorkspace(host);
   registerReadyChannels(host);
+  shell.channels.complete();
 
-  windows.installApplicationMenu();
-  await windows.createMainWindow();
+  await (mainWindow ?? windows.createMainWindow());
   host.telemetry?.track('app.ready', { startup_ms: Date.now() - startedAt });
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'completed', canRetry: false });
   windows.upgradeWindow?.destroy();
@@ -45,10 +52,9 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
 
 /** Brings the user's data up to date and starts the runtime on them. */
 async function prepareWorkspace(host: DesktopHost): Promise<void> {
-  const { shell, paths, distribution, windows, upgrade } = host;
+  const { shell, paths, distribution, upgrade } = host;
   const { version } = shell.application;
   const { applicationDataRoot, scratchRoot } = paths;
-  if (hasExistingDesktopData(applicationDataRoot, version)) await windows.createUpgradeWindow();
 
   const { buildNumber, compatibilityManifest } = distribution;
   const prepared = await prepareDesktopUpgrade({

@@ -55,6 +55,11 @@ describe('pages in a real browser', () => {
       'Not today',
       'later',
     ]);
+    const early = page.run(`shell.call('later')`);
+    await page.run(`shell.call('add')`); // the other call has come by then
+    channels.handle('later', () => 'at last');
+    channels.complete();
+    expect(await early).toBe('at last');
     expect(await page.run(`shell.call('nobody').catch((error) => error.message)`)).toContain('nobody');
     await page.run(`shell.send('note', 'ping')`);
     expect(await noted).toBe('ping');

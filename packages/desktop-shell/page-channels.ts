@@ -25,11 +25,17 @@ export interface PageChannels {
   handle(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void;
   /** Listens for messages without an answer. */
   receive(channel: string, listener: (sender: PageSender, ...args: unknown[]) => void): void;
+  /** Says that all handlers are there. Calls that come before wait for theirs, so that pages may load meanwhile. */
+  complete(): void;
 }
 
 export class ChannelRegistry implements PageChannels {
   readonly #handlers = new Map<string, (sender: PageSender, ...args: unknown[]) => unknown>();
   readonly #listeners = new Map<string, (sender: PageSender, ...args: unknown[]) => void>();
+  #complete!: () => void;
+  readonly #completed = new Promise<void>((resolve) => {
+    this.#complete = resolve;
+  });
 
   handle(channel: string, handler: (sender: PageSender, ...args: unknown[]) => unknown): void {
     if (this.#handlers.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
@@ -40,7 +46,12 @@ export class ChannelRegistry implements PageChannels {
     this.#listeners.set(channel, listener);
   }
 
+  complete(): void {
+    this.#complete();
+  }
+
   async invoke(sender: PageSender, channel: string, args: Argument[]): Promise<unknown> {
+    if (!this.#handlers.has(channel)) await this.#completed;
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`Nothing answers on the channel ${channel}`);
     return handler(sender, ...unwrap(args));
