@@ -74,8 +74,8 @@ export interface KnownPackages {
 }
 
 export interface WorkspaceProjectionReconciliationRepository {
-  /** Every project that has a folder and a canvas. Archived canvases count. */
-  listProjectsWithFolders(): { projectId: string; vevaviIds: string[] }[];
+  /** Every project that has a folder, with all its canvases. */
+  listProjectsWithFolders(): { projectId: string; projectRoot: string; vevaviIds: string[] }[];
 }
 
 /** What looks after the folders of canvases. */

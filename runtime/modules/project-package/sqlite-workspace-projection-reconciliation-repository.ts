@@ -8,14 +8,15 @@ export class SQLiteWorkspaceProjectionReconciliationRepository implements Worksp
     this.#database = database;
   }
 
-  listProjectsWithFolders(): { projectId: string; vevaviIds: string[] }[] {
+  listProjectsWithFolders(): { projectId: string; projectRoot: string; vevaviIds: string[] }[] {
     return this.#database
-      .prepare<[], { projectId: string; vevaviIds: string }>(
-        `SELECT project_id AS projectId, json_group_array(canvases.id) AS vevaviIds
-         FROM canvases JOIN project_folder_bindings USING (project_id)
-         GROUP BY project_id ORDER BY min(canvases.rowid)`,
+      .prepare<[], { projectId: string; projectRoot: string; vevaviIds: string }>(
+        `SELECT folder.project_id AS projectId, canonical_path AS projectRoot,
+           json_group_array(canvases.id) FILTER (WHERE canvases.id IS NOT NULL) AS vevaviIds
+         FROM project_folder_bindings AS folder LEFT JOIN canvases USING (project_id)
+         GROUP BY folder.project_id ORDER BY min(canvases.rowid)`,
       )
       .all()
-      .map(({ projectId, vevaviIds }) => ({ projectId, vevaviIds: JSON.parse(vevaviIds) as string[] }));
+      .map((project) => ({ ...project, vevaviIds: JSON.parse(project.vevaviIds) as string[] }));
   }
 }

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { isClosedFolder } from '../../project-folder/require-project-folder.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
 import type { VevaviManifests, WorkspaceProjectionReconciliationRepository } from './project-package-projection.js';
 import type { ProjectPackageProjectionService } from './project-package-projection-service.js';
@@ -19,16 +21,17 @@ export class WorkspaceProjectionReconciliationService {
   /** Reconciles the projects. With `onFailure` the others go on; without it the first failure is thrown. */
   run({ onFailure = rethrow }: MaintenanceOptions = {}): void {
     const { repository, vevaviFolders, projections } = this.#deps;
-    for (const { projectId, vevaviIds } of repository.listProjectsWithFolders()) {
+    for (const { projectId, projectRoot, vevaviIds } of repository.listProjectsWithFolders()) {
+      // As with a drive that is not connected.
+      if (!existsSync(projectRoot) || isClosedFolder({ projectId, projectRoot })) continue;
       try {
         // To write the manifest of a large canvas takes longer than all the rest of the start.
         const time = projections.wholeSince(projectId);
-        const isUnchanged = (id: string) => time !== undefined && vevaviFolders.hasManifestSince(id, time);
-        const present = vevaviIds.filter(
-          (id) => isUnchanged(id) || vevaviFolders.persistVevaviManifest(id) !== undefined,
-        );
-        // No canvas is present when the folder is away, as with a drive that is not connected.
-        if (time === undefined && present.length > 0) projections.persistUnlessWhole(projectId);
+        for (const id of vevaviIds) {
+          const isUnchanged = time !== undefined && vevaviFolders.hasManifestSince(id, time);
+          if (!isUnchanged) vevaviFolders.persistVevaviManifest(id);
+        }
+        if (time === undefined) projections.persistUnlessWhole(projectId);
       } catch (error) {
         projections.recordFailure(projectId, error);
         onFailure({ projectId, error });
