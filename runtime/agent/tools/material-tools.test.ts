@@ -95,6 +95,18 @@ it('publishes no picture that is damaged or none', async () => {
   });
 });
 
+it('publishes a file from the folder of the canvas on the card that it has', async () => {
+  const { call, card, cards, vevaviId, services } = openAgentTools(createMaterialTools);
+  const { directory, vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  writeFileSync(join(vevaviRoot, 'cut.mov'), 'film');
+  writeFileSync(join(vevaviRoot, 'notes.md'), 'Rain');
+  for (const name of ['cut.mov', 'notes.md', 'cut.mov']) {
+    const { nodeId } = await call('project_file_publish', { projectRelativePath: `${directory}/${name}` });
+    expect(card(nodeId)).toMatchObject({ data: { title: name }, file: { revisions: { length: 1 } } });
+  }
+  expect(cards()).toMatchObject([{ data: {} }, { data: { description: 'Rain' } }]);
+});
+
 it('keeps the extension of a file that it publishes under a title', async () => {
   const { call, card, projectRoot } = openAgentTools(createMaterialTools);
   mkdirSync(join(projectRoot, 'films'));

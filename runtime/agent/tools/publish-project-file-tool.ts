@@ -1,4 +1,4 @@
-import { posix } from 'node:path';
+import { posix, relative, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import type {
@@ -53,6 +53,12 @@ export function createPublishTool(context: PiRunContext): AgentTool {
 
 async function publishOnce(context: PiRunContext, toolCallId: string, input: PublishInput): Promise<unknown> {
   return deliverOnce(context, { toolCallId, toolName, input }, async (settle) => {
+    const ownCard = findCardOf(context, input);
+    if (ownCard && (scopedTarget(context, input.targetNodeId) ?? ownCard) === ownCard) {
+      const answer = answerWithCard(context, input, ownCard);
+      settle(answer);
+      return answer;
+    }
     let placed!: object;
     const { projectFiles } = await publish(context, input, (collection) => {
       placed = { ...answerFor(collection), ...cardFrame(context, collection.nodeIds[0]!) };
@@ -99,6 +105,44 @@ async function publish(
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
   return services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);
+}
+
+/** The card of a file in the folder of the canvas, which is made as soon as somebody looks there. */
+function findCardOf({ services, sessionId, vevaviId }: PiRunContext, file: PublishInput): string | undefined {
+  const { folder } = services.projectWorkspaceQueries.get(sessionId);
+  const workspace = services.vevaviWorkspacePersistence.get(vevaviId);
+  if (!folder || !workspace) return undefined;
+  const path = relative(workspace.vevaviRoot, resolve(folder.path, file.projectRelativePath));
+  services.vevaviFileScan.scan(vevaviId);
+  return services.vevaviDocuments.listCardFileNames(vevaviId).find(({ filePath }) => filePath === path)?.id;
+}
+
+/** Another card for the same file, or another version of it, would say nothing new. */
+function answerWithCard(
+  context: PiRunContext,
+  { title, sourceNodeIds, projectRelativePath }: PublishInput,
+  nodeId: string,
+) {
+  const { services, vevaviId } = context;
+  const sources = (sourceNodeIds ?? contextualSources(context)).filter((source) => source !== nodeId);
+  if (title !== undefined) {
+    services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, title }] });
+  }
+  if (sources.length > 0) {
+    services.vevaviRelations.connect(
+      vevaviId,
+      sources.map((source) => ({ source, target: nodeId })),
+    );
+  }
+  const { data } = services.vevaviDocuments.findDocumentNode(vevaviId, nodeId)!;
+  return {
+    nodeId,
+    versionId: data.items?.[0]?.assetRef?.versionId,
+    sourceConnections: { status: 'ready', autoConnectedNodeIds: sources },
+    status: 'delivered',
+    projectFile: { relativePath: projectRelativePath },
+    ...cardFrame(context, nodeId),
+  };
 }
 
 /** Copies of the file are named after its item, and without the extension no program would open them. */
