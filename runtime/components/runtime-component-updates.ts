@@ -13,7 +13,8 @@ export interface RuntimeComponentUpdates {
 export interface RuntimeComponents {
   notify(): void;
   updateSkillPackage(): Promise<SkillPackageStatus>;
-  updateCli(signal?: AbortSignal): Promise<{ update: { version: string; updated: boolean } }>;
+  /** Gives nothing where only another release of the application brings another one. */
+  updateCli(signal?: AbortSignal): Promise<{ update: { version: string; updated: boolean } } | undefined>;
   musicPackageStatus(): MusicPackageStatus;
   installMusicPackage(onProgress: (progress: MusicPackageProgress) => void): Promise<MusicPackageInstallation>;
   onCheckError?(component: 'skill-package' | 'cli', reason: unknown): void;
@@ -45,7 +46,7 @@ export function createRuntimeComponentUpdates(components: RuntimeComponents): Ru
             : { error: messageOf(skillPackage.reason, 'Check failed') },
         cli:
           cli.status === 'fulfilled'
-            ? { version: cli.value.update.version, updated: cli.value.update.updated }
+            ? cli.value && { version: cli.value.update.version, updated: cli.value.update.updated }
             : { error: messageOf(cli.reason, 'Check failed') },
       });
     },

@@ -59,6 +59,8 @@ export function createCliUpdate(
   ambrelCli: Pick<AmbrelCliService, 'setCliPath'>,
 ): RuntimeComponents['updateCli'] {
   return async (signal) => {
+    // Nothing would confine what it runs of a package there.
+    if (process.platform === 'win32' && !nodeComponents) return undefined;
     if (!skillRuntimes || !nodeComponents)
       throw new Error('This build brings no Node.js to update the Ambrel CLI with');
     return updateAmbrelCliComponent({

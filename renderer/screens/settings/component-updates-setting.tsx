@@ -49,7 +49,8 @@ function statusText(components: ComponentUpdateSnapshot | undefined, t: Translat
 }
 
 function componentText(component: Component, t: Translate): string {
-  if (!component || 'error' in component) return t('settings.general.components.state.failed');
+  if (!component) return t('settings.general.components.state.carried');
+  if ('error' in component) return t('settings.general.components.state.failed');
   const { version = '—', updated } = component;
   return t(updated ? 'settings.general.components.state.updated' : 'settings.general.components.state.current', {
     version,

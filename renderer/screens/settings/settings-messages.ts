@@ -65,6 +65,7 @@ export const settingsMessages = {
     'Skill Package {{skillPackage}} · CLI {{cli}}',
     'Skill Package {{skillPackage}} · CLI {{cli}}',
   ],
+  'settings.general.components.state.carried': ['随应用一起更新', 'comes with the application'],
   'settings.general.components.state.failed': ['检查失败', 'check failed'],
   'settings.general.components.state.updated': ['已更新至 {{version}}', 'updated to {{version}}'],
   'settings.general.components.state.current': ['{{version}} 已是最新版', '{{version}} is up to date'],

@@ -81,6 +81,8 @@ test('tells what a check of the components has found, and what went wrong', asyn
   expect(settings.text()).toContain('Everything is up to date');
   tell({ checkedAt: 'now', skillPackage: { version: '1.3.0', updated: true }, cli: { error: 'no network' } });
   expect(settings.text()).toContain('Skill Package updated to 1.3.0 · CLI check failed');
+  tell({ checkedAt: 'now', skillPackage: current });
+  expect(settings.text()).toContain('Skill Package 1.2.0 is up to date · CLI comes with the application');
   settings.bridge.answer('invoke', () => Promise.reject(new Error('?')));
   await settings.press('Check for updates');
   expect(settings.text()).toContain('The update check failed');
