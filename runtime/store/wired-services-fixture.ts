@@ -1,16 +1,18 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
+import { openSQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
-import { createWorkspaceDatabase } from '../testing/workspace-database.js';
+import { createWorkspaceDatabase, type TestWorkspaceDatabase } from '../testing/workspace-database.js';
 import { createWorkspaceStore } from './store.js';
 
-/** For tests: the services of a new workspace. They go with the test. */
-export function openWiredServices() {
-  const { connection: database, folder, dispose } = createWorkspaceDatabase();
+/** For tests: the services of a new workspace, or of one that is there. They go with the test. */
+export function openWiredServices(workspace: TestWorkspaceDatabase = createWorkspaceDatabase()) {
+  const { connection: database, path, folder, dispose } = workspace;
   onTestFinished(dispose);
   const deltas: VevaviDocumentDelta[] = [];
-  const { services } = createWorkspaceStore(database, {
+  const { services, bootstrap, close } = createWorkspaceStore(database, {
     schemaReady: true,
     bootstrap: 'deferred',
     agentDataRoot: join(folder, 'agent'),
@@ -18,5 +20,30 @@ export function openWiredServices() {
     onVevaviDocumentDelta: (delta) => void deltas.push(delta),
   });
   services.setAppLocale('en-US');
-  return { database, folder, services, deltas, outbox: new SQLiteDomainEventOutboxRepository(database) };
+  return {
+    database,
+    folder,
+    services,
+    deltas,
+    outbox: new SQLiteDomainEventOutboxRepository(database),
+    dispose,
+    /** Ends this process, in order or not, and gives what the next one has after its start, with another database or not. */
+    startAgain({ isKilled = false, database: putBack }: { isKilled?: boolean; database?: Buffer } = {}) {
+      if (!isKilled) close();
+      database.close();
+      if (putBack) writeFileSync(path, putBack);
+      const connection = openSQLiteConnection(path);
+      const next = openWiredServices({
+        ...workspace,
+        connection,
+        dispose: () => {
+          connection.close();
+          dispose();
+        },
+      });
+      next.bootstrap();
+      return next;
+    },
+    bootstrap,
+  };
 }

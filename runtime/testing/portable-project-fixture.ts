@@ -7,8 +7,7 @@ import { openWiredServices } from '../store/wired-services-fixture.js';
 export type Installation = ReturnType<typeof openInstallation>;
 
 /** For tests: an application on a machine of its own. */
-export function openInstallation() {
-  const store = openWiredServices();
+export function openInstallation(store = openWiredServices()) {
   const { services, database, folder } = store;
   const agentDataRoot = join(folder, 'agent');
 

@@ -1,0 +1,108 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { VevaviNode } from '../../shared/contracts/vevavi.js';
+import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
+
+/** What somebody has made in a project: titles of cards with their texts or pictures, and what was said. */
+export type Work = Map<string, string>;
+
+export interface ListedProject {
+  id: string;
+  root: string;
+}
+
+/** For tests: somebody who works with an application of their own, and knows what they have made. */
+export class Person {
+  app = openInstallation();
+  /** What is in each project. */
+  readonly work = new Map<string, Work>();
+  /** Folders of projects that were removed from the application, with what is in them. */
+  readonly shelf = new Map<string, Work>();
+  /** Projects that have changed here since the other person got or gave their folder. */
+  readonly changed = new Set<string>();
+
+  get projects(): ListedProject[] {
+    return this.app.services.workspaceCatalog
+      .listProjectFolders()
+      .map(({ projectId, path }) => ({ id: projectId, root: path }));
+  }
+
+  create(name: string): void {
+    const { projectId } = this.app.services.workspaceCreation.createManagedProject(name);
+    this.work.set(projectId, new Map());
+  }
+
+  /** Opens a folder that holds this work. */
+  open(root: string, work: Work): string {
+    const { projectId } = this.app.open(root);
+    this.work.set(projectId, new Map(work));
+    return projectId;
+  }
+
+  canvasesOf(projectId: string): string[] {
+    const { canvases } = this.app.services.workspaceCatalogQueries.snapshot();
+    return canvases.filter((vevavi) => vevavi.projectId === projectId).map(({ id }) => id);
+  }
+
+  sessionOf(vevaviId: string): string {
+    return this.app.services.sessions.findLatestVevaviSessionId(vevaviId)!;
+  }
+
+  cardsOf(vevaviId: string): VevaviNode[] {
+    return this.app.services.vevaviStateReads.getVevavi(vevaviId).nodes;
+  }
+
+  /** Where the file of the card lies. */
+  fileOf(vevaviId: string, nodeId: string): string {
+    const { vevaviDocuments, vevaviWorkspacePersistence } = this.app.services;
+    const { filePath } = vevaviDocuments.findDocumentNode(vevaviId, nodeId)!;
+    return join(vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot, filePath!);
+  }
+
+  look(projectId: string): Work {
+    const remembered = this.app
+      .rows('memories')
+      .filter(({ project }) => project === projectId)
+      .map(({ content }) => [String(content), 'remembered'] as const);
+    return new Map([...remembered, ...this.canvasesOf(projectId).flatMap((vevaviId) => [...this.lookAt(vevaviId)])]);
+  }
+
+  lookAt(vevaviId: string): Work {
+    const { conversationSessionQueries, vevaviStateReads } = this.app.services;
+    const { sessions } = conversationSessionQueries.snapshot();
+    const conversations = sessions.filter((session) => session.vevaviId === vevaviId).map(({ id }) => id);
+    const { nodes, edges } = vevaviStateReads.getVevavi(vevaviId);
+    const titles = new Map(nodes.map(({ id, data }) => [id, data.title]));
+    return new Map([
+      ...conversations.flatMap((sessionId) => this.#conversation(sessionId)),
+      ...nodes.map(({ data }) => [data.title, this.#contentOf(data, conversations[0]!)] as const),
+      ...edges.map(({ source, target }) => [`${titles.get(source)} → ${titles.get(target)}`, 'related'] as const),
+    ]);
+  }
+
+  #conversation(sessionId: string): [string, string][] {
+    const said = this.app.services.conversationTimeline.listText(sessionId).map(({ content }) => content);
+    const transcript = this.app.readTranscript(sessionId);
+    const thoughts = existsSync(transcript) ? readFileSync(transcript, 'utf8').trim().split('\n') : [];
+    return [
+      ...said.map((text): [string, string] => [text, 'said']),
+      ...thoughts.map((text): [string, string] => [text, 'thought']),
+    ];
+  }
+
+  /** Fails when a picture is missing. */
+  #contentOf({ description, items = [] }: VevaviNode['data'], sessionId: string): string {
+    const picture = items.find(({ assetRef, kind }) => assetRef && kind === 'image');
+    if (!picture) return description ?? '';
+    const { runtimeAssetAccess } = this.app.services;
+    return readFileSync(
+      runtimeAssetAccess.resolveArtifactAccess(sessionId, picture.id, picture.assetRef!).runtimeLocator,
+      'utf8',
+    );
+  }
+
+  /** Closes the application, or ends it in the middle, and starts it again. */
+  restart(how: Parameters<Installation['startAgain']>[0] = {}): void {
+    this.app = openInstallation(this.app.startAgain(how));
+  }
+}

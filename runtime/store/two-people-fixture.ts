@@ -1,0 +1,355 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, extname, join } from 'node:path';
+import { setImmediate as turnForOthers } from 'node:timers/promises';
+import { expect } from 'vitest';
+import { projectManifestRelativePath, projectStateDatabaseRelativePath } from '../project-folder/project-package.js';
+import { type ListedProject, Person, type Work } from './person-fixture.js';
+
+interface Turn {
+  me: Person;
+  other: Person;
+  number: number;
+  /** Makes names that nobody has had. */
+  name(kind: string): string;
+}
+
+/** Somebody at work on a canvas. */
+interface CanvasTurn extends Turn {
+  project: ListedProject;
+  vevaviId: string;
+  sessionId: string;
+  work: Work;
+}
+
+const pick = <T>(list: readonly T[], number: number): T | undefined => list[number % list.length];
+
+/** A project whose folder is in its place. */
+const present = ({ me, number }: Turn) =>
+  pick(
+    me.projects.filter(({ root }) => existsSync(root)),
+    number,
+  );
+
+/** A step in a project whose folder is there. */
+const inProject = (step: (turn: Turn & { project: ListedProject }) => unknown) => (turn: Turn) => {
+  const project = present(turn);
+  return project && step({ ...turn, project });
+};
+
+/** A change of a canvas. */
+const onCanvas = (step: (turn: CanvasTurn) => unknown) =>
+  inProject((turn) => {
+    const { me, project, number } = turn;
+    const vevaviId = pick(me.canvasesOf(project.id), number);
+    if (!vevaviId) return;
+    me.changed.add(project.id);
+    return step({ ...turn, vevaviId, sessionId: me.sessionOf(vevaviId), work: me.work.get(project.id)! });
+  });
+
+/** A change of a text card. */
+const onText = (step: (turn: CanvasTurn & { nodeId: string; title: string }) => unknown) =>
+  onCanvas((turn) => {
+    const texts = turn.me.cardsOf(turn.vevaviId).filter(({ kind }) => kind === 'instruction');
+    const card = pick(texts, turn.number);
+    return card && step({ ...turn, nodeId: card.id, title: card.data.title });
+  });
+
+/** A material of any project whose file is not away. */
+function materialAtHand({ app }: Person, number: number): string | undefined {
+  const files = app.rows('asset_fabric_replicas').filter(({ runtime_locator }) => existsSync(String(runtime_locator)));
+  return pick(files, number)?.version_id as string | undefined;
+}
+
+/** Another program saves a file, and the clock of the file system tells this save from the last one. */
+function save(path: string, text: string): void {
+  writeFileSync(path, text);
+  const later = new Date(Date.now() + 1_000);
+  utimesSync(path, later, later);
+}
+
+const copyFolder = (from: string, to: string) => cpSync(from, to, { recursive: true, preserveTimestamps: true });
+
+/** For tests: what two people do, each with an application of their own, and what becomes of their folders. */
+export const steps = {
+  create: ({ me, name }: Turn) => me.create(name('Film')),
+  addCanvas: inProject(({ me, project, name }) => {
+    me.app.services.workspaceCreation.createVevavi(name('Cast'), project.id);
+    me.changed.add(project.id);
+  }),
+
+  write: onCanvas(({ me, vevaviId, work, name }) => {
+    const title = name('Shot');
+    me.app.addText(vevaviId, title, `${title}. Rain`);
+    work.set(title, `${title}. Rain`);
+  }),
+  import: onCanvas(({ me, sessionId, work, name }) => {
+    const title = name('sky');
+    me.app.importFile(sessionId, `${title}.png`, title);
+    work.set(`${title}.png`, title);
+  }),
+  say: onCanvas(({ me, sessionId, work, name }) => {
+    const content = name('Make it bluer');
+    me.app.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content });
+    work.set(content, 'said');
+  }),
+  think: onCanvas(({ me, sessionId, work, name }) => {
+    const text = name('The sky');
+    me.app.write(sessionId, text);
+    work.set(JSON.stringify({ text }), 'thought');
+  }),
+  rewrite: onText(({ me, vevaviId, nodeId, title, work, name }) => {
+    const description = name('Snow');
+    me.app.services.vevaviNodeContentMutations.update({
+      sessionOrVevaviId: vevaviId,
+      updates: [{ nodeId, description }],
+    });
+    work.set(title, description);
+  }),
+  /** Every version of a card can be brought back. */
+  goBack: onCanvas(({ me, vevaviId, sessionId, number }) => {
+    const { vevaviDocuments, vevaviNodeCurrentRevisions } = me.app.services;
+    const nodeId = pick(me.cardsOf(vevaviId), number)?.id;
+    if (!nodeId) return;
+    const revisionId = vevaviDocuments.findDocumentNode(vevaviId, nodeId)!.currentRevisionId!;
+    for (const { id } of vevaviDocuments.listNodeRevisions([nodeId]).get(nodeId) ?? []) {
+      if (id !== revisionId) vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId: id });
+    }
+    vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId });
+  }),
+  /** A card that follows from another. */
+  connect: onCanvas(({ me, vevaviId, work, number, name }) => {
+    const source = pick(me.cardsOf(vevaviId), number);
+    if (!source) return;
+    const title = name('Next shot');
+    const target = me.app.addText(vevaviId, title, title);
+    me.app.services.vevaviRelations.connect(vevaviId, [{ source: source.id, target }]);
+    work.set(title, title);
+    work.set(`${source.data.title} → ${title}`, 'related');
+  }),
+  trash: onCanvas(({ me, vevaviId, work, number }) => {
+    const card = pick(me.cardsOf(vevaviId), number);
+    if (!card) return;
+    me.app.services.vevaviNodeTrash.remove(vevaviId, [card.id]);
+    for (const title of work.keys()) if (title.split(' → ').includes(card.data.title)) work.delete(title);
+  }),
+  talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
+  remember: onCanvas(({ me, project, work, name }) => {
+    const content = name('Shots are numbered');
+    me.app.database
+      .prepare(
+        "INSERT INTO memories (project, target, content, created, last_referenced) VALUES (?, 'memory', ?, '2026', '2026')",
+      )
+      .run(project.id, content);
+    work.set(content, 'remembered');
+  }),
+  /** A change of mind, at once or after a restart. */
+  trashAndUndo: onCanvas(({ me, vevaviId, number }) => {
+    const card = pick(me.cardsOf(vevaviId), number);
+    if (!card) return;
+    me.app.services.vevaviNodeTrash.remove(vevaviId, [card.id]);
+    if (number % 2) me.restart({ isKilled: number % 3 === 0 });
+    me.app.services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  }),
+  /** A picture of one project, placed in another. */
+  fromLibrary: onCanvas(async ({ me, vevaviId, sessionId, work, number }) => {
+    const versionId = materialAtHand(me, number);
+    if (!versionId) return;
+    const before = me.lookAt(vevaviId);
+    await me.app.services.materialProjections.projectVersion(sessionId, versionId);
+    for (const [title, content] of me.lookAt(vevaviId)) if (!before.has(title)) work.set(title, content);
+  }),
+  deliver: onCanvas(async ({ me, sessionId, number }) => {
+    const versionId = materialAtHand(me, number);
+    if (versionId) await me.app.services.projectArtifactDeliveryService.deliverVersion(sessionId, versionId);
+  }),
+
+  editOutside: onText(({ me, vevaviId, nodeId, title, work, name }) => {
+    const text = name('Fog');
+    save(me.fileOf(vevaviId, nodeId), text);
+    work.set(title, text);
+  }),
+  renameOutside: onText(({ me, vevaviId, nodeId, title, work, name }) => {
+    const path = me.fileOf(vevaviId, nodeId);
+    renameSync(path, join(dirname(path), `${name('Take')}${extname(path)}`));
+    const renamed = me.cardsOf(vevaviId).find(({ id }) => id === nodeId)!.data.title;
+    for (const [made, content] of [...work]) {
+      if (!made.split(' → ').includes(title)) continue;
+      work.delete(made);
+      work.set(made.replace(title, renamed), content);
+    }
+  }),
+
+  renameCanvas: onCanvas(({ me, vevaviId, name }) => {
+    me.app.services.workspaceCatalogLifecycle.renameVevavi(vevaviId, name('Board'));
+  }),
+  deleteCanvas: onCanvas(({ me, vevaviId, work, number }) => {
+    const deleted = me.lookAt(vevaviId);
+    me.app.services.workspaceVevaviDeletion.delete(vevaviId, { deleteWorkspaceDirectory: number % 2 === 0 });
+    for (const title of deleted.keys()) work.delete(title);
+  }),
+
+  /** The folder gets another place, and is opened there. */
+  move: inProject(({ me, project, name }) => {
+    me.restart();
+    const root = join(me.app.folder, name('Moved'));
+    renameSync(project.root, root);
+    expect(me.app.open(root).projectId).toBe(project.id);
+  }),
+  /** Two folders change places. */
+  exchange({ me }: Turn) {
+    const [one, two] = me.projects.filter(({ root }) => existsSync(root));
+    if (!one || !two) return;
+    me.restart();
+    const aside = `${one.root} aside`;
+    renameSync(one.root, aside);
+    renameSync(two.root, one.root);
+    renameSync(aside, two.root);
+    me.restart();
+    for (const { root } of [one, two]) me.app.open(root);
+  },
+  /** Somebody keeps a copy, and opens it. */
+  copy: inProject(({ me, project, name }) => {
+    me.restart();
+    const root = join(me.app.folder, name('Copy'));
+    copyFolder(project.root, root);
+    me.open(root, me.work.get(project.id)!);
+  }),
+  /** The drive with the folder is taken away, */
+  unplug: inProject(({ project }) => renameSync(project.root, `${project.root} away`)),
+  /** and comes back. */
+  plugIn({ me }: Turn) {
+    for (const { root } of me.projects) {
+      if (!existsSync(root) && existsSync(`${root} away`)) renameSync(`${root} away`, root);
+    }
+  },
+  remove: inProject(({ me, project }) => {
+    me.app.services.projectDeletion.delete(project.id);
+    me.shelf.set(project.root, me.work.get(project.id)!);
+    me.work.delete(project.id);
+  }),
+  reopen({ me, number }: Turn) {
+    const removed = pick([...me.shelf], number);
+    if (!removed) return;
+    me.open(...removed);
+    me.shelf.delete(removed[0]);
+  },
+  /** The database of this morning is put back, as after a fault of the disk. */
+  putBack: onCanvas(({ me, vevaviId, sessionId, work, name }) => {
+    me.restart();
+    const morning = me.app.database.serialize();
+    const title = name('Today');
+    me.app.addText(vevaviId, title, title);
+    work.set(title, title);
+    me.app.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: `${title}?` });
+    work.set(`${title}?`, 'said');
+    me.restart({ database: morning });
+  }),
+
+  /** The other person opens a copy, and has all that is in it. */
+  share: inProject(({ me, other, project, name }) => {
+    me.restart();
+    const root = join(other.app.folder, name('Copy'));
+    copyFolder(project.root, root);
+    other.open(root, me.work.get(project.id)!);
+  }),
+  /** The folder goes to the other person, who has had it before and has done nothing with it since. */
+  handOver({ me, other }: Turn) {
+    const shared = me.projects.find(({ id }) => other.projects.some((project) => project.id === id));
+    if (!shared || !existsSync(shared.root) || other.changed.has(shared.id)) return;
+    const { root } = other.projects.find(({ id }) => id === shared.id)!;
+    if (!existsSync(root)) return;
+    other.restart();
+    me.restart();
+    rmSync(root, { recursive: true });
+    copyFolder(shared.root, root);
+    other.restart();
+    other.work.set(shared.id, new Map(me.work.get(shared.id)));
+    me.changed.delete(shared.id);
+  },
+
+  /** Something of the project is damaged that is not the content of its cards. */
+  damageRows({ me }: Turn) {
+    const { database } = me.app;
+    database.pragma('ignore_check_constraints = ON');
+    database.exec(`
+      UPDATE node_revisions SET recipe_json = '{"localPath' WHERE rowid % 3 = 0;
+      UPDATE artifact_versions SET parameters_json = '{"localPath' WHERE rowid % 3 = 0;
+      UPDATE vevavi_revisions SET snapshot_json = '{"localPath' WHERE rowid % 3 = 0;
+      UPDATE messages SET references_json = '[{"nodeId' WHERE rowid % 3 = 0;
+      UPDATE asset_fabric_versions SET metadata_json = '{"localPath' WHERE rowid % 3 = 0;
+      UPDATE vevavi_nodes SET data_json = json_insert(data_json, '$.items[#]', json('{"name":1}'))
+      WHERE data_json ->> '$.items' IS NOT NULL AND rowid % 3 = 0`);
+    database.pragma('ignore_check_constraints = OFF');
+  },
+  /** A file of ours in the folder is cut off, as after a power cut. */
+  damageFolder: inProject(({ project, number }) => {
+    const vevavies = join(project.root, 'Vevavies');
+    const manifests = existsSync(vevavies) ? readdirSync(vevavies, { recursive: true, encoding: 'utf8' }) : [];
+    const files = [
+      join(project.root, projectManifestRelativePath),
+      join(project.root, projectStateDatabaseRelativePath),
+      ...manifests.filter((name) => name.endsWith('.json')).map((name) => join(vevavies, name)),
+    ];
+    const file = pick(files, number);
+    if (file && existsSync(file)) truncateSync(file, 20);
+  }),
+  /** Tools that clear up hidden folders do this. */
+  loseThePackage: inProject(({ project }) => {
+    rmSync(join(project.root, projectStateDatabaseRelativePath), { force: true });
+  }),
+  /** Results are moved to another drive. */
+  link: inProject(({ me, project, name }) => {
+    const outputs = join(project.root, 'outputs');
+    const elsewhere = join(me.app.folder, name('drive'));
+    if (existsSync(outputs)) renameSync(outputs, elsewhere);
+    else mkdirSync(elsewhere);
+    symlinkSync(elsewhere, outputs);
+  }),
+
+  restart: ({ me }: Turn) => me.restart(),
+  kill: ({ me }: Turn) => me.restart({ isKilled: true }),
+};
+
+export type Step = keyof typeof steps;
+
+/** Who does it: the first person or the other one. The number chooses among what is there. */
+export type Choice = [step: Step, isFirst: boolean, number: number];
+
+/** Fails when somebody does not find again what they have made. */
+export async function workTogether(choices: readonly Choice[]): Promise<void> {
+  const people = [new Person(), new Person()] as const;
+  let count = 0;
+  const name = (kind: string) => {
+    count += 1;
+    return `${kind} ${count}`;
+  };
+  for (const me of people) {
+    me.create(name('Film'));
+    for (const step of [steps.write, steps.import, steps.connect, steps.say])
+      await step({ me, other: me, number: 0, name });
+  }
+  await steps.share({ me: people[0], other: people[1], number: 0, name });
+  for (const [kind, isFirst, number] of choices) {
+    const [me, other] = isFirst ? people : [people[1], people[0]];
+    await steps[kind]({ me, other, number, name });
+    await turnForOthers();
+  }
+  for (const me of people) {
+    steps.plugIn({ me, other: me, number: 0, name });
+    me.restart();
+    for (const removed of me.shelf) me.open(...removed);
+    for (const [projectId, work] of me.work) expect(me.look(projectId)).toEqual(work);
+    me.app.dispose();
+  }
+}
