@@ -6,6 +6,7 @@ import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
+import { isUnderWay } from '../direct-generation/paid-run.js';
 import { withoutGenerationSettings } from '../node-tools/text-prompt.js';
 import {
   type DirectGenerationRunNodes,
@@ -150,18 +151,23 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
   const { context, scene, node, callbacks } = input;
   const { models, model } = scene.providers.tovin;
   const latest = latestRun(scene.runs, node.id, 'createdAt');
+  const busy = scene.activeAgentNodeIds?.includes(node.id) ?? false;
   return {
     ...referenceInput(input),
     models: models.length ? models : [{ id: model, label: model }],
     defaultModel: resolveTovinAgentModel(scene.modelId, model, models),
     historicalPrompt: latest && withoutGenerationSettings(latest.title),
-    busy: scene.activeAgentNodeIds?.includes(node.id) ?? false,
+    busy,
     onGenerate: (request) => generateText(context, node.id, request),
-    run: latest,
+    run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : latest,
     onDismiss: callbacks.directGeneration.onDismiss,
     onStop: callbacks.directGeneration.onStop,
   };
 }
+
+/** The run in which the agent answers the user now. It may work on any cards of the canvas. */
+export const conversationRun = (runs: readonly AgentRun[] = []): AgentRun | undefined =>
+  runs.find((run) => !run.vevaviNodeId && isUnderWay(run));
 
 function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'updatedAt'): AgentRun | undefined {
   return runs

@@ -12,7 +12,7 @@ import {
   runAheadOf,
 } from '../rules/direct-generation-runs.js';
 import { withGeometryChanges } from '../rules/geometry-changes.js';
-import { type NodeBars, nodeBars } from './node-bars.js';
+import { conversationRun, type NodeBars, nodeBars } from './node-bars.js';
 import { createNodeCallbacks, createSharedNodeCallbacks, type NodeCallbacks } from './node-callbacks.js';
 import { type KnownProjections, projectNodes } from './project-nodes.js';
 import { useCardsInViewFirst } from './use-cards-in-view-first.js';
@@ -23,9 +23,13 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const { vevaviId, stored } = useActiveVevavi((vevavi) => ({ vevaviId: vevavi.id, stored: vevavi.nodes }));
   const sessionId = useActiveSession((session) => session.id);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
-  const waitingNodeIds = useActiveSession(({ runs }) =>
-    nodesOfRuns(runs, ({ status }) => status === 'waiting_approval'),
-  );
+  const waitingNodeIds = useActiveSession(({ runs }) => {
+    const asking = nodesOfRuns(runs, ({ status }) => status === 'waiting_approval');
+    if (conversationRun(runs)?.status !== 'waiting_approval') return asking;
+    // With the agent, all cards wait that it works on, unless a run of their own goes on.
+    const running = nodesOfRuns(runs, ({ status }) => status === 'running');
+    return [...asking, ...(activeAgentNodeIds ?? []).filter((id) => !running.includes(id))];
+  });
   const queuedNodeIds = useActiveSession(({ runs }) => nodesOfRuns(runs, (run) => runAheadOf(run, runs) !== undefined));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
