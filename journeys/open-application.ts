@@ -90,8 +90,8 @@ export class Application {
     this.#page = await vi.waitFor(async () => {
       if (host.exitCode !== null) throw new Error(`The application ended with code ${host.exitCode}`);
       return mainWindow(debugPort);
-    }, this.#options.system?.startLimit ?? startLimit);
-    this.#page.setDefaultTimeout(15_000);
+    }, this.#here(startLimit));
+    this.#page.setDefaultTimeout(this.#here({ timeout: 15_000 }).timeout);
     await this.#page.emulateMedia({ colorScheme: this.#options.appearance ?? 'light' });
   }
 
@@ -189,6 +189,10 @@ export class Application {
     });
   }
 
+  #here<Limit extends { timeout: number }>(limit: Limit): Limit {
+    return { ...limit, timeout: limit.timeout * (this.#options.system?.slowness ?? 1) };
+  }
+
   #pathOf(path: string): string {
     return this.#options.system?.pathOf(path) ?? path;
   }
@@ -205,7 +209,7 @@ export class Application {
     await vi.waitFor(() => {
       const running = applicationProcesses(this.home);
       if (running.length) throw new Error(`These processes of the application do not end: ${running}`);
-    }, endLimit);
+    }, this.#here(endLimit));
   }
 }
 

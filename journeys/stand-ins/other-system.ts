@@ -16,7 +16,8 @@ export interface OtherSystem {
   environment: Record<string, string>;
   /** What a path of this machine is called there. */
   pathOf(path: string): string;
-  startLimit: { timeout: number; interval: number };
+  /** How many times as long everything takes there. */
+  slowness: number;
 }
 
 const preload = join(projectRoot, 'journeys', 'stand-ins', 'other-system.cjs');
@@ -30,7 +31,7 @@ export function simulateMacOS(): OtherSystem {
       NODE_OPTIONS: `--require=${JSON.stringify(preload)}`,
     },
     pathOf: (path) => path,
-    startLimit: { timeout: 30_000, interval: 50 },
+    slowness: 1,
   };
 }
 
@@ -52,6 +53,6 @@ export async function simulateWindows(): Promise<OtherSystem> {
       NODE_OPTIONS: `--require=${JSON.stringify(`Z:${preload}`)}`,
     },
     pathOf: windowsPath,
-    startLimit: { timeout: 180_000, interval: 250 },
+    slowness: 5,
   };
 }
