@@ -150,7 +150,7 @@ it('gives everything cards of their own when the one that asked is gone', async 
     targetNodeId: draft,
     sourceNodeIds: [note],
   });
-  expect(connectedSourceNodeIds).toEqual([]);
+  expect(connectedSourceNodeIds).toEqual([note]);
   const cards = canvas().nodes.filter(({ id }) => nodeIds.includes(id));
   expect(cards.map(({ data }) => data.title)).toEqual(['one.png', 'two.png']);
   const [one, two] = cards.map((card) => ({ ...card.position, ...estimateVevaviNodeSize(card) }));

@@ -65,7 +65,7 @@ export interface PlacedCollection {
   nodeIds: string[];
   /** The items with their versions. */
   items: ArtifactItem[];
-  /** The sources that the target had not been connected with before. */
+  /** The sources with which the delivery has connected its cards. */
   connectedSourceNodeIds: string[];
 }
 
@@ -184,7 +184,7 @@ export class PiArtifactCollectionDeliveryService {
         collection = {
           nodeIds: placed.map(({ nodeId }) => nodeId),
           items: placed.map(({ item }) => item),
-          connectedSourceNodeIds: delivery.newSourceNodeIds,
+          connectedSourceNodeIds: delivery.targetNodeId ? delivery.newSourceNodeIds : delivery.sourceNodeIds,
         };
         projectFiles.prepareProjectArtifactDeliveries(sessionId, collection.items);
         beforeCommit?.(collection);
