@@ -227,7 +227,8 @@ export class ProviderExecutionJournal {
 
   /** The latest orders that were delivered, the newest first. */
   listDelivered(): ProviderExecution[] {
-    return this.#read("phase = 'committed' ORDER BY rowid DESC LIMIT 50");
+    // The index on the phase would bring all of them, to be sorted here (hence the plus).
+    return this.#read("+phase = 'committed' ORDER BY rowid DESC LIMIT 50");
   }
 
   nextAction(id: string): ProviderExecutionAction {

@@ -61,6 +61,8 @@ export interface ApprovalRuntime {
   /** Fails when the user declines. */
   request(input: ApprovalRequestInput): Promise<AllowedApproval>;
   complete(completion: ApprovalCompletion): void;
+  /** Takes back the question about points that the run waits with, if any: its call ends as one that never began. */
+  withdrawPaid(runId: string, reason: string): void;
 }
 
 export type ApprovalPhase = 'queued_approval' | 'waiting_approval' | 'executing';

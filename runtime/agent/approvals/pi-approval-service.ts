@@ -68,6 +68,8 @@ export class PiApprovalService implements ApprovalRuntime {
   readonly #waiting = new Map<string, { runId: string; answer: ApprovalWait<Answer> }>();
   /** The decided requests by approval id, until their outcome is recorded. */
   readonly #decided = new Map<string, ApprovalRequest>();
+  /** Why a question was taken back before the user had answered it, by approval id. */
+  readonly #withdrawn = new Map<string, string>();
   #isClosed = false;
 
   constructor(dependencies: PiApprovalDependencies) {
@@ -92,8 +94,10 @@ export class PiApprovalService implements ApprovalRuntime {
       const { agentToolCallId, answer } = this.#ask(request, input);
       const { decision, interactionResponse } = await answer;
       if (decision === 'deny') {
-        const result = this.#dependencies.services.conversationCopy('approval.userDenied');
+        const reason = this.#withdrawn.get(approvalId);
+        const result = reason ?? this.#dependencies.services.conversationCopy('approval.userDenied');
         writeOutcome(runId, () => this.complete({ runId, approvalId, result, isError: true }));
+        if (reason !== undefined) throw new ToolNotStartedError(reason);
         throw Object.assign(new Error('The user declined the operation'), { code: userDeclined });
       }
       return {
@@ -102,6 +106,7 @@ export class PiApprovalService implements ApprovalRuntime {
         ...(interactionResponse && { interactionResponse }),
       };
     } finally {
+      this.#withdrawn.delete(approvalId);
       // The next question may come while this effect is still under way.
       this.#lane.leave(runId, turn);
     }
@@ -140,6 +145,16 @@ export class PiApprovalService implements ApprovalRuntime {
       continuedInProcess,
       ...(interactionResponse && { interactionResponse }),
     };
+  }
+
+  withdrawPaid(runId: string, reason: string): void {
+    const { sessionId, status, approval } = this.#dependencies.services.agentRunReads.get(runId) ?? {};
+    if (status !== 'waiting_approval' || !sessionId || !approval || !isPaid(approval)) return;
+    const { id: approvalId, revision: expectedRevision } = approval;
+    // After a restart only the user's answer goes on from here.
+    if (!this.#waiting.has(approvalId)) return;
+    this.#withdrawn.set(approvalId, reason);
+    this.respond({ sessionId, runId, approvalId, expectedRevision, decision: 'deny' });
   }
 
   /** Keeps what came of an approved call with its run, unless the task that carried it out has done so already. */
@@ -276,7 +291,7 @@ export class PiApprovalService implements ApprovalRuntime {
   }
 }
 
-function isPaid({ externalDataUse = [] }: NewApprovalRequest): boolean {
+function isPaid({ externalDataUse = [] }: Pick<ApprovalRequest, 'externalDataUse'>): boolean {
   return externalDataUse.some(({ purpose }) => purpose === 'generate');
 }
 

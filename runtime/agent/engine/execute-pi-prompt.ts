@@ -128,6 +128,7 @@ function prepareSegment(input: {
         request: (request) =>
           budget.withoutUserWaitDuration(() => approvalRuntime.request({ ...request, hasUnheardText })),
         complete: (completion) => approvalRuntime.complete(completion),
+        withdrawPaid: (runId, reason) => approvalRuntime.withdrawPaid(runId, reason),
       },
     },
     firstPrompt: (inputs) => {

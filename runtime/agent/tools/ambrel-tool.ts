@@ -6,7 +6,7 @@ import { isGenerationPlan, isGenerationStep } from '../../../shared/generation/g
 import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
 import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
-import { DomainError } from '../../kernel/domain-error.js';
+import { DomainError, reasonOf } from '../../kernel/domain-error.js';
 import { lastPointsOf, wishOf } from '../../providers/open-orders.js';
 import {
   AMBREL_CLI_AGENT_TOOL_NAME,
@@ -151,7 +151,14 @@ async function generate(
     signal: context.signal,
   });
   return runApproved(context, approval, {
-    run: async () => jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) })),
+    async run() {
+      try {
+        return jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) }));
+      } catch (error) {
+        if (reasonOf(error)?.code === outOfPoints) approvalRuntime.withdrawPaid(agentRunId, notStartedWithoutPoints);
+        throw error;
+      }
+    },
     kept: ({ details }) => details,
     failure: 'Paid Ambrel execution failed',
   });
@@ -164,6 +171,9 @@ const sessionGrant = {
   key: agentPaidGenerationGrantKey,
   label: 'Allow paid Ambrel generation in this conversation',
 };
+
+const outOfPoints = 'ambrel_balance_insufficient';
+const notStartedWithoutPoints = 'Not started: the account has too few power points for what came before';
 
 function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput) {
   const { args, title = wishOf({ input, provider: '' }) } = input;
@@ -198,8 +208,8 @@ function refuseWithoutBalance({ services, runId }: PiRunContext, since: string):
   const isEmpty = services.agentToolCallReads
     .listByToolName(runId, AMBREL_CLI_EXECUTE_CAPABILITY)
     .flatMap(({ id }) => services.providerExecutions.list(id))
-    .some(({ errorCode, updatedAt }) => errorCode === 'ambrel_balance_insufficient' && updatedAt >= since);
-  if (isEmpty) throw new ToolNotStartedError('Not started: the account has too few power points for what came before');
+    .some(({ errorCode, updatedAt }) => errorCode === outOfPoints && updatedAt >= since);
+  if (isEmpty) throw new ToolNotStartedError(notStartedWithoutPoints);
 }
 
 /** How many steps of the plan that the user has confirmed are still to be paid for after this one. */

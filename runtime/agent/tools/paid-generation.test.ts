@@ -127,14 +127,10 @@ it('asks for no more generations of an answer once the points have run out', asy
   const ends = Promise.allSettled(others);
   await asked();
   answer('allow_once');
-  // The next question stands already while the first picture is ordered.
+  // The next question stands already while the first picture is ordered, and is taken back.
   await expect(first).rejects.toThrow('No power');
-  await asked();
-  answer('deny');
-  expect(await ends).toMatchObject([
-    { reason: { message: 'The user declined the operation' } },
-    { reason: { message: expect.stringContaining('too few power points') } },
-  ]);
+  const notStarted = { reason: { message: expect.stringContaining('too few power points') } };
+  expect(await ends).toMatchObject([notStarted, notStarted]);
   expect([question(), calls.length]).toEqual([undefined, 1]);
 });
 
