@@ -38,6 +38,7 @@ beforeEach(async () => {
       listTranscripts: () => [
         { sessionId: 's1', project: 'p1', title: 'Posters', path: join(folder, 's1.jsonl') },
         { sessionId: 's2', project: 'p2', title: 'Empty', path: join(folder, 'missing.jsonl') },
+        { sessionId: 's3', project: 'p3', title: 'On the other drive' },
       ],
       wordsOf: (text: string) => text.replace('<added/>', ''),
     },
@@ -110,6 +111,8 @@ describe('the memory extension', () => {
     for (const other of [{ role: 'assistant' as const }, { project: 'p2' }]) {
       expect((await use('session_search', { query: 'red poster', ...other })).details).toMatchObject({ count: 0 });
     }
+    const away = await use('session_search', { query: 'red poster', project: 'p3' });
+    expect(away.text).toMatch(/^No past .*\n\nNot searched, .*: "On the other drive"$/);
   });
 
   it('keeps procedures', async () => {

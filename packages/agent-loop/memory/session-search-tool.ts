@@ -11,7 +11,8 @@ export interface TranscriptPlace {
   sessionId: string;
   project: string;
   title: string;
-  path: string;
+  /** Absent while nobody can get at the transcript, as on a drive that is not connected. */
+  path?: string;
 }
 
 interface Excerpt {
@@ -42,14 +43,19 @@ export function createSessionSearchTool(
       const { query, project, role, limit = standardLimit } = args as MemoryToolArguments['session_search'];
       const terms = searchTerms(query);
       let best: Excerpt[] = [];
+      const notSearched: TranscriptPlace[] = [];
       for (const place of listTranscripts()) {
         signal?.throwIfAborted();
         if (project !== undefined && place.project !== project) continue;
-        const found = await searchTranscript(place, { terms, role, wordsOf });
-        best = [...best, ...found].sort(byScoreAndTime).slice(0, limit);
+        if (place.path === undefined) notSearched.push(place);
+        else {
+          const found = await searchTranscript(place, place.path, { terms, role, wordsOf });
+          best = [...best, ...found].sort(byScoreAndTime).slice(0, limit);
+        }
       }
-      if (best.length === 0) return report(0, 'No past conversation matches this query.');
-      return report(best.length, best.map(describeExcerpt).join('\n\n'));
+      const answer =
+        best.length > 0 ? best.map(describeExcerpt).join('\n\n') : 'No past conversation matches this query.';
+      return report(best.length, [answer, ...describeMissing(notSearched)].join('\n\n'));
     },
   };
 }
@@ -57,12 +63,13 @@ export function createSessionSearchTool(
 /** Line by line, because transcripts hold images and grow large. */
 async function searchTranscript(
   place: TranscriptPlace,
+  path: string,
   { terms, role, wordsOf }: { terms: string[]; role?: string; wordsOf: (text: string) => string },
 ): Promise<Excerpt[]> {
   const excerpts: Excerpt[] = [];
   try {
     for await (const line of createInterface({
-      input: createReadStream(place.path),
+      input: createReadStream(path),
       crlfDelay: Number.POSITIVE_INFINITY,
     })) {
       const [entry] = /"role":"(?:user|assistant)"/.test(line) ? parseTranscriptEntries(line) : [];
@@ -94,4 +101,13 @@ const byScoreAndTime = (left: Excerpt, right: Excerpt): number =>
 
 function describeExcerpt({ place, entry, text }: Excerpt): string {
   return `${place.title} (${entry.timestamp.slice(0, 10)}, project ${place.project}), ${entry.message.role}:\n${text}`;
+}
+
+const mostNamed = 10;
+
+function describeMissing(places: readonly TranscriptPlace[]): string[] {
+  if (places.length === 0) return [];
+  const titles = places.slice(0, mostNamed).map(({ title }) => `"${title}"`);
+  const others = places.length > mostNamed ? ` and ${places.length - mostNamed} more` : '';
+  return [`Not searched, because the folder of their project is away: ${titles.join(', ')}${others}`];
 }

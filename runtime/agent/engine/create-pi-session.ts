@@ -164,14 +164,14 @@ function listSearchableTranscripts({
   const vevaviIds = [...new Set(storages.map(({ vevaviId }) => vevaviId))];
   const sessions = vevaviIds.flatMap((vevaviId) => services.sessions.listForVevavi(vevaviId));
   const titles = new Map(sessions.map(({ id, title }) => [id, title]));
-  return storages.flatMap((storage) => {
+  return storages.map((storage) => {
     const { sessionId, projectId: project } = storage;
+    const place = { sessionId, project, title: titles.get(sessionId) ?? '' };
     try {
-      const { transcriptPath: path } = piSessionStorageLocation(agentDataRoot, storage);
-      return [{ sessionId, project, title: titles.get(sessionId) ?? '', path }];
+      return { ...place, path: piSessionStorageLocation(agentDataRoot, storage).transcriptPath };
     } catch {
-      // The folder of its project is gone, and the transcript with it. The others can still be searched.
-      return [];
+      // The folder of its project is away, and the transcript with it.
+      return place;
     }
   });
 }
