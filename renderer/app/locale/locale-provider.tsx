@@ -5,11 +5,13 @@ import {
   useEffect,
   useLayoutEffect,
   useMemo,
+  useReducer,
   useRef,
   useState,
 } from 'react';
 import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
+import { textsEdited } from './message-catalog.js';
 import { followRendererLocale, initialRendererLocale, storeRendererLocale } from './renderer-locale.js';
 import { type Translate, translate } from './translate.js';
 
@@ -39,6 +41,16 @@ export function useLocale(): LocaleContextValue {
   return useContext(LocaleContext);
 }
 
+/** Counts how often texts were edited in development. */
+function useEdition(): number {
+  const [edition, countOn] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    window.addEventListener(textsEdited, countOn);
+    return () => window.removeEventListener(textsEdited, countOn);
+  }, []);
+  return edition;
+}
+
 /** Outermost in every window. The upgrade window does not report its language: there is no runtime yet to hear it. */
 export function LocaleProvider({
   children,
@@ -48,6 +60,7 @@ export function LocaleProvider({
   syncRuntimeLocale?: boolean;
 }): ReactNode {
   const [locale, setLocale] = useState(initialRendererLocale);
+  const edition = useEdition();
   const reported = useRef<AppLocale>(undefined);
 
   useEffect(() => followRendererLocale(setLocale), []);
@@ -64,13 +77,14 @@ export function LocaleProvider({
       .catch(() => {});
   }, [locale, syncRuntimeLocale]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: edited texts are drawn with functions of their own.
   const value = useMemo(
     () =>
       localeContextValue(locale, (next) => {
         setLocale(next);
         storeRendererLocale(next);
       }),
-    [locale],
+    [locale, edition],
   );
   return <LocaleContext value={value}>{children}</LocaleContext>;
 }

@@ -1,5 +1,5 @@
 import { type AgentToolName, agentTools } from '../../../shared/agents/agent-tools.js';
-import type { AppLocale } from '../../../shared/copy/locale.js';
+import { type AppLocale, supportedLocales } from '../../../shared/copy/locale.js';
 import { approvalMessages } from '../../agent/approvals/approval-messages.js';
 import { composerMessages } from '../../agent/composer/composer-messages.js';
 import { footerMessages } from '../../agent/composer-footer/footer-messages.js';
@@ -75,3 +75,16 @@ export const messageCatalog: Readonly<Record<AppLocale, Readonly<Record<MessageK
   'zh-CN': column(0),
   'en-US': column(1),
 };
+
+/** The event of a window in development whose texts have been edited. */
+export const textsEdited = 'texts-edited';
+
+// Takes edited texts into the catalog that all modules hold. Otherwise the whole window would be loaded again.
+if (import.meta.hot) {
+  const { data } = import.meta.hot;
+  data.catalog ??= messageCatalog;
+  import.meta.hot.accept((edited) => {
+    for (const locale of supportedLocales) Object.assign(data.catalog[locale], edited?.messageCatalog[locale]);
+    window.dispatchEvent(new Event(textsEdited));
+  });
+}
