@@ -2,7 +2,7 @@ import { preparedStatement } from '../../infrastructure/sqlite/prepared-statemen
 import type { ArrangedCatalogEntry } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { fittingTitle } from './asset-names.js';
-import { readableScopes, requireScope } from './asset-scopes.js';
+import { isReadableScope, requireScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
 
 /*
@@ -92,12 +92,11 @@ export function setCatalogFavorite(
 export function markVersionUsed(context: AssetFabricContext, sessionId: string, versionId: string): string {
   const { asset_id: assetId } = requireVersionAccess(context, sessionId, versionId);
   const now = context.now();
-  context.database
-    .prepare(
-      `UPDATE asset_fabric_catalog_entries SET last_used_at = @now, revision = revision + 1
-       WHERE asset_id = @assetId AND pinned_version_id = @versionId AND removed_at IS NULL
-         AND scope_id IN (${readableScopes})`,
-    )
-    .run({ sessionId, versionId, assetId, now });
+  preparedStatement(
+    context.database,
+    `UPDATE asset_fabric_catalog_entries SET last_used_at = @now, revision = revision + 1
+     WHERE asset_id = @assetId AND pinned_version_id = @versionId AND removed_at IS NULL
+       AND ${isReadableScope('scope_id')}`,
+  ).run({ versionId, assetId, now });
   return now;
 }

@@ -19,6 +19,10 @@ const localTenant = 'ambrel.local';
  */
 export const readableScopes = "SELECT id FROM asset_fabric_scopes WHERE kind <> 'organization'";
 
+/** Whether everybody may read this library, for queries that look at few rows: a large workspace has hundreds of them. */
+export const isReadableScope = (scopeId: string) =>
+  `(SELECT kind FROM asset_fabric_scopes WHERE id = ${scopeId}) <> 'organization'`;
+
 /** Whether @sessionId may change the library `scope`. Only this is stored, for the sessions of each project. */
 const isOwned = `(scope.kind = 'personal' OR EXISTS (
   SELECT 1 FROM asset_fabric_scope_grants

@@ -3,7 +3,7 @@ import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { AssetIntegrity, AssetShape } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
-import { assertSession, readableScopes } from './asset-scopes.js';
+import { assertSession, isReadableScope } from './asset-scopes.js';
 import { peerSessions } from './peer-sessions.js';
 
 export interface AssetVersionRow {
@@ -32,7 +32,7 @@ export interface AssetVersionAccessRow extends AssetVersionRow {
 const throughCatalog = `
   SELECT min(entry.scope_id) FROM asset_fabric_catalog_entries AS entry
   WHERE entry.asset_id = version.asset_id AND entry.pinned_version_id = version.id
-    AND entry.scope_id IN (${readableScopes})`;
+    AND ${isReadableScope('entry.scope_id')}`;
 
 /**
  * A conversation of the same canvas has used the version before. Its card may go on showing it when the library has a later
@@ -41,7 +41,7 @@ const throughCatalog = `
 const throughReference = `
   SELECT reference.source_scope_id FROM asset_fabric_session_refs AS reference
   WHERE reference.session_id IN (${peerSessions}) AND reference.version_id = version.id
-    AND (reference.source_scope_id IS NULL OR reference.source_scope_id IN (${readableScopes}))
+    AND (reference.source_scope_id IS NULL OR ${isReadableScope('reference.source_scope_id')})
   ORDER BY reference.created_at LIMIT 1`;
 
 /** A library lists a set or folder with this version in it, and opened its members when it did. */
@@ -51,7 +51,7 @@ const throughContainer = `
     ON member.container_version_id = opened.container_version_id AND member.member_version_id = opened.member_version_id
   JOIN asset_fabric_catalog_entries AS entry
     ON entry.scope_id = opened.scope_id AND entry.pinned_version_id = opened.container_version_id
-  WHERE opened.member_version_id = version.id AND opened.scope_id IN (${readableScopes})`;
+  WHERE opened.member_version_id = version.id AND ${isReadableScope('opened.scope_id')}`;
 
 const versionWithScope = `
   SELECT version.*, asset.shape, asset.tenant_id,

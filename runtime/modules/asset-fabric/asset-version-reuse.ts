@@ -15,17 +15,17 @@ export function findOwnedFileVersionByDigest(
   const { sessionId, scopeId, contentDigest, kind, totalBytes } = file;
   requireScope(context, sessionId, scopeId, true);
   assertContentDigest(contentDigest);
-  return context.database
-    .prepare<[string, string, string, number], AssetRef>(
-      `SELECT asset.id AS assetId, version.id AS versionId, asset.shape
-       FROM asset_fabric_catalog_entries AS entry
-       JOIN asset_fabric_objects AS asset ON asset.id = entry.asset_id
-       JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
-       WHERE entry.scope_id = ? AND entry.removed_at IS NULL AND asset.shape = 'file'
-         AND version.content_digest = ? AND version.media_kind = ? AND version.total_bytes = ?
-       ORDER BY entry.updated_at DESC LIMIT 1`,
-    )
-    .get(scopeId, contentDigest, kind, totalBytes);
+  // From the few versions with this content to their entries: a library may have thousands.
+  return preparedStatement<[string, string, string, number], AssetRef>(
+    context.database,
+    `SELECT asset.id AS assetId, version.id AS versionId, asset.shape
+     FROM asset_fabric_versions AS version
+     CROSS JOIN asset_fabric_catalog_entries AS entry ON entry.scope_id = ? AND entry.asset_id = version.asset_id
+     CROSS JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
+     WHERE version.content_digest = ? AND version.media_kind = ? AND version.total_bytes = ?
+       AND entry.pinned_version_id = version.id AND entry.removed_at IS NULL AND asset.shape = 'file'
+     ORDER BY entry.updated_at DESC LIMIT 1`,
+  ).get(scopeId, contentDigest, kind, totalBytes);
 }
 
 /** Finds a file in any library that the session reads. */

@@ -78,14 +78,14 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
   }
 
   giveUpFile(itemIds: readonly string[], localPath: string): void {
-    this.#database
-      .prepare(
-        `UPDATE asset_fabric_replicas SET state = 'offline'
-         WHERE runtime_locator = ? AND version_id IN
-           (SELECT iif(json_valid(item_json), item_json ->> '$.assetRef.versionId', NULL) FROM artifact_versions
-            WHERE item_id IN (SELECT value FROM json_each(?)))`,
-      )
-      .run(localPath, JSON.stringify(itemIds));
+    if (itemIds.length === 0) return;
+    preparedStatement(
+      this.#database,
+      `UPDATE asset_fabric_replicas SET state = 'offline'
+       WHERE runtime_locator = ? AND version_id IN
+         (SELECT iif(json_valid(item_json), item_json ->> '$.assetRef.versionId', NULL) FROM artifact_versions
+          WHERE item_id IN (SELECT value FROM json_each(?)))`,
+    ).run(localPath, JSON.stringify(itemIds));
   }
 
   followFiles(moves: readonly { source: string; target: string }[]): void {

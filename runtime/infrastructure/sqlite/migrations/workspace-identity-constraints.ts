@@ -48,7 +48,8 @@ const assetReferences = {
   asset_fabric_member_access: ['container_version_id', 'member_version_id'],
 };
 
-const assetReferenceIndexes = Object.entries(assetReferences)
+/** Each file that comes in is looked for by its content. */
+const assetIndexes = Object.entries({ ...assetReferences, asset_fabric_versions: ['content_digest'] })
   .flatMap(([table, columns]) =>
     columns.map((column) => `CREATE INDEX IF NOT EXISTS idx_${table}_${column} ON ${table} (${column});`),
   )
@@ -100,6 +101,6 @@ BEGIN ${refuseForeignOwner} END;
 export function installWorkspaceIdentityConstraints(database: SQLiteConnection): void {
   database.exec('DROP TRIGGER IF EXISTS trg_agent_approval_decision_workflow_binding_insert;');
   database.exec(commonIndexes);
-  database.exec(tableExists(database, 'agent_runs') ? agentIndexes + assetReferenceIndexes : agentIndexesBeforeV5);
+  database.exec(tableExists(database, 'agent_runs') ? agentIndexes + assetIndexes : agentIndexesBeforeV5);
   database.exec(triggers);
 }
