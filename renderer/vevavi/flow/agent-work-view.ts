@@ -7,8 +7,9 @@ const duration = 240;
 const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
-/** How large a picture is shown that has to be judged, in pixels of the screen. Below the half, nobody can. */
+/** How large a picture is shown that has to be judged, in pixels of the screen, and below what size nobody can. */
 const judgedSize = 240;
+const tooSmallToJudge = 160;
 
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
@@ -42,7 +43,7 @@ export class AgentWorkView {
     const isFirstWork = added.length > 0 && made.length === flow.getNodes().length;
     const isFirstResult = isFollowing && !this.#hasShownResult && filled.length > 0;
     if (isFirstResult) this.#hasShownResult = true;
-    if (isFirstResult && sizeOf(flow, filled) * flow.getZoom() < judgedSize / 2) {
+    if (isFirstResult && sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge) {
       await this.#showResult(flow, stage, filled);
     } else if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
     else if (!isSeen(added)) {
@@ -61,7 +62,7 @@ export class AgentWorkView {
   async #showResult(flow: FlowControl, stage: HTMLElement, filled: string[]): Promise<void> {
     const size = sizeOf(flow, filled);
     const all = [...new Set([...this.#made, ...filled])];
-    const shown = zoomToSee(flow, stage, all) * size < judgedSize / 2 ? filled.slice(0, 1) : all;
+    const shown = zoomToSee(flow, stage, all) * size < tooSmallToJudge ? filled.slice(0, 1) : all;
     this.#firstZoom = Math.max(this.#firstZoom, judgedSize / size);
     await this.#fit(flow, shown);
   }
