@@ -152,6 +152,8 @@ async function generate(
   });
   return runApproved(context, approval, {
     async run() {
+      // While the question stood, the user may have begun something at the card.
+      assertTargetIsFree(context, input);
       try {
         return jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) }));
       } catch (error) {

@@ -412,20 +412,34 @@ it('offers what was paid for to every conversation of the canvas, and to nobody 
 });
 
 it('orders nothing for a card for which something is being made already, whoever has ordered it', async () => {
-  const { call, asked, answer, services, sessionId, vevaviId } = openGeneration();
+  const taken = { code: 'agent_node_run_active' };
+  const refused: unknown[] = [];
+  const { call, generate, asked, answer, calls, services, sessionId, vevaviId } = openGeneration({
+    status: 'completed',
+    output: delivered,
+    during: () => {
+      try {
+        atCard(raft);
+      } catch (error) {
+        refused.push(error);
+      }
+    },
+  });
   const addCard = () => services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
-  const [boat, ship] = [addCard(), addCard()];
+  const [boat, ship, raft] = [addCard(), addCard(), addCard()];
   const atCard = (vevaviNodeId: string) =>
     services.agentRunCreation.create({ sessionId, title: 'Draw', kernel: 'pi', vevaviNodeId });
-  const taken = { code: 'agent_node_run_active' };
   atCard(boat);
   await expect(call('ambrel_cli', { ...order, targetNodeId: boat })).rejects.toMatchObject(taken);
+  // A question alone keeps nobody from the card.
   const ordered = call('ambrel_cli', { ...order, targetNodeId: ship });
   await asked();
-  expect(() => atCard(ship)).toThrow(expect.objectContaining(taken));
-  answer('deny');
-  await expect(ordered).rejects.toThrow('declined');
-  expect(() => atCard(ship)).not.toThrow();
+  atCard(ship);
+  answer('allow_once');
+  await expect(ordered).rejects.toMatchObject(taken);
+  expect(calls).toEqual([]);
+  await generate({ ...order, targetNodeId: raft });
+  expect(refused).toMatchObject([taken]);
 });
 
 it('tells every conversation of the canvas what can be fetched, and what nobody knows the fate of', async () => {

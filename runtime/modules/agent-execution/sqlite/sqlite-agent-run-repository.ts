@@ -150,9 +150,7 @@ function prepareStatements(database: SQLiteConnection) {
       'SELECT 1 FROM vevavi_nodes WHERE vevavi_id = ? AND id = ? AND trashed_at IS NULL',
     ),
     workOnNode: database.prepare<[{ nodeId: string; runId: string }]>(`
-      SELECT 1 FROM agent_runs WHERE id <> @runId AND ${isActive} AND (
-        node_id = @nodeId
-        OR json_valid(approval_json) AND json_extract(approval_json, '$.input.targetNodeId') = @nodeId)
+      SELECT 1 FROM agent_runs WHERE node_id = @nodeId AND id <> @runId AND ${isActive}
       UNION ALL
       SELECT 1 FROM agent_runs CROSS JOIN agent_tool_calls AS call ON call.run_id = agent_runs.id
       WHERE agent_runs.id <> @runId AND agent_runs.${isActive} AND call.${isActive}
