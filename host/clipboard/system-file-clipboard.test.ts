@@ -34,9 +34,15 @@ function openFileClipboard() {
       return held.value;
     },
   };
-  const page: { forms: Readonly<Record<string, Uint8Array>>; filePaths: string[] } = { forms: {}, filePaths: [] };
+  const page: { forms: Readonly<Record<string, Uint8Array>>; filePaths: string[]; refusal?: Error } = {
+    forms: {},
+    filePaths: [],
+  };
   const shell: ShellClipboard = {
-    readBytes: async (type) => page.forms[type] ?? new Uint8Array(),
+    async readBytes(type) {
+      if (page.refusal) throw page.refusal;
+      return page.forms[type] ?? new Uint8Array();
+    },
     readImage: async () => new Uint8Array(),
     readFiles: async () => page.filePaths,
     isEmpty: async () => false,
@@ -67,7 +73,9 @@ test('other programs get copies under readable names, until something else is co
   expect(readdirSync(leaseRoot)).toEqual([basename(dirname(paths()[0]!))]);
   held.failure = undefined;
   await clipboard.publish({ files: [files[0]!] });
+  page.refusal = new Error('No valid data on clipboard');
   expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'files', filePaths: paths() });
+  page.refusal = undefined;
   held.failure = new Error('No program of the system is needed for texts');
   await clipboard.publish({ files: [], marker, text: 'Sky' });
   expect(readdirSync(leaseRoot)).toEqual([]);

@@ -42,12 +42,8 @@ export class SystemFileClipboard implements SystemClipboard {
 
   async readDesktopClipboardTransfer(): Promise<DesktopClipboardTransfer> {
     const { helper, shell } = this.#options;
-    // The programs of the system take up to a second to start, the page none.
-    const ownMarker = await shell.readBytes(markerType);
-    if (ownMarker.length > 0) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(ownMarker) };
-    if (this.#copied && isDeepStrictEqual(await shell.readFiles(), this.#copied.filePaths)) {
-      return { kind: 'vevavi', marker: this.#copied.marker };
-    }
+    const ownMarker = await this.#readOwnMarker();
+    if (ownMarker) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(ownMarker) };
     const { filePaths, markerValue } = readContent(helper, await helper.read({ markerType }));
     if (markerValue) return { kind: 'vevavi', marker: decodeVevaviPasteboardMarker(Buffer.from(markerValue)) };
     if (filePaths.length > 0) return { kind: 'files', filePaths };
@@ -57,6 +53,19 @@ export class SystemFileClipboard implements SystemClipboard {
       'clipboard_empty',
       'System Clipboard has no Vevavi nodes, files, or images that can be pasted',
     );
+  }
+
+  /** Cards of our own are known to the page at once, while programs of the system take up to a second to start. */
+  async #readOwnMarker(): Promise<Uint8Array | undefined> {
+    const { shell } = this.#options;
+    try {
+      const marker = await shell.readBytes(markerType);
+      if (marker.length > 0) return marker;
+      if (!this.#copied || !isDeepStrictEqual(await shell.readFiles(), this.#copied.filePaths)) return undefined;
+      return encodeVevaviPasteboardMarker(this.#copied.marker);
+    } catch {
+      return undefined; // browsers refuse some of what other programs copy, and the program of the system reads it all
+    }
   }
 
   async publish({ files, text, marker }: ClipboardPublishRequest): Promise<void> {
