@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
+  chmodSync,
   cpSync,
   existsSync,
   readdirSync,
@@ -432,6 +433,16 @@ describe('a hostile folder', () => {
     rmSync(path(canvas, 'Plan.md'));
     writeFileSync(path(canvas, 'Plan.md'), 'Snow.');
     expect(read(plan).description).toBe('Snow.');
+  });
+
+  // Nothing is closed to root.
+  it.skipIf(process.getuid?.() === 0)('opens without the files that only somebody else may read', () => {
+    const project = receiveProject();
+    const { away, folder, path, vevaviId, plan } = project;
+    changeState(project, 'UPDATE vevavi_nodes SET current_revision_id = NULL');
+    chmodSync(path(canvas, 'Plan.md'), 0);
+    away.open(folder);
+    expect(away.services.vevaviStateReads.getVevavi(vevaviId).nodes.map(({ id }) => id)).toContain(plan);
   });
 
   it('keeps no title or id that would hold up everybody who reads it', () => {

@@ -277,7 +277,7 @@ export const conversationCopyEnUs = Object.freeze({
   'notice.closedFiles':
     'These files cannot be read, and are missing from what the folder says of this Project: {{files}}. They are tried again with every change.',
   'notice.noFiles':
-    'These files are links, or no files at all, and were not read: {{files}}. Their cards show what else is known of them. Put the files themselves there to go on with them.',
+    'These files are links, or closed to Ambrel, and were not read: {{files}}. Their cards show what else is known of them. Put files there that Ambrel may read to go on with them.',
   'notice.otherProject':
     'Another Project lies in the folder that this one had: {{path}}. Nothing there was changed. Put the folder of this Project back, or open it at its new place.',
   'notice.newerVersion':

@@ -1,4 +1,4 @@
-import type { Stats } from 'node:fs';
+import { accessSync, constants, type Stats } from 'node:fs';
 import { basename, join } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
@@ -258,7 +258,7 @@ function newCardData(node: PortableVevaviNode, content: CardFile | undefined): V
     : { eyebrow: 'NODE FILE', title: node.title, description: text ?? 'Workspace file', badge: 'RESTORED' };
 }
 
-/** The regular file that the card has on the canvas or in the trash. */
+/** The regular file that the card has on the canvas or in the trash; nothing when only somebody else may read it. */
 function contentOf(
   { project, statusOf }: PortableRestore,
   { directory }: PortableVevavi,
@@ -270,7 +270,16 @@ function contentOf(
   // The reader of the manifest has resolved both.
   const absolutePath = join(project.projectRoot, projectRelativePath);
   const status = statusOf(absolutePath);
-  return status?.isFile() ? { path: absolutePath, status, projectRelativePath } : undefined;
+  return status?.isFile() && isReadable(absolutePath) ? { path: absolutePath, status, projectRelativePath } : undefined;
+}
+
+function isReadable(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function readText({ path, status }: CardFile): string | undefined {

@@ -9,7 +9,7 @@ import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
 import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
-import { resolveProjectEntry } from '../../project-folder/project-paths.js';
+import { isClosedPath, resolveProjectEntry } from '../../project-folder/project-paths.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './outside-changes.js';
@@ -27,7 +27,7 @@ export interface VevaviFileScanServiceDependencies extends TakeOverDeps {
   folders: Pick<VevaviWorkspacePersistenceRepository, 'listFileScanNodes'>;
   unitOfWork: UnitOfWork;
   justSeenFiles: Pick<JustSeenFiles, 'note'>;
-  /** Hears once where a card has its file, and something else stands: it is not read, and links are not followed. */
+  /** Hears once which cards have no file that can be read: links are not followed. */
   onNoFiles(projectId: string, paths: readonly string[]): void;
 }
 
@@ -65,7 +65,6 @@ export class VevaviFileScanService {
       reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
     });
     if (respelled.length > 0) this.#followNames(vevaviId, respelled);
-    this.#tellOfNoFiles(workspace, noFiles);
     const newFiles = this.#examine(
       workspace,
       owner,
@@ -75,6 +74,7 @@ export class VevaviFileScanService {
     const isFound = new Set<VevaviCardFile | string>(renamed.flatMap(({ card, path }) => [card, path]));
     const passed = missing.filter((card) => !isFound.has(card) && this.#isAsMade(vevaviId, card));
     for (const card of passed) isFound.add(card);
+    const closed = noFiles;
     const changes = {
       renamed,
       passed,
@@ -82,9 +82,10 @@ export class VevaviFileScanService {
       missing: missing.filter(
         (card) => !isFound.has(card) && (card.fileMtimeMs !== null || card.availability === 'workspace'),
       ),
-      edited: this.#withNewContent(vevaviId, this.#examine(workspace, owner, touched)),
+      edited: this.#withNewContent(vevaviId, this.#examine(workspace, owner, touched, closed)),
       added: newFiles.filter(({ path }) => !isFound.has(path)),
     };
+    this.#tellOfClosedFiles(workspace, closed);
     const arrival = this.#arrivals.get(vevaviId);
     const hasChanged = Object.values(changes).some((files) => files.length > 0);
     const addedNodeIds = hasChanged ? takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival }) : [];
@@ -215,6 +216,8 @@ export class VevaviFileScanService {
     { vevaviId, directory }: VevaviWorkspace,
     owner: FoundFileOwner,
     files: readonly File[],
+    /** Gets the files of cards that only somebody else may read. */
+    closed?: string[],
   ): (File & FoundFile)[] {
     return files.flatMap((file) => {
       try {
@@ -225,7 +228,8 @@ export class VevaviFileScanService {
         const projectRelativePath = `${directory}/${file.filePath}`;
         return { ...file, ...this.#deps.foundFiles.examine(owner, { path: file.path, projectRelativePath }) };
       } catch (error) {
-        this.#report(vevaviId, file.filePath, error);
+        if (closed && isClosedPath(error)) closed.push(file.filePath);
+        else this.#report(vevaviId, file.filePath, error);
         return [];
       }
     });
@@ -273,10 +277,10 @@ export class VevaviFileScanService {
     return wasMissing && text.trim() !== '' && !(description.trim() && text.includes(description.trim()));
   }
 
-  #tellOfNoFiles({ vevaviId, projectId, directory }: VevaviWorkspace, filePaths: readonly string[]): void {
+  #tellOfClosedFiles({ vevaviId, projectId, directory }: VevaviWorkspace, filePaths: readonly string[]): void {
     const news = filePaths.filter((filePath) => !this.#reported.has(`${vevaviId}/${filePath}`));
     if (news.length === 0) return;
-    for (const filePath of news) this.#report(vevaviId, filePath, 'It is not a regular file');
+    for (const filePath of news) this.#report(vevaviId, filePath, 'It cannot be read');
     this.#deps.onNoFiles(
       projectId,
       news.map((filePath) => `${directory}/${filePath}`),
