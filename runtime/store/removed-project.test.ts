@@ -66,6 +66,10 @@ it('keeps its library as the user has arranged it, also what stood in it alone',
     assetFabric.searchAssets(session).items.map((item) => [item.name, item.favorite, item.collectionIds.length]),
     assetFabric.listFolders(session, scopeId).map(({ name, memberCount }) => [name, memberCount]),
   ];
+  // The canvas goes, and its picture stays in the library.
+  const canvas = services.workspaceCreation.createVevavi('Sketches', projectId);
+  importFile(canvas.sessionId, 'star.png', 'star');
+  services.workspaceVevaviDeletion.delete(canvas.vevaviId, { deleteWorkspaceDirectory: true });
   const before = describe(sessionId);
   await services.repairProjectFiles(new AbortController().signal, projectId);
   services.projectDeletion.delete(projectId);

@@ -63,6 +63,6 @@ export interface ProjectArtifactDeliveryRepository {
   listDeliveries(): StoredProjectDelivery[];
   /** The cards without a file of their own, in projects that have a folder. */
   listCardsWithoutFile(): CardWithoutFile[];
-  /** The materials of projects that nobody has ever delivered, with the places where they lie. */
+  /** The materials that would not come back with the folders of their projects, and the places where they lie. */
   listUndeliveredMaterials(): UndeliveredMaterial[];
 }

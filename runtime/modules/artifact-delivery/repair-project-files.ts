@@ -35,8 +35,7 @@ export async function repairProjectFiles(
   signal: AbortSignal,
   onlyProjectId?: string,
 ): Promise<void> {
-  for (const { projectId, sessionId, versionId, role, isDelivery } of missingFiles(repository)) {
-    if (onlyProjectId !== undefined && projectId !== onlyProjectId) continue;
+  for (const { sessionId, versionId, role, isDelivery } of missingFiles(repository, onlyProjectId)) {
     try {
       if (isDelivery) await deliveries.deliverVersion(sessionId, versionId, role);
       else await deliveries.ensureProjectFileForVersion(sessionId, versionId, role);
@@ -54,9 +53,13 @@ export async function repairProjectFiles(
   }
 }
 
-function missingFiles(repository: ProjectFileRepairDependencies['repository']): MissingProjectFile[] {
+function missingFiles(
+  repository: ProjectFileRepairDependencies['repository'],
+  onlyProjectId: string | undefined,
+): MissingProjectFile[] {
   const missing = new Map<string, MissingProjectFile>();
   const add = (file: MissingProjectFile) => {
+    if (onlyProjectId !== undefined && file.projectId !== onlyProjectId) return;
     const key = `${file.projectId} ${file.versionId}`;
     if (!missing.has(key)) missing.set(key, file);
   };
@@ -78,7 +81,9 @@ function missingFiles(repository: ProjectFileRepairDependencies['repository']): 
     }
   }
   for (const { projectRoot, places, ...material } of repository.listUndeliveredMaterials()) {
-    if (places.some((path) => isNativePathInside(projectRoot, path)) || !isAvailable(projectRoot)) continue;
+    // That of a deleted canvas lies among the hidden versions. Nobody wants to see it again, but whoever opens the folder anew.
+    const isHidden = onlyProjectId === undefined && places.some((path) => isNativePathInside(projectRoot, path));
+    if (isHidden || !isAvailable(projectRoot)) continue;
     add({ ...material, role: 'source', isDelivery: false });
   }
   return [...missing.values()];

@@ -135,7 +135,7 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
   }
 
   listUndeliveredMaterials(): UndeliveredMaterial[] {
-    // What a card holds, or held, lies among its versions.
+    // What was made in a conversation is in the package, with the versions of its card.
     return this.#database
       .prepare<[], Omit<UndeliveredMaterial, 'places'> & { places: string }>(
         `SELECT entry.pinned_version_id AS versionId, folder.project_id AS projectId, canonical_path AS projectRoot,
@@ -150,8 +150,10 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
            AND NOT EXISTS (SELECT 1 FROM project_artifact_deliveries AS delivery
                            WHERE delivery.version_id = entry.pinned_version_id
                              AND delivery.project_id = folder.project_id)
-           AND entry.pinned_version_id NOT IN (SELECT locator FROM node_revisions
-                                               WHERE availability = 'asset' AND locator IS NOT NULL)
+           AND entry.pinned_version_id NOT IN (
+             SELECT item_json ->> '$.assetRef.versionId' AS made
+             FROM artifact_versions JOIN sessions ON sessions.id = session_id
+             WHERE json_valid(item_json) AND made IS NOT NULL)
          ORDER BY entry.rowid`,
       )
       .all()
