@@ -1,7 +1,9 @@
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { findBrowser } from '../../packages/desktop-shell/browser/find-browser.js';
 import { endWithParent } from '../../packages/desktop-shell/system/end-with-parent.js';
 import { isInstalled } from '../../packages/desktop-shell/system/run-program.js';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { projectRoot } from '../project-root.js';
 import { serveLinuxBrowser } from './linux-browser.js';
 import { prepareWindowsMachine, windowsPath } from './windows-machine.js';
@@ -22,11 +24,15 @@ export interface OtherSystem {
 
 const preload = join(projectRoot, 'journeys', 'stand-ins', 'other-system.cjs');
 
+/** Linux in the guise of macOS, where a link leads to the folder for temporary files. */
 export function simulateMacOS(): OtherSystem {
+  const temporary = join(temporaryFolder(), 'T');
+  symlinkSync(temporaryFolder(), temporary);
   return {
     command: [process.execPath, ...endWithParent()],
     environment: {
       AMBREL_SHELL_HEADLESS: '',
+      TMPDIR: temporary,
       AMBREL_JOURNEY_BROWSER: findBrowser(),
       NODE_OPTIONS: `--require=${JSON.stringify(preload)}`,
     },
