@@ -117,6 +117,8 @@ export class ProjectActions {
     if (!directory) throw new Error('Project has no bound directory to move to Trash');
     if (isProjectFolderInTrash(this.#dependencies.applicationDataRoot, projectId, directory)) return;
     await this.#moveToTrash(projectId, directory).catch((cause) => {
+      // This failure says itself what helps.
+      if (cause.code === ('system_program_missing' satisfies RuntimeErrorCode)) throw cause;
       throw new ProjectFolderNotTrashedError((cause as Error).message, { cause });
     });
   }

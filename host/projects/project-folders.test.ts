@@ -201,6 +201,9 @@ test('a folder that cannot go to the trash keeps its project, also when it is mo
     message: 'No trash here',
     code: 'project_folder_not_trashed',
   });
+  const missing = { code: 'system_program_missing', details: { program: 'gio (libglib2.0-bin)' } };
+  system.moveToTrash.mockRejectedValue(Object.assign(new Error('The program gio is missing'), missing));
+  await expect(actions.deleteProject('project', true)).rejects.toMatchObject(missing);
   renameSync(folder, `${folder} 2`);
   await restart();
   expect(runtime.invoke).not.toHaveBeenCalled();

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { expect, it, vi } from 'vitest';
 import { resolvePiSessionTranscript } from '../modules/conversation/session-storage.js';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';

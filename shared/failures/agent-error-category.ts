@@ -59,6 +59,7 @@ const detailCodes = {
   ],
   prerequisite_missing: [
     'music_package_missing',
+    'system_program_missing',
     'windows_appcontainer_unavailable',
     'direct_generation_model_unavailable',
   ],

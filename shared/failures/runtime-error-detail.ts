@@ -12,6 +12,7 @@ const textValues: { readonly [Code in RuntimeErrorCode]?: readonly [name: string
   conversation_model_not_found: ['models', 4_000],
   project_folder_holds_projects: ['projects', 400],
   project_folder_linked: ['path', 400],
+  system_program_missing: ['program', 100],
 };
 const membersWithReasons = ['details', 'detail', 'error', 'apiError', 'outcomeText', 'message'];
 const embeddedEnvelope = /["']runtimeError["']\s*:\s*\{\s*["']code["']\s*:\s*["']([a-z0-9_]+)["']/i;

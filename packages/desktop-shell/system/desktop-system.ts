@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { browserSwitchesForRoot } from '../browser/browser-switches.js';
 import type { ShellSystem } from '../shell-system.js';
-import { isInstalled, runProgram } from './run-program.js';
+import { isInstalled, requireProgram, runProgram } from './run-program.js';
 import { askSystem } from './system-scripts.js';
 
 /**
@@ -131,11 +131,6 @@ async function moveToTrash(path: string): Promise<void> {
   requireProgram('gio', 'libglib2.0-bin');
   const { code, errorText } = await runProgram('gio', ['trash', '--', path]);
   if (code !== 0) throw new Error(`${path} could not be moved to the trash: ${errorText || `exit code ${code}`}`);
-}
-
-function requireProgram(program: string, debianPackage: string): void {
-  if (isInstalled(program)) return;
-  throw new Error(`The program ${program} is missing. On Debian: apt install ${debianPackage}`);
 }
 
 /** Other schemes start programs, with whatever the address says. */

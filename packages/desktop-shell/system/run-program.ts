@@ -47,6 +47,22 @@ export function runProgram(
   });
 }
 
+/** A program of the system that the user can install. */
+class MissingProgramError extends Error {
+  override readonly name = 'MissingProgramError';
+  readonly code = 'system_program_missing';
+  readonly details: { program: string };
+
+  constructor(program: string, debianPackage: string) {
+    super(`The program ${program} is missing. On Debian: apt install ${debianPackage}`);
+    this.details = { program: program === debianPackage ? program : `${program} (${debianPackage})` };
+  }
+}
+
+export function requireProgram(program: string, debianPackage = program): void {
+  if (!isInstalled(program)) throw new MissingProgramError(program, debianPackage);
+}
+
 export function isInstalled(program: string): boolean {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => {
     try {

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { FileFilter, OpenDialogOptions, SaveDialogOptions, ShellDialogs } from '../shell-dialogs.js';
 import { findWindow } from './find-window.js';
 import { readableFileNames } from './readable-file-names.js';
-import { isInstalled, type ProgramResult, runProgram } from './run-program.js';
+import { isInstalled, type ProgramResult, requireProgram, runProgram } from './run-program.js';
 
 const CANCELLED = 1;
 const FAILED = 255;
@@ -46,7 +46,7 @@ export class ZenityDialogs implements ShellDialogs {
   }
 
   async #run(options: string[]): Promise<ProgramResult> {
-    if (!isInstalled('zenity')) throw new Error('File dialogs need the program zenity. On Debian: apt install zenity');
+    requireProgram('zenity');
     const ownerId = await this.#findOwner();
     const command = ['zenity', ...options, ...(ownerId ? ['--modal', `--attach=${ownerId}`] : [])];
     // `setpriv` ends the dialog when this process is killed; nobody could use its answer.

@@ -28,6 +28,7 @@ const detailStems = {
   deletion_active_task: 'deletionActiveTask',
   project_folder_unavailable: 'projectFolderUnavailable',
   project_folder_holds_projects: 'projectFolderHoldsProjects',
+  system_program_missing: 'systemProgramMissing',
   project_folder_not_trashed: 'projectFolderNotTrashed',
   project_folder_in_application_data: 'projectFolderInApplicationData',
   project_folder_linked: 'projectFolderLinked',

@@ -214,6 +214,11 @@ export const errorMessages = {
     'Other Projects lie in this folder: {{projects}}. Remove them first, or keep the folder and only remove this Project from Ambrel.',
   ],
   'agentError.detail.projectFolderHoldsProjects.guidance': ['目录没有被移动', 'The folder was not moved'],
+  'agentError.detail.systemProgramMissing.message': [
+    '这台电脑上缺少程序 {{program}}。没有任何改动。',
+    'The program {{program}} is missing on this computer. Nothing has changed.',
+  ],
+  'agentError.detail.systemProgramMissing.guidance': ['安装这个程序，然后重试', 'Install it, then try again'],
   'agentError.detail.projectFolderNotTrashed.message': [
     '无法将这个目录移到废纸篓。请仅从 Ambrel 移除项目，再自行删除目录。',
     'This folder cannot go to the trash. Remove only the Project from Ambrel, and delete the folder yourself.',
