@@ -33,6 +33,14 @@ const examples: Choice[][] = [
     ['putBack', false, 9],
     ['putBack', false, 0],
   ],
+  // The folder of one comes to the other, whose own is away, and both have written as many packages.
+  [
+    ['putBack', true, 0],
+    ['putBack', false, 15],
+    ['unplug', false, 3],
+    ['renameCanvas', true, 0],
+    ['share', true, 0],
+  ],
 ];
 
 it('two people find again what they have made, whatever becomes of their folders', {

@@ -113,8 +113,14 @@ export class ProjectPackageProjectionService {
   /** The project whose package was last written into this folder, whatever its place was then. */
   findLastPackage(projectRoot: string): string | undefined {
     const manifest = readPresentManifest(projectRoot);
-    const [candidate] = manifest ? this.#deps.repository.listReconciliationCandidates(manifest.id) : [];
-    return candidate?.projectedRevision === manifest?.package.checkpointRevision ? candidate?.projectId : undefined;
+    if (!manifest) return undefined;
+    const { id: projectId, package: found } = manifest;
+    const { repository } = this.#deps;
+    const [candidate] = repository.listReconciliationCandidates(projectId);
+    // Others who have the project count its packages, too, and may have come as far.
+    const lastTime = repository.listKnownTimes(projectId).at(-1) ?? found.updatedAt;
+    const isLast = candidate?.projectedRevision === found.checkpointRevision && lastTime === found.updatedAt;
+    return isLast ? projectId : undefined;
   }
 
   /** The projects whose package is behind, but for those whose folder is away. */
