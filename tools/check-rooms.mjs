@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 // Fails on an import that runs against the map of the rooms in room-rules.mjs.
 import { readdirSync, readFileSync } from 'node:fs';
-import { dirname, join, normalize } from 'node:path';
+import { dirname, join, normalize } from 'node:path/posix';
 import { exceptions, foldersAbove, innerFolders, rooms } from './room-rules.mjs';
 
 /** What only tests use may import every room, as they may; nothing else may import it. */
