@@ -5,7 +5,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { vevaviMenuPlace } from './vevavi-menu.js';
-import { formatUsageAmount, shortAccountIdentity } from './workspace-profile-menu.js';
+import { formatUsageAmount } from './workspace-profile-menu.js';
 import { WorkspaceSidebar } from './workspace-sidebar.js';
 
 const sample = sampleSnapshot();
@@ -164,16 +164,6 @@ test.each([
   ],
 ])('a menu wanted at %o stands at %o', (wanted, expected) => {
   expect(vevaviMenuPlace(wanted, { width: 1024, height: 768 })).toEqual(expected);
-});
-
-test.each([
-  ['lin@example.com', 'lin@example.com'],
-  ['12345678@example.com', '12345678@example.com'],
-  ['123456789@example.com', '12345678…@example.com'],
-  ['+86 138 0000 0000', '+86 138 0000 0000'],
-  ['a.very.long.name@', 'a.very.long.name@'],
-])('the account %s is shown as %s', (identity, shown) => {
-  expect(shortAccountIdentity(identity)).toBe(shown);
 });
 
 test.each([

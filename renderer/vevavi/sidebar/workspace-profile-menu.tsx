@@ -46,7 +46,6 @@ export function WorkspaceProfileMenu(props: {
 
   const identity = profile?.identity;
   const name = identity || t(profile?.signedIn ? 'account.signedIn' : 'account.account');
-  const shownName = identity ? shortAccountIdentity(identity) : name;
   return (
     <div ref={container} className="account">
       <button
@@ -61,9 +60,7 @@ export function WorkspaceProfileMenu(props: {
         onClick={toggle}
       >
         <Icon name="user" />
-        <span className="cut" aria-hidden={shownName !== name || undefined}>
-          {shownName}
-        </span>
+        <span className="cut">{name}</span>
         <Icon name="chevron" className="icon--small icon--down" />
       </button>
       <div
@@ -135,13 +132,6 @@ export function WorkspaceProfileMenu(props: {
 export function formatUsageAmount(amount?: number): string {
   if (amount === undefined || !Number.isFinite(amount)) return '—';
   return amount.toLocaleString('zh-CN', { maximumFractionDigits: 2 });
-}
-
-/** The name that fits in the row: long local parts of e-mail addresses are cut, phone numbers never are. */
-export function shortAccountIdentity(identity: string): string {
-  const at = identity.lastIndexOf('@');
-  if (at <= 8 || at === identity.length - 1) return identity;
-  return `${identity.slice(0, 8)}…${identity.slice(at)}`;
 }
 
 /** Asks while an agent is at work, which cannot go on without the account. The safe answer has the focus. */
