@@ -86,6 +86,8 @@ export interface VevaviNode {
     currentRevisionId?: string;
     /** The newest first. */
     revisions: NodeRevision[];
+    /** Somebody has deleted the file. Its versions are still there. */
+    isMissing?: true;
     /** Says in a delta that the revisions which the receiver knows already stay. */
     omitsEarlierRevisions?: true;
   };

@@ -58,6 +58,7 @@ export const artifactMessages = {
   'player.position': ['位置', 'Position'],
   'node.revisions.label': ['节点版本', 'Node versions'],
   'node.revisions.current': ['当前版本', 'Current version'],
+  'node.revisions.putBack': ['文件已被删除，点击恢复', 'Its file was deleted. Put it back'],
   'node.revisions.setCurrent': ['设为当前版本', 'Make this the current version'],
   'node.revisions.metadataOnly': ['仅保留元数据', 'Metadata only'],
   'node.revisions.origin.user': ['你修改的', 'Changed by you'],

@@ -43,7 +43,7 @@ export function NodeRevisionsList({
   const { t } = useLocale();
   const list = useRef<HTMLOListElement>(null);
   const [changing, setChanging] = useState(false);
-  const { revisions = [], currentRevisionId } = node.file ?? {};
+  const { revisions = [], currentRevisionId, isMissing = false } = node.file ?? {};
   if (!revisions.length) return <p className="note">{t('node.revisions.empty')}</p>;
 
   const makeCurrent = async (revisionId: string) => {
@@ -63,6 +63,7 @@ export function NodeRevisionsList({
           key={revision.id}
           revision={revision}
           isCurrent={revision.id === currentRevisionId}
+          isMissing={isMissing}
           disabled={changing}
           onMakeCurrent={() => void makeCurrent(revision.id)}
         />
@@ -74,29 +75,30 @@ export function NodeRevisionsList({
 function Revision({
   revision,
   isCurrent,
+  isMissing,
   disabled,
   onMakeCurrent,
 }: {
   revision: NodeRevision;
   isCurrent: boolean;
+  isMissing: boolean;
   disabled: boolean;
   onMakeCurrent(): void;
 }): ReactNode {
   const { t, formatDate } = useLocale();
   const { number, origin, availability, createdAt, recipe } = revision;
   const onlyKnown = availability === 'metadata_only';
-  const label: MessageKey = isCurrent
-    ? 'node.revisions.current'
-    : onlyKnown
-      ? 'node.revisions.metadataOnly'
-      : 'node.revisions.setCurrent';
+  const isInPlace = isCurrent && !isMissing;
+  let label: MessageKey = isCurrent ? 'node.revisions.putBack' : 'node.revisions.setCurrent';
+  if (onlyKnown) label = 'node.revisions.metadataOnly';
+  if (isInPlace) label = 'node.revisions.current';
   return (
     <li className={isCurrent ? 'is-active' : ''}>
       <button
         type="button"
         className="artifact-restore-version"
         aria-current={isCurrent || undefined}
-        disabled={isCurrent || onlyKnown || disabled}
+        disabled={isInPlace || onlyKnown || disabled}
         onClick={onMakeCurrent}
       >
         <b>v{number}</b>

@@ -29,6 +29,8 @@ export function mapVevaviNode(row: SQLiteRow): VevaviNode {
         vevaviRelativePath: row.file_path,
         ...optionalText('currentRevisionId', row.current_revision_id),
         revisions: [],
+        // The file of a card in the trash lies elsewhere.
+        ...(row.file_mtime_ms === null && !row.trashed_at && { isMissing: true }),
       },
     }),
     ...optionalText('trashedAt', row.trashed_at),

@@ -49,9 +49,11 @@ it('gives a picture back in every conversation of the canvas', () => {
 it('puts the present content back when its file was deleted', () => {
   const { addText, importFile, setCurrent, read, files, pathOf } = openCanvasFolder();
   const [text, picture] = [addText('Plan', 'One'), importFile('sky.png', 'blue')];
+  const missing = () => read().nodes.map(({ file }) => file!.isMissing);
   for (const name of ['Plan.md', 'sky.png']) rmSync(pathOf(name));
-  read();
+  expect(missing()).toEqual([true, true]);
   for (const nodeId of [text, picture]) setCurrent(nodeId, 1);
+  expect(missing()).toEqual([undefined, undefined]);
   expect(files()).toEqual({ 'Plan.md': '# Plan\n\nOne\n', 'sky.png': 'blue' });
   expect(read().nodes.map(({ file }) => file!.revisions.length)).toEqual([1, 1]);
 });
