@@ -1,4 +1,4 @@
-import fc from 'fast-check';
+import * as fc from 'fast-check';
 import { it, vi } from 'vitest';
 import { type Choice, type Step, steps, workTogether } from './two-people-fixture.js';
 
