@@ -35,7 +35,7 @@ export const firstFrame: PictureTool = (source, { format }) =>
   sharp(source).rotate().keepExif().toFormat(format, { quality: 90 }).toBuffer();
 
 /** How the application asks for an edit under a mask, which is the second picture. */
-const maskedWish = /^(?:Apply this edit only within the black mask area: |只在黑色蒙版区域内修改：)(.+)/;
+const maskedWish = /^(.+)\n(?:Apply this edit only within the black mask area|只在黑色蒙版区域内修改)/s;
 
 export function changeByWords(words: string, size?: PictureSize): PictureTool {
   const [, wish] = maskedWish.exec(words) ?? [];

@@ -160,9 +160,9 @@ describe('other wishes', () => {
 
   it.each([
     'Create a genuine new camera view of the same subject: Right 30° · High angle 10°.\nPreserve identity and colors.',
-    'Apply this edit only within the black mask area: a blue swallow\nThe first image is the original.',
+    'A blue swallow\nApply this edit only within the black mask area: the first image is the original.',
     '为同一主体换一个真实的新机位：右 30° · 俯 10°。\n保持身份和颜色不变。',
-    '只在黑色蒙版区域内修改：一只蓝色的燕子\n第一张图片是原图。',
+    '一只蓝色的燕子\n只在黑色蒙版区域内修改：第一张图片是原图。',
     '一只蓝色的燕子\n设置：3:2, 2K, high, auto, 1 个结果。',
   ])('takes "%s", which a dialog has written, for a wish for a picture', (wish) => {
     const canvas = new PracticeCanvas();

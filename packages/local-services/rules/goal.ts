@@ -32,7 +32,7 @@ export const helpFor = (words: string, { help }: Language): string | undefined =
 /** How the buttons, menus and dialogs of the application word what the user wants, in both of its languages. */
 const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
   [/^Create a genuine new camera view|^为同一主体换一个真实的新机位/, 'edit'],
-  [/^Apply this edit only within the black mask area|^只在黑色蒙版区域内修改/, 'edit'],
+  [/\nApply this edit only within the black mask area|\n只在黑色蒙版区域内修改/, 'edit'],
   [/\nSettings: .+ result\(s\)\.$|\n设置：.+ 个结果。$/, 'edit'],
   [/^Save the selected image to the personal asset library|^把选中的图片存入个人素材库/, 'keep'],
   [/^Analyze the selected image and write an English generation prompt|^分析选中的图片，写出一段英文提示词/, 'prompt'],

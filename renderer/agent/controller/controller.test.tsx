@@ -323,5 +323,5 @@ test('prompts of the page are trimmed', () => {
     'A red jar',
     'Settings: 3:2, 2K, high, auto, 1 result(s).',
   ]);
-  expect(maskEditPrompt(' A cup ', inEnglish)).toMatch(/: A cup\n/);
+  expect(maskEditPrompt(' A cup ', inEnglish)).toMatch(/^A cup\n/);
 });

@@ -62,11 +62,8 @@ export const agentMessages = {
   // Sent in the name of the user.
   'agent.prompt.generate': ['{{prompt}}\n设置：{{settings}} 个结果。', '{{prompt}}\nSettings: {{settings}} result(s).'],
   'agent.prompt.maskEdit': [
-    ['只在黑色蒙版区域内修改：{{prompt}}', '第一张图片是原图，第二张是它的蒙版。'].join('\n'),
-    [
-      'Apply this edit only within the black mask area: {{prompt}}',
-      'The first image is the original, the second its mask.',
-    ].join('\n'),
+    '{{prompt}}\n只在黑色蒙版区域内修改：第一张图片是原图，第二张是它的蒙版。',
+    '{{prompt}}\nApply this edit only within the black mask area: the first image is the original, the second its mask.',
   ],
   'agent.composer.placeholderNode': [
     '输入 / 使用 Skill · 选中画布节点作为引用 · 点击引用可插入',
