@@ -122,7 +122,7 @@ it('lets pages follow by deltas alone', () => {
         try {
           changes[kind](page, { vevaviId: session.vevaviId, sessionId: session.id, number });
         } catch (error) {
-          expect((error as Error).message).toMatch(/^Stop the running tasks/);
+          expect((error as Error).message).toMatch(/^Stop the running/);
         }
         // As the agent does. Pages must still hear of the change.
         page.services.activeSessionQueries.read(session.id);

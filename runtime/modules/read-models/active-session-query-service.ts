@@ -67,7 +67,8 @@ export class ActiveSessionQueryService {
   }
 
   #work({ id, vevaviId }: Pick<ActiveSession, 'id' | 'vevaviId'>): Pick<ActiveSession, 'runs' | 'openOrders'> {
-    return { runs: this.#runs(id), openOrders: this.#deps.listOpenOrders(vevaviId) };
+    const openOrders = this.#deps.listOpenOrders(vevaviId);
+    return { runs: this.#runs(id), ...(openOrders.length > 0 && { openOrders }) };
   }
 
   #runs(sessionId: string): AgentRun[] {
