@@ -93,10 +93,20 @@ export function startManifestReading(projectRoot: string): ManifestReading {
 export function readPortableVevaviManifest(
   projectRoot: string,
   directory: string,
-  { budget, resolveInProject }: ManifestReading = startManifestReading(projectRoot),
+  reading: ManifestReading = startManifestReading(projectRoot),
+): PortableVevaviManifest {
+  const path = resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`);
+  return provenVevaviManifest(projectRoot, directory, readManifestFile(path, reading.budget), reading);
+}
+
+/** Proves what anybody may have written, and gives it in the present form. */
+export function provenVevaviManifest(
+  projectRoot: string,
+  directory: string,
+  manifest: unknown,
+  { resolveInProject }: ManifestReading,
 ): PortableVevaviManifest {
   const vevaviRoot = resolveProjectPath(projectRoot, directory);
-  const manifest = readManifestFile(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`), budget);
   if (!isVevaviManifest(manifest)) throw new Error('Vevavi manifest format is invalid');
   const nodes = readPortableNodes(manifest.nodes, {
     vevaviRoot,

@@ -1,6 +1,8 @@
 import { lstatSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
+import { mapNodeRevision } from '../infrastructure/sqlite/map-node-revision.js';
+import { optionalText } from '../infrastructure/sqlite/optional-text.js';
 import {
   type PortableProjectManifest,
   type PortableVevaviManifest,
@@ -87,6 +89,54 @@ function revisionOf(path: string): number | undefined {
     }
   } catch {
     return undefined;
+  }
+}
+
+/**
+ * What the checkpoint says of a canvas, in the form of its manifest, for one whose manifest is damaged. Nothing when it does
+ * not know the canvas. Still to be proven.
+ */
+export function vevaviManifestInCheckpoint(
+  projectRoot: string,
+  manifest: ProjectManifestWithPackage,
+  { id, title }: Pick<PortableVevaviManifest, 'id' | 'title'>,
+): unknown {
+  const database = openBestCheckpoint(resolveProjectPath(projectRoot, projectStateDatabaseRelativePath), manifest);
+  try {
+    assertCheckpointOf(manifest, database, true);
+    if (!readTable(database, 'canvases').some((row) => row.id === id)) return undefined;
+    const select = (sql: string, owner: unknown) => database.prepare<[unknown], CheckpointRow>(sql).all(owner);
+    const nodes = select(
+      `SELECT *, iif(json_valid(data_json), data_json ->> '$.title', NULL) AS title FROM vevavi_nodes
+       WHERE vevavi_id = ? AND kind NOT IN ('group', 'operation')`,
+      id,
+    );
+    const ids = new Set(nodes.map((row) => row.id));
+    const edges = select('SELECT id, source, target FROM vevavi_edges WHERE vevavi_id = ?', id);
+    const [view] = select('SELECT * FROM vevavi_views WHERE vevavi_id = ?', id);
+    return {
+      schema: 'ambrel.vevavi.v2',
+      id,
+      projectId: manifest.id,
+      title,
+      view: {
+        background: view?.background,
+        viewport: { x: view?.viewport_x, y: view?.viewport_y, zoom: view?.viewport_zoom },
+      },
+      nodes: nodes.map((row) => ({
+        id: row.id,
+        title: String(row.title ?? ''),
+        frame: { x: row.x, y: row.y, width: row.width ?? 0, height: row.height ?? 0 },
+        ...optionalText('path', row.file_path),
+        ...optionalText('trashPath', row.trash_path),
+        ...optionalText('trashedAt', row.trashed_at),
+        ...optionalText('currentRevisionId', row.current_revision_id),
+        revisions: select('SELECT * FROM node_revisions WHERE node_id = ?', row.id).map(mapNodeRevision),
+      })),
+      edges: edges.filter(({ source, target }) => ids.has(source!) && ids.has(target!)),
+    };
+  } finally {
+    database.close();
   }
 }
 

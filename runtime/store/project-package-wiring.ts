@@ -80,6 +80,8 @@ export function wireProjectPackages(
     projectDeletion: built.projectDeletion,
     knownPackages,
     vevaviFolders,
+    onDamagedVevavies: (projectId, titles) =>
+      built.workspaceNotices.tellOfFiles(projectId, 'notice.damagedVevavies', titles),
     conversationCopy: built.conversationCopy,
     workspaceCopy: built.workspaceCopy,
     now,

@@ -341,15 +341,6 @@ describe('a hostile folder', () => {
       'manifest file is invalid',
       ({ path }) => pipeAt(path('.ambrel/assets/manifest.json')),
     ],
-    ['a pipe as a canvas', 'manifest file is invalid', ({ path }) => pipeAt(path(canvas, '.ambrel-vevavi.json'))],
-    [
-      'a card with a file elsewhere',
-      'path is invalid',
-      ({ path }) =>
-        changeJson(path(canvas, '.ambrel-vevavi.json'), ({ nodes }) => {
-          nodes[0]!.path = '../../../secret.md';
-        }),
-    ],
     [
       'the same canvas many times',
       'contains a duplicated Vevavi',
@@ -367,11 +358,6 @@ describe('a hostile folder', () => {
           manifest.nodes = nodes;
         });
       },
-    ],
-    [
-      'a manifest without end',
-      'manifest file is invalid',
-      ({ path }) => truncateSync(path(canvas, '.ambrel-vevavi.json'), 2 ** 40),
     ],
     [
       'a damaged checkpoint',
@@ -396,6 +382,29 @@ describe('a hostile folder', () => {
     const refusal = { code: 'project_folder_unreadable', message: expect.stringContaining(message) };
     expect(() => project.away.open(project.folder)).toThrow(expect.objectContaining(refusal));
     expect(project.away.rows('projects')).toEqual([]);
+  });
+
+  it.each<[string, (manifest: string) => void]>([
+    ['is a pipe', pipeAt],
+    ['has no end', (manifest) => truncateSync(manifest, 2 ** 40)],
+    ['is cut short', (manifest) => truncateSync(manifest, 100)],
+    [
+      'names a file elsewhere',
+      (manifest) =>
+        changeJson(manifest, ({ nodes }) => {
+          nodes[0]!.path = '../../../secret.md';
+        }),
+    ],
+  ])('shows a canvas as it was last backed up when its manifest %s, and says so', async (_, damage) => {
+    const { home, away, folder, path, projectId } = receiveProject();
+    damage(path(canvas, '.ambrel-vevavi.json'));
+    away.open(folder);
+    expect(away.describe(projectId)).toEqual(home.describe(projectId));
+    await new Promise((resolve) => setImmediate(resolve));
+    expect(away.rows('messages').at(-1)!.content).toContain('last backed up there: Untitled canvas.');
+    // Its manifest is made anew.
+    away.services.vevaviWorkspacePersistence.flush();
+    expect(JSON.parse(readFileSync(path(canvas, '.ambrel-vevavi.json'), 'utf8')).nodes).toHaveLength(4);
   });
 
   it('with a link in place of a folder is refused, and the link is named', () => {

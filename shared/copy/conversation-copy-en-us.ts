@@ -278,6 +278,8 @@ export const conversationCopyEnUs = Object.freeze({
     'These files cannot be read, and are missing from what the folder says of this Project: {{files}}. They are tried again with every change.',
   'notice.noFiles':
     'These files are links, or closed to Ambrel, and were not read: {{files}}. Their cards show what else is known of them. Put files there that Ambrel may read to go on with them.',
+  'notice.damagedVevavies':
+    'What the folder says of these Vevavies is damaged, so they are shown as they were last backed up there: {{files}}. Changes since then may be missing.',
   'notice.otherProject':
     'Another Project lies in the folder that this one had: {{path}}. Nothing there was changed. Put the folder of this Project back, or open it at its new place.',
   'notice.newerVersion':

@@ -246,6 +246,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'notice.closedFiles': '以下文件无法读取，因此没有写入随目录保存的项目信息：{{files}}。每次修改后都会重试。',
   'notice.noFiles':
     '以下文件是链接，或 Ambrel 无权读取，因此没有读取：{{files}}。相应节点显示的是项目中保留的内容。把可以读取的文件放到那里，即可继续使用。',
+  'notice.damagedVevavies': '目录中以下画布的信息已损坏，现在显示的是上次备份时的内容：{{files}}。此后的改动可能缺失。',
   'notice.otherProject':
     '这个项目原来的目录里现在是另一个项目：{{path}}。那里的内容没有改动。请把这个项目的目录放回原处，或在新的位置打开它。',
   'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',

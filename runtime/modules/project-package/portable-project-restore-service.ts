@@ -46,6 +46,8 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   projectDeletion: Pick<ProjectDeletionService, 'deleteAsItIs'>;
   knownPackages: KnownPackages & Pick<ProjectPackageProjectionRepository, 'listReconciliationCandidates'>;
   vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
+  /** Hears the titles of canvases that were opened as the last checkpoint knows them. */
+  onDamagedVevavies(projectId: string, titles: readonly string[]): void;
   conversationCopy: ConversationCopy;
   workspaceCopy: WorkspaceCopy;
   now: () => string;
@@ -67,7 +69,10 @@ export class PortableProjectRestoreService implements PortableProjects {
     }
     const projectRoot = canonicalProjectRoot(input.folderInput.path);
     accessSync(projectRoot, constants.W_OK);
-    const project = readPortableProject(projectRoot, input.manifest);
+    const damaged: string[] = [];
+    // What somebody has changed elsewhere must be whole to take the place of what is here.
+    const onDamaged = replaces === undefined ? (title: string) => void damaged.push(catalogName(title)) : undefined;
+    const project = readPortableProject(projectRoot, input.manifest, onDamaged);
     const isListed = repository.listTakenIds('project', [project.id]).size > 0;
     const isCopy =
       existingProjectId === undefined && replaces === undefined && (isListed || project.id.length > longestIdentity);
@@ -101,6 +106,7 @@ export class PortableProjectRestoreService implements PortableProjects {
     transcripts?.keep();
     // The folder says all but the new ids, which it learns soon, like any change.
     for (const { vevaviId } of restored.vevavies) this.#deps.vevaviFolders.requestPersist(vevaviId);
+    if (damaged.length > 0) this.#deps.onDamagedVevavies(projectId, damaged);
     const { vevaviId, sessionId } = restored.selected;
     return { projectId, vevaviId, sessionId };
   }

@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
+import { reasonOf } from '../../kernel/domain-error.js';
 import {
   discoverPortableVevaviManifests,
   type ManifestReading,
   type PortableProjectManifest,
   type PortableProjectVevavi,
   type PortableVevaviManifest,
+  provenVevaviManifest,
   readPortableVevaviManifest,
   startManifestReading,
   vevaviManifestFileName,
@@ -12,7 +14,12 @@ import {
 import { type ProjectAssetManifestEntry, readProjectAssetManifest } from '../../project-folder/project-assets.js';
 import type { ProjectLibrary } from '../../project-folder/project-library.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
-import { type PortableProjectState, readPortableProjectState } from '../../project-folder/project-state-reader.js';
+import {
+  type PortableProjectState,
+  type ProjectManifestWithPackage,
+  readPortableProjectState,
+  vevaviManifestInCheckpoint,
+} from '../../project-folder/project-state-reader.js';
 
 export interface PortableVevavi extends PortableProjectVevavi {
   manifest: PortableVevaviManifest;
@@ -31,7 +38,12 @@ export interface PortableProject {
 }
 
 /** Proves what it reads, and writes nothing. The folder may come from anybody. */
-export function readPortableProject(projectRoot: string, manifest: PortableProjectManifest): PortableProject {
+export function readPortableProject(
+  projectRoot: string,
+  manifest: PortableProjectManifest,
+  /** Hears of each canvas whose manifest is damaged, and which is read from the checkpoint. Without it, none may be. */
+  onDamagedVevavi?: (title: string) => void,
+): PortableProject {
   const { id: projectId } = manifest;
   assertDistinct(manifest.canvases);
   if (manifest.schema === 'ambrel.project.v1') {
@@ -39,7 +51,7 @@ export function readPortableProject(projectRoot: string, manifest: PortableProje
     const vevavies = manifest.canvases.map((vevavi) => readVevavi(projectRoot, vevavi, reading));
     return { projectRoot, id: projectId, vevavies, state: emptyState, assets: [], library: emptyLibrary };
   }
-  const vevavies = readPresentVevavies(projectRoot, manifest);
+  const vevavies = readPresentVevavies(projectRoot, manifest, onDamagedVevavi);
   const state = readPortableProjectState(
     projectRoot,
     { ...manifest, canvases: vevavies },
@@ -85,11 +97,26 @@ function readVevavi(projectRoot: string, vevavi: PortableProjectVevavi, reading:
 /**
  * The list is written after the folders. So where the folder was copied meanwhile, a canvas may be gone, renamed or new.
  */
-function readPresentVevavies(projectRoot: string, { id, canvases }: PortableProjectManifest): PortableVevavi[] {
+function readPresentVevavies(
+  projectRoot: string,
+  projectManifest: ProjectManifestWithPackage,
+  onDamaged?: (title: string) => void,
+): PortableVevavi[] {
+  const { id, canvases } = projectManifest;
   const isPresent = ({ directory }: PortableProjectVevavi) =>
     existsSync(resolveProjectPath(projectRoot, `${directory}/${vevaviManifestFileName}`));
   const reading = startManifestReading(projectRoot);
-  const present = canvases.filter(isPresent).map((vevavi) => readVevavi(projectRoot, vevavi, reading));
+  const present = canvases.filter(isPresent).map((vevavi) => {
+    try {
+      return readVevavi(projectRoot, vevavi, reading);
+    } catch (error) {
+      // One that leads elsewhere through a link is not damaged.
+      const known = onDamaged && !reasonOf(error) && vevaviManifestInCheckpoint(projectRoot, projectManifest, vevavi);
+      if (!known) throw error;
+      onDamaged(vevavi.title);
+      return { ...vevavi, manifest: provenVevaviManifest(projectRoot, vevavi.directory, known, reading) };
+    }
+  });
   const directories = present.map(({ directory }) => directory);
   const found = discoverPortableVevaviManifests(projectRoot, id, directories, reading);
   const claims = new Map(present.map((vevavi) => [vevavi.id, 1]));

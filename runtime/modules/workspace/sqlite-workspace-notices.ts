@@ -72,7 +72,11 @@ export class SQLiteWorkspaceNotices {
     this.#later(() => this.#tell('project_id', projectId, this.#deps.copy(key, values)));
   }
 
-  tellOfFiles(projectId: string, key: 'notice.closedFiles' | 'notice.noFiles', paths: readonly string[]): void {
+  tellOfFiles(
+    projectId: string,
+    key: 'notice.closedFiles' | 'notice.noFiles' | 'notice.damagedVevavies',
+    paths: readonly string[],
+  ): void {
     const more = paths.length > mostFilesNamed ? ' …' : '';
     this.tellOfProject(projectId, key, { files: paths.slice(0, mostFilesNamed).join(', ') + more });
   }
