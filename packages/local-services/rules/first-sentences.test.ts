@@ -103,6 +103,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Make a 10 second clip of waves at night', 'clip: waves at night'],
     ['Can you change the colour of the car to green?', selectFirst],
     ["What's the weather like today?", cannotAnswer],
+    ['What is this app?', /^I follow a few simple/],
     ['Paint an old harbour and then write a poem about it', 'picture: an old harbour, text: An old harbour'],
   ],
   'in Chinese': [
@@ -116,6 +117,9 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['今天天气怎么样', /^这个我回答不了，/],
     ['我要做一个旅行攻略的网页', 'page'],
     ['把猫变成狗', /^请先在画布上选中/],
+    ['给我的新书设计封面', 'picture: 给我的新书设计封面'],
+    ['做一个介绍我们公司的短视频', 'clip: 介绍我们公司'],
+    ['我家孩子满月，做张请帖', 'picture: 我家孩子满月，做张请帖'],
   ],
   'in Japanese': [
     ['雪の中の小さな家', 'picture: 雪の中の小さな家'],

@@ -88,7 +88,7 @@ export const english: Language = {
       /\bhow (?:are you|is it going|do you do)\b/i,
       'Very well, thank you! I hope you are too. What are you working on?',
     ],
-    [/\b(?:who are you|what (?:can|do) you do|help me\W*$)|^\W*help\W*$/i, abilities],
+    [/\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$/i, abilities],
     [/\b(?:thanks|thank you)\b/i, 'You are welcome! Just say what comes next.'],
     [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],
     [
