@@ -25,6 +25,7 @@ export interface WorkspaceCommandDependencies {
     | 'projectWorkspaceQueries'
     | 'vevaviNodeCreations'
     | 'vevaviStateReads'
+    | 'vevaviFileScan'
     | 'activeWorkspaceQueries'
   >;
 }
@@ -90,9 +91,16 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
       lifecycle.restoreVevavi(vevaviId);
       return { vevaviId };
     },
-    'vevavi.delete': ({ vevaviId, deleteWorkspaceDirectory }) => {
+    'vevavi.delete': async ({ vevaviId, deleteWorkspaceDirectory }) => {
       // Nobody has checked the field, and files that are gone do not come back.
       const options = { deleteWorkspaceDirectory: deleteWorkspaceDirectory === true };
+      // The library goes on listing pictures of the canvas, and some may be in its folder alone.
+      // On a full disk, the user may delete them to make room.
+      if (options.deleteWorkspaceDirectory) {
+        await services.vevaviFileScan.keepContents(vevaviId).catch((error) => {
+          console.error(`Pictures of Vevavi ${vevaviId} go with its folder`, error);
+        });
+      }
       services.workspaceVevaviDeletion.delete(vevaviId, options);
       return { vevaviId };
     },

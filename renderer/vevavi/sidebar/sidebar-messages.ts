@@ -57,8 +57,8 @@ export const sidebarMessages = {
   'vevaviDelete.folder': ['目录：{{path}}', 'Folder: {{path}}'],
   'vevaviDelete.noFolder': ['对应的画布目录', 'The folder of this Vevavi'],
   'vevaviDelete.warning': [
-    '目录中的文件不会进入回收站，且无法恢复。',
-    'These files do not go to the trash and cannot be restored.',
+    '目录中的文件不会进入回收站，且无法恢复。素材库中列出的图片仍会保留。',
+    'These files do not go to the trash and cannot be restored. Pictures that the library lists stay there.',
   ],
   'vevaviDelete.confirmWithFolder': ['删除画布和文件', 'Delete Vevavi and files'],
   'vevaviDelete.confirm': ['删除画布', 'Delete Vevavi'],
