@@ -52,7 +52,8 @@ async function makeAndFindAgain(system: OtherSystem): Promise<void> {
   await user.press('projectDelete.confirmWithFolder');
   await expect.poll(() => existsSync(join(application.home, 'trash', name)), arrives).toBe(true);
 
-  // The build has brought only programs of this machine for skills and media.
-  const others = application.readTroubles().filter((line) => !/Bundled|not been built or installed/.test(line));
-  expect(others).toEqual([]);
+  // The build has brought only programs of this machine for skills and media. Under Wine a request may fail, and the one for the
+  // account is repeated later.
+  const expected = /Bundled|not been built or installed|account\.periodic-refresh-failed/;
+  expect(application.readTroubles().filter((line) => !expected.test(line))).toEqual([]);
 }
