@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { openSite } from './browser-fixture.js';
+import { keepBrowser, takeBrowser } from './kept-browser.js';
 import { clearAbandonedBrowsers, missingBrowserReason } from './start-agent-browser.js';
 
 const form = `<!doctype html><title>Order</title><h1>Order</h1>
@@ -42,6 +43,28 @@ const processes = () =>
   execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
     .split('\n')
     .filter((line) => line.includes(opened.profileRoot));
+
+it('stays as it is for the next message of its conversation, and for no other', async () => {
+  const { profileRoot, site } = opened;
+  const options = { profileRoot, isEverythingLocal: true };
+  const first = takeBrowser('talk', options);
+  await keepBrowser('talk', first, options); // it was never used
+  const used = takeBrowser('talk', options);
+  expect(used).not.toBe(first);
+  await used.run({ action: 'open', url: `${site}/` });
+  await keepBrowser('talk', used, options);
+  expect(takeBrowser('another', options)).not.toBe(used);
+  const again = takeBrowser('talk', options);
+  expect(again).toBe(used);
+  expect((await again.run({ action: 'inspect' })).page?.text).toContain('Welcome');
+
+  await keepBrowser('talk', again, options);
+  const other = takeBrowser('another', options);
+  await other.run({ action: 'open', url: `${site}/` });
+  await keepBrowser('another', other, options);
+  expect(again.currentOrigin()).toBeUndefined();
+  await takeBrowser('another', options).close();
+});
 
 it('reads a page, and acts on it as the model describes its elements', async () => {
   const { browser, site } = opened;

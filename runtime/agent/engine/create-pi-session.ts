@@ -10,7 +10,7 @@ import {
   SessionManager,
 } from '../../../packages/agent-loop/index.js';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
-import { BrowserAutomationSession } from '../../browser/browser-automation.js';
+import { keepBrowser, takeBrowser } from '../../browser/kept-browser.js';
 import { agentBrowserFolder, missingBrowserReason } from '../../browser/start-agent-browser.js';
 import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
 import { createTovinModelDefinitions, tovinModelThinkingConfiguration } from '../../gateway/tovin-models.js';
@@ -53,9 +53,8 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const missingBrowser = missingBrowserReason();
   const resourceLoader = await loadResources(context, { ...folders, settings, definition, missingBrowser });
   const modelSupportsImages = model.input.includes('image');
-  const profileRoot = agentBrowserFolder(context.artifactRoot);
-  const locale = services.getAppLocale();
-  const browser = missingBrowser ? undefined : new BrowserAutomationSession({ profileRoot, locale });
+  const browserOptions = { profileRoot: agentBrowserFolder(context.artifactRoot), locale: services.getAppLocale() };
+  const browser = missingBrowser ? undefined : takeBrowser(sessionId, browserOptions);
   const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);
@@ -74,7 +73,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     taskBeganAt: Date.parse(services.agentRunReads.get(runId)!.createdAt),
     isStoppedForGood: () => !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'cancelled',
   });
-  return { session, browser };
+  return { session, ...(browser && { browser: { close: () => keepBrowser(sessionId, browser, browserOptions) } }) };
 }
 
 /** The gateway is the only way to a model. */
