@@ -53,3 +53,20 @@ export const deliberateLosses: Readonly<Record<string, string>> = {
   asset_fabric_ingests: 'the asset catalog is made anew from the files',
   asset_fabric_collect_effects: 'the personal library belongs to the user',
 };
+
+/** What the package holds for whoever reads it, and nobody takes over who opens the project: the reason for each table. */
+export const leftInPackage: Readonly<Record<string, string>> = {
+  vevavi_revisions: 'everybody undoes what they have done themselves',
+  vevavi_fragments: 'cards kept for later, which no page offers yet',
+  agent_inputs: 'is in the transcript',
+  agent_tool_calls: 'is in the transcript',
+  agent_activity_events: 'is made anew from the transcript',
+  agent_approval_decisions: 'what the user of the other machine has allowed',
+  provider_executions: 'orders belong to the account and the machine that placed them',
+  agent_tool_batches: 'work that was under way on the other machine',
+  agent_tool_batch_items: 'work that was under way on the other machine',
+  tool_vevavi_effects: 'proofs of effects on the other machine',
+  tool_asset_effects: 'proofs of effects on the other machine',
+  artifact_object_manifests: 'where the other machine keeps its files',
+  artifact_verifications: 'whoever uses the files checks them again',
+};

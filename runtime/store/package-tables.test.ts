@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { deliberateLosses, portableSelections } from '../project-folder/portable-selections.js';
+import { restoredTables } from '../modules/project-package/portable-project-restore.js';
+import { deliberateLosses, leftInPackage, portableSelections } from '../project-folder/portable-selections.js';
 import { openInstallation } from '../testing/portable-project-fixture.js';
 
 it('takes every table along that goes with a project, a canvas or a conversation, or says why not', () => {
@@ -23,6 +24,10 @@ it('takes every table along that goes with a project, a canvas or a conversation
   expect(ofProject).toContain('memories');
   expect(ofProject.filter((table) => !listed.includes(table))).toEqual([]);
   expect(new Set(listed).size).toBe(listed.length);
+  // And whoever opens the project gets all of it again, or the list says why not.
+  const isRestored = (table: string) => (restoredTables as readonly string[]).includes(table);
+  const notRestored = Object.keys(portableSelections).filter((table) => !isRestored(table));
+  expect(notRestored.sort()).toEqual(Object.keys(leftInPackage).sort());
 });
 
 it('gives back what the agent remembers of a project', () => {

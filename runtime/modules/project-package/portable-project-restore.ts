@@ -14,21 +14,24 @@ import type { PortableProject } from './portable-project.js';
 export type PortableIdentityKind =
   'project' | 'vevavi' | 'node' | 'revision' | 'session' | 'message' | 'run' | 'artifact';
 
-export type RestoredTable =
-  | 'projects'
-  | 'canvases'
-  | 'sessions'
-  | 'session_transcripts'
-  | 'messages'
-  | 'vevavi_views'
-  | 'vevavi_nodes'
-  | 'node_revisions'
-  | 'vevavi_edges'
-  | 'agent_runs'
-  | 'artifact_versions'
-  | 'artifact_lineage'
-  | 'project_artifact_deliveries'
-  | 'memories';
+export const restoredTables = [
+  'projects',
+  'canvases',
+  'sessions',
+  'session_transcripts',
+  'messages',
+  'vevavi_views',
+  'vevavi_nodes',
+  'node_revisions',
+  'vevavi_edges',
+  'agent_runs',
+  'artifact_versions',
+  'artifact_lineage',
+  'project_artifact_deliveries',
+  'memories',
+] as const;
+
+export type RestoredTable = (typeof restoredTables)[number];
 
 /** A new row, by column name. Columns that are left out take their defaults. */
 export type RestoredRow = Readonly<Record<string, string | number | null>>;
