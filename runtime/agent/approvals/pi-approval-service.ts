@@ -149,8 +149,10 @@ export class PiApprovalService implements ApprovalRuntime {
 
   withdrawPaid(runId: string, reason: string): void {
     const { sessionId, status, approval } = this.#dependencies.services.agentRunReads.get(runId) ?? {};
-    if (status !== 'waiting_approval' || !sessionId || !approval || !isPaid(approval)) return;
-    const { id: approvalId, revision: expectedRevision } = approval;
+    if (status !== 'waiting_approval' || !sessionId || !approval) return;
+    const { id: approvalId, revision: expectedRevision, notice } = approval;
+    // What was paid for before costs nothing now.
+    if (notice?.kind !== 'ambrelCli.generate' || notice.isPaid) return;
     // After a restart only the user's answer goes on from here.
     if (!this.#waiting.has(approvalId)) return;
     this.#withdrawn.set(approvalId, reason);
@@ -291,7 +293,7 @@ export class PiApprovalService implements ApprovalRuntime {
   }
 }
 
-function isPaid({ externalDataUse = [] }: Pick<ApprovalRequest, 'externalDataUse'>): boolean {
+function isPaid({ externalDataUse = [] }: NewApprovalRequest): boolean {
   return externalDataUse.some(({ purpose }) => purpose === 'generate');
 }
 
