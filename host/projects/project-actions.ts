@@ -10,6 +10,7 @@ import type { NativeActionDependencies } from '../asset-access/native-action.js'
 import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { forgetProjectDeletion, isProjectFolderInTrash, noteProjectDeletion } from './interrupted-project-deletions.js';
+import { removeProjectCover } from './project-cover-store.js';
 import type { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
 import { ProjectFolderUnavailableError } from './project-folder-unavailable-error.js';
 import { regularEntry } from './regular-entry.js';
@@ -108,7 +109,14 @@ export class ProjectActions {
     // The folder goes first: without the project, nobody would know any more where it is.
     if (deleteWorkspaceDirectory) await this.#removeFolder(runtime, projectId);
     const deleted = await runtime.invoke({ type: 'project.delete', projectId });
-    forgetProjectDeletion(this.#dependencies.applicationDataRoot, projectId);
+    const { applicationDataRoot } = this.#dependencies;
+    forgetProjectDeletion(applicationDataRoot, projectId);
+    // Without the folder nobody opens the project again, and nobody needs its cover.
+    if (deleteWorkspaceDirectory) {
+      await removeProjectCover(applicationDataRoot, projectId).catch((error) => {
+        console.warn(`The cover of project ${projectId} stays`, error);
+      });
+    }
     return deleted;
   }
 

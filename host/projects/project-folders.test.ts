@@ -9,6 +9,7 @@ import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
 import { finishProjectDeletions } from './interrupted-project-deletions.js';
 import { ProjectActions } from './project-actions.js';
+import { loadProjectCovers, saveProjectCover } from './project-cover-store.js';
 import { ProjectFolderSelectionRegistry } from './project-folder-selection-registry.js';
 import { validateProjectTrashTarget } from './validate-project-trash-target.js';
 import { VevaviNodeFileReveal } from './vevavi-node-file-reveal.js';
@@ -45,7 +46,20 @@ function openProjects() {
     applicationDataRoot,
   });
   const restart = () => finishProjectDeletions(applicationDataRoot, runtime as unknown as RuntimeLink);
-  return { restart, root, folder, home, writeManifest, clock, selections, runtime, dialogs, system, actions };
+  return {
+    restart,
+    root,
+    applicationDataRoot,
+    folder,
+    home,
+    writeManifest,
+    clock,
+    selections,
+    runtime,
+    dialogs,
+    system,
+    actions,
+  };
 }
 
 test('a page creates a project in the folder that the user chose, without naming it', async () => {
@@ -109,10 +123,15 @@ test('a chosen folder is for one window and ten minutes', async () => {
   await refused(second);
 });
 
-test('deleting a project moves its folder to the trash first', async () => {
-  const { actions, runtime, system, folder } = openProjects();
+test('deleting a project moves its folder to the trash first, and takes its cover along', async () => {
+  const { actions, runtime, system, folder, applicationDataRoot } = openProjects();
   runtime.query.mockResolvedValue({ directory: folder } as never);
+  const dataUrl = 'data:image/webp;base64,AAAA';
+  for (const projectId of ['project', 'other']) {
+    await saveProjectCover(applicationDataRoot, { projectId, versionId: 'version', updatedAt: '2030', dataUrl });
+  }
   await actions.deleteProject('project', true);
+  expect(Object.keys(await loadProjectCovers(applicationDataRoot))).toEqual(['other']);
   expect(system.moveToTrash).toHaveBeenCalledWith(folder);
   expect(runtime.invoke).toHaveBeenCalledWith({ type: 'project.delete', projectId: 'project' });
   expect(system.moveToTrash.mock.invocationCallOrder[0]).toBeLessThan(runtime.invoke.mock.invocationCallOrder[0]!);

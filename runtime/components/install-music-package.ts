@@ -59,7 +59,8 @@ async function install(source: MusicPackageSource): Promise<MusicPackageInstalla
   onProgress({ phase: 'preparing' });
   const manifest = await fetchManifest(source);
   const { version } = manifest;
-  if (musicPackageStatus(artifactRoot).version === version) return { installed: true, version, updated: false };
+  const { version: earlier } = musicPackageStatus(artifactRoot);
+  if (earlier === version) return { installed: true, version, updated: false };
 
   const root = musicPackagesRoot(artifactRoot);
   await mkdir(root, { recursive: true });
@@ -67,7 +68,16 @@ async function install(source: MusicPackageSource): Promise<MusicPackageInstalla
   if (await exists(musicCatalogPath(join(destination, 'node_modules')))) onProgress({ phase: 'installing' });
   else await fetchPackage(source, manifest, destination);
   writeStateFile(musicPackagePointer(artifactRoot), `${JSON.stringify({ version })}\n`, { mode: 0o600 });
+  await removeOthers(root, [version, earlier]);
   return { installed: true, version, updated: true };
+}
+
+/** A track of the package that has just been replaced may still be playing, so that one goes with the next update. */
+async function removeOthers(root: string, kept: readonly (string | undefined)[]): Promise<void> {
+  const folders = (await readdir(root, { withFileTypes: true })).filter((entry) => entry.isDirectory());
+  for (const { name } of folders) {
+    if (!kept.includes(name)) await rm(join(root, name), { recursive: true, force: true }).catch(() => {}); // later
+  }
 }
 
 async function fetchManifest({

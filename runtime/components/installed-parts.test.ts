@@ -170,6 +170,19 @@ describe('music', () => {
     );
   });
 
+  it('keeps of earlier packages only the last one, which may be playing', async () => {
+    const artifactRoot = temporaryFolder();
+    for (const version of ['1.0.0', '1.1.0', '1.2.0']) {
+      await installLatestMusicPackage({
+        artifactRoot,
+        manifestUrl,
+        fetch: release({ version }).fetch,
+        onProgress() {},
+      });
+    }
+    expect(readdirSync(join(artifactRoot, 'music-packages')).sort()).toEqual(['1.1.0', '1.2.0', 'current.json']);
+  });
+
   it('replaces what a crash or the user has left broken', async () => {
     const artifactRoot = temporaryFolder();
     const source = { artifactRoot, manifestUrl, fetch: release().fetch, onProgress() {} };
