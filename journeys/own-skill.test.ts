@@ -53,7 +53,7 @@ test('a skill from a folder is installed and writes a file with the next message
   application.willChoose(folder);
   await user.press('skills.create.import.folder');
   const field = user.page.getByRole('textbox', { name: user.reads('agent.composer.inputLabel') });
-  await expect.poll(() => field.textContent()).toContain('create-custom-skill');
+  await expect.poll(() => field.textContent()).toContain('custom_skill_intake');
   const intake = join(application.home, 'data', 'artifacts', 'pi-agent', 'skill-intake');
   const [imported = ''] = readdirSync(intake);
   const intakePath = join(intake, imported, 'letters');
@@ -68,7 +68,8 @@ test('a skill from a folder is installed and writes a file with the next message
     entry: 'write.js',
     arguments: ['Lin'],
   });
-  await user.say('/skill:letters 给林写封信');
+  await field.fill('/skill:letters 给林写封信');
+  await field.press('Enter');
   await expect.poll(() => readdirSync(project)).toContain('letter.txt');
   expect(readFileSync(join(project, 'letter.txt'), 'utf8')).toBe('Dear Lin');
   expect(application.readTroubles()).toEqual([]);

@@ -52,7 +52,7 @@ test.each([
     await user.cards(keyPicture).waitFor();
     expect(await openVevavi()).toContain(canvases.casting);
     const composer = page.getByRole('textbox', { name: user.reads('agent.composer.inputLabel') });
-    await expect.poll(() => composer.innerText()).toContain('generate-image');
+    await expect.poll(() => composer.innerText()).toContain(skill);
     await page.keyboard.type(wish);
     await page.keyboard.press('Enter');
     await user.press('agent.interaction.createAutomatic');

@@ -41,10 +41,13 @@ test('a skill is made from files and from an idea, and is offered at once', asyn
 
   await openSkills();
   await page.getByRole('button', { name: 'My Skills' }).click();
-  expect(await page.locator('.skill-card strong').allInnerTexts()).toEqual(['House voice', 'Name the colours of']);
+  expect(await page.locator('.skill-card strong').allInnerTexts()).toEqual([
+    'House voice',
+    'Name the colours of a picture',
+  ]);
   await user.press('skills.library.useNamed', { name: 'house-voice' });
   await page.keyboard.type('Greet our guests');
   await page.keyboard.press('Enter');
-  await expect.poll(() => user.readOwnWords()).toContainEqual(expect.stringMatching(/house-voice\s+Greet our guests/));
+  await expect.poll(() => user.readOwnWords()).toContainEqual(expect.stringMatching(/House voice\s+Greet our guests/));
   expect(application.readTroubles()).toEqual([]);
 });
