@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ConversationTimelineDelta } from '../../../shared/contracts/application.js';
 import { SQLiteDomainEventOutboxRepository } from '../../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import { SQLiteEventConsumerCheckpointRepository } from '../../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
@@ -143,9 +143,11 @@ describe('a new message', () => {
     [withMessage({ createdAt: 'today' }), 'MessageAppended message contract is invalid'],
     [withMessage({ references: {} }), 'MessageAppended references contract is invalid'],
     [withMessage({ references: [{ nodeId: 'n', marker: '', title: 'Cat' }] }), 'MessageAppended reference contract'],
-  ])('is refused when unsound (%#)', (change, reason) => {
-    append(messageAppended(1, change));
-    expect(() => openProjector().projectBatch()).toThrow(reason);
-    expect(published).toEqual([]);
+  ])('is left out when unsound, and holds up no other (%#)', (change, reason) => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    append(messageAppended(1, change), messageAppended(3));
+    expect(openProjector().projectBatch()).toMatchObject({ projected: 2 });
+    expect(published.map(({ toRevision }) => toRevision)).toEqual([3]);
+    expect(String(log.mock.lastCall?.[1])).toContain(reason);
   });
 });

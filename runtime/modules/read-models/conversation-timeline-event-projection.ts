@@ -20,17 +20,26 @@ export class ConversationTimelineEventProjection {
     this.#publish = publish;
   }
 
+  /** Leaves out an event that cannot be read: pages miss its revision, and ask for the whole conversation. */
   project(event: StoredDomainEvent): void {
     if (event.eventType !== messageAppendedEventType) return;
-    if (event.aggregateType !== conversationTimelineAggregateType) {
-      throw new Error('MessageAppended aggregate type is invalid');
+    let delta: ConversationTimelineDelta;
+    try {
+      delta = timelineDelta(event);
+    } catch (error) {
+      console.error(`Event ${event.eventId} of a new message cannot be read, and is left out`, error);
+      return;
     }
-    if (event.schemaVersion !== 1) throw new Error('MessageAppended schema version is not supported');
-    this.#publish(timelineDelta(event));
+    this.#publish(delta);
   }
 }
 
-function timelineDelta({ payload, aggregateId, aggregateRevision: revision }: StoredDomainEvent) {
+function timelineDelta(event: StoredDomainEvent): ConversationTimelineDelta {
+  const { payload, aggregateId, aggregateType, aggregateRevision: revision, schemaVersion } = event;
+  if (aggregateType !== conversationTimelineAggregateType) {
+    throw new Error('MessageAppended aggregate type is invalid');
+  }
+  if (schemaVersion !== 1) throw new Error('MessageAppended schema version is not supported');
   const { sessionId, fromRevision, toRevision, message } = record(payload);
   if (typeof sessionId !== 'string' || typeof fromRevision !== 'number' || typeof toRevision !== 'number') {
     throw new Error('MessageAppended revision identity is invalid');
