@@ -161,13 +161,16 @@ export const steps = {
     if (number % 2) me.restart({ isKilled: number % 3 === 0 });
     me.app.services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   }),
-  /** A picture of one project, placed in another. */
-  fromLibrary: onCanvas(async ({ me, vevaviId, sessionId, work, number }) => {
+  /** A picture of any project, placed here. */
+  fromLibrary: onCanvas(async ({ me, vevaviId, sessionId, work, number, name }) => {
     const versionId = materialAtHand(me, number);
     if (!versionId) return;
-    const before = me.lookAt(vevaviId);
-    await me.app.services.materialProjections.projectVersion(sessionId, versionId);
-    for (const [title, content] of me.lookAt(vevaviId)) if (!before.has(title)) work.set(title, content);
+    const { materialProjections, vevaviNodeContentMutations } = me.app.services;
+    const { nodeId, created } = await materialProjections.projectVersion(sessionId, versionId);
+    if (!created) return;
+    const title = name('Picture');
+    vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, title }] });
+    work.set(title, me.lookAt(vevaviId).get(title)!);
   }),
   deliver: onCanvas(async ({ me, sessionId, number }) => {
     const versionId = materialAtHand(me, number);
