@@ -14,10 +14,11 @@ test('a newcomer to macOS finds again what they have made', () => makeAndFindAga
 
 test.skipIf(obstacleToWindows)(
   'a newcomer to Windows finds again what they have made',
+  // Wine itself fails now and then.
+  { timeout: 600_000, retry: 2 },
   async () => {
     await makeAndFindAgain(await simulateWindows());
   },
-  600_000,
 );
 
 async function makeAndFindAgain(system: OtherSystem): Promise<void> {

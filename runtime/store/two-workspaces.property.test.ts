@@ -52,9 +52,8 @@ it('two people find again what they have made, whatever becomes of their folders
   const step = fc.constantFrom(...(Object.keys(steps) as Step[]), ...making);
   const choices = fc.array(fc.tuple(step, fc.boolean(), fc.nat(20)), { maxLength: 40, size: 'max' });
   await fc.assert(fc.asyncProperty(choices, workTogether), {
-    unbiased: true,
+    plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(seconds * 1_000)],
     numRuns: Number.MAX_SAFE_INTEGER,
-    interruptAfterTimeLimit: seconds * 1_000,
     examples: examples.map((example): [Choice[]] => [example]),
   });
 });
