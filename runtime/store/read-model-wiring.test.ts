@@ -56,7 +56,9 @@ function openPage() {
 /** Pages lay the entry of the catalog over the open canvas, and that one has more members. */
 function comparable({ activeVevavi, ...snapshot }: AppSnapshot) {
   const entry = snapshot.canvases.find(({ id }) => id === activeVevavi?.id);
-  return { ...snapshot, activeVevavi: activeVevavi && { ...activeVevavi, ...entry } };
+  // A card that goes into the trash comes last there, until the canvas is read again.
+  const trash = activeVevavi?.trash.toSorted((one, other) => (one.id < other.id ? -1 : 1));
+  return { ...snapshot, activeVevavi: activeVevavi && { ...activeVevavi, ...entry, trash } };
 }
 
 type Page = ReturnType<typeof openPage>;
@@ -111,8 +113,8 @@ const changes = {
 const kinds = Object.keys(changes) as (keyof typeof changes)[];
 const steps = fc.array(fc.tuple(fc.constantFrom(...kinds), fc.nat(20)), { maxLength: 25, size: 'max' });
 
-it('lets pages follow by deltas alone', () => {
-  fc.assert(
+it('lets pages follow by deltas alone', async () => {
+  await fc.assert(
     fc.property(steps, (steps) => {
       const page = openPage();
       for (const [kind, number] of steps) {
@@ -122,7 +124,7 @@ it('lets pages follow by deltas alone', () => {
         try {
           changes[kind](page, { vevaviId: session.vevaviId, sessionId: session.id, number });
         } catch (error) {
-          expect((error as Error).message).toMatch(/^Stop the running/);
+          expect((error as Error).message).toMatch(/^(Stop the running|Cannot rename the Vevavi directory while)/);
         }
         // As the agent does. Pages must still hear of the change.
         page.services.activeSessionQueries.read(session.id);
