@@ -93,7 +93,8 @@ export class Person {
   /** Fails when a picture is missing. */
   #contentOf({ description, items = [] }: VevaviNode['data'], sessionId: string): string {
     const picture = items.find(({ assetRef, kind }) => assetRef && kind === 'image');
-    if (!picture) return description ?? '';
+    // The file of a text ends with a line break of its own, which a card shows nobody.
+    if (!picture) return (description ?? '').trimEnd();
     const { runtimeAssetAccess } = this.app.services;
     return readFileSync(
       runtimeAssetAccess.resolveArtifactAccess(sessionId, picture.id, picture.assetRef!).runtimeLocator,
