@@ -24,13 +24,21 @@ export function libraryChanges({
   activeSessionId,
   pages,
   reload,
+  onPlaced,
 }: Pick<WorkspaceReplica, 'invoke' | 'activeSessionId'> & {
   pages: Pick<LibraryPages, 'page' | 'change'>;
   reload(): Promise<unknown>;
+  /** Hears of the cards that materials have become. */
+  onPlaced(nodeIds: string[]): void;
 }): Changes {
   const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
     let doneCount = 0;
-    while (doneCount < commands.length && (await invoke(commands[doneCount]!))) doneCount += 1;
+    for (const command of commands) {
+      const done = await invoke(command);
+      if (!done) break;
+      doneCount += 1;
+      if ('nodeIds' in done && done.nodeIds) onPlaced(done.nodeIds);
+    }
     // Some of them may have taken effect before one failed.
     if (doneCount > 0) await reload();
     return doneCount === commands.length;

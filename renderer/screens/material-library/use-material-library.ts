@@ -162,7 +162,14 @@ export function materialLibrary(
       ).catch((error) => setError(wording.errorMessage(error, 'material.error.save')));
     },
 
-    ...libraryChanges({ invoke, activeSessionId, pages, reload }),
+    ...libraryChanges({
+      invoke,
+      activeSessionId,
+      pages,
+      reload,
+      onPlaced: (nodeIds) =>
+        view.update(({ placedNodeIds = [] }) => ({ placedNodeIds: [...placedNodeIds, ...nodeIds] })),
+    }),
   };
 
   /** Another canvas has a library page of its own; changes of this one show in what is used where. */

@@ -52,6 +52,8 @@ export interface VevaviViewState {
   trashLoading: boolean;
   /** How many imports and pastes are under way. */
   arrivingFiles: number;
+  /** Cards that the library has put on the canvas while it covers it. */
+  placedNodeIds?: string[];
   /** How many files were saved together just now. */
   savedFiles: number;
   /** The last undo has changed nothing that can be seen, and why. Each has an object of its own. */

@@ -141,6 +141,17 @@ export async function goOnWithCards(context: VevaviContext, nodeIds: string[]): 
   await goOnWith(context, first);
 }
 
+/** Selects what the library has put on the canvas while it covered it, and brings all of it into view. */
+export async function showPlacedCards({ view, flow, stage }: VevaviContext): Promise<void> {
+  const { placedNodeIds } = view.getState();
+  if (!placedNodeIds) return;
+  view.update({ placedNodeIds: undefined });
+  view.selectNodes(placedNodeIds);
+  await appearance(() => placedNodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
+  if (!flow || !stage.current) return;
+  await bringIntoView(flow, stage.current, placedNodeIds, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
+}
+
 async function showNewCard({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
   await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
   if (!flow || !stage.current) return;

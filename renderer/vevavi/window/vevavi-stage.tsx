@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
@@ -6,7 +6,7 @@ import { MaterialLibraryScreen } from '../../screens/material-library/material-l
 import { materialVersionsType } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.js';
-import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
+import { restoreNode, showPlacedCards, toggleTrash } from '../navigation/node-navigation.js';
 import { VevaviMenuHost } from '../navigation/vevavi-menu-host.js';
 import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
 import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
@@ -33,6 +33,9 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
   const [isDragging, setDragging] = useState(false);
   const isCovered = libraryOpen && !isDragging;
   const strayClicks = useStrayClicks();
+  useEffect(() => {
+    if (!libraryOpen) void showPlacedCards(context);
+  }, [libraryOpen, context]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only leaves the focus where it is.
     <section

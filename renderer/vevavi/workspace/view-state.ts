@@ -39,6 +39,7 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   createNodeRequest: undefined,
   trashOpen: false,
   trashLoading: false,
+  placedNodeIds: undefined,
   unseenUndo: undefined,
   preview: undefined,
   historyOnlyNodeId: undefined,
