@@ -7,7 +7,6 @@ import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import type { LocalAssetImport } from '../../shared/contracts/assets.js';
 import { ActionRefusal } from './action-refusal.js';
 
-const maxPaths = 100;
 const maxPathLength = 8_192;
 const maxImportedAssetFiles = 1_000;
 const importInspectionConcurrency = 2;
@@ -22,15 +21,15 @@ const { compare: byName } = new Intl.Collator(undefined, { numeric: true });
 export async function collectImportedAssetFiles(paths: unknown): Promise<string[]> {
   const invalid = 'Imported asset path is invalid';
   if (!Array.isArray(paths) || paths.length < 1) throw new Error(invalid);
-  if (paths.length > maxPaths) throw new ActionRefusal('import_too_many_files', invalid);
+  const tooMany = () =>
+    new ActionRefusal('import_too_many_files', `An import may bring at most ${maxImportedAssetFiles} files`);
+  if (paths.length > maxImportedAssetFiles) throw tooMany();
   const files = new Set<string>();
   const visit = async (path: string): Promise<void> => {
     const status = await lstat(path);
     if (status.isFile()) {
       files.add(await realpath(path));
-      if (files.size > maxImportedAssetFiles) {
-        throw new ActionRefusal('import_too_many_files', `A folder may import at most ${maxImportedAssetFiles} files`);
-      }
+      if (files.size > maxImportedAssetFiles) throw tooMany();
     } else if (status.isDirectory()) {
       const names = (await readdir(path)).filter((name) => !name.startsWith('.'));
       for (const name of names.sort(byName)) await visit(join(path, name));

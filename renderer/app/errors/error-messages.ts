@@ -264,8 +264,8 @@ export const errorMessages = {
   ],
   'agentError.detail.importWithoutFiles.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.importTooManyFiles.message': [
-    '文件太多，因此没有导入任何内容。一次最多可以导入 100 个单独的文件，或包含 1,000 个文件的文件夹。',
-    'These are too many files, so nothing was imported. Import at most 100 single ones at once, or a folder with up to 1,000.',
+    '文件太多，因此没有导入任何内容。一次最多可以导入 1,000 个文件。',
+    'These are too many files, so nothing was imported. The limit is 1,000 at once.',
   ],
   'agentError.detail.importTooManyFiles.guidance': ['画布没有改变', 'The canvas has not changed'],
   'agentError.detail.vevaviFileUnreadable.message': [
