@@ -17,7 +17,7 @@ export function createAssetPreviewResponse(
   const contentType = detectAssetPreviewContentType(descriptor, bytes);
   const range = parseAssetByteRange(request.range, bytes.length);
   if (!range) return createAssetPreviewRangeNotSatisfiableResponse(bytes.length);
-  const body = request.method === 'HEAD' ? null : bytes.slice(range.start, range.end + 1);
+  const body = request.method === 'HEAD' ? null : inPieces(bytes.subarray(range.start, range.end + 1));
   const response = rangeResponse(body, { range, total: bytes.length, contentType });
   if (descriptor.kind === 'html') {
     response.headers.set('Content-Security-Policy', inertPagePolicy(request.frameAncestor ?? "'none'"));
@@ -51,7 +51,7 @@ export function assetPreviewFrameAncestor(pageUrl: string): string {
 }
 
 function rangeResponse(
-  body: BodyInit | null,
+  body: ReadableStream<Uint8Array> | null,
   { range, total, contentType }: { range: AssetByteRange; total: number; contentType: string },
 ): Response {
   const { start, end, partial } = range;
@@ -62,6 +62,20 @@ function rangeResponse(
     ...(partial && { 'Content-Range': `bytes ${start}-${end}/${total}` }),
   };
   return new Response(body, { status: partial ? 206 : 200, headers });
+}
+
+const pieceBytes = 2 ** 20;
+
+/** A response copies the bytes that it is given, and for a large picture that would hold up the whole host. */
+function inPieces(bytes: Uint8Array): ReadableStream<Uint8Array> {
+  let sent = 0;
+  return new ReadableStream({
+    pull(controller) {
+      controller.enqueue(bytes.subarray(sent, sent + pieceBytes));
+      sent += pieceBytes;
+      if (sent >= bytes.length) controller.close();
+    },
+  });
 }
 
 /** The agent's pages run nothing and load nothing, and only our own page may frame them. */
