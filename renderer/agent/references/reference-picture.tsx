@@ -20,7 +20,7 @@ export function ReferencePicture({
 }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const isPicture = previewKind === 'image' || previewKind === 'video';
-  const { src, failed, onLoad, onError } = usePreview(
+  const { src, failed, triesAgain, onLoad, onError } = usePreview(
     isPicture ? { id: previewItemId, previewUrl } : undefined,
     element,
   );
@@ -30,7 +30,9 @@ export function ReferencePicture({
   };
   return (
     <span ref={element} className="chip__kind">
-      {(!isPicture || !previewUrl || failed) && <Icon name={kindIcons[previewKind]} className="icon--small" />}
+      {(!isPicture || !previewUrl || failed || triesAgain) && (
+        <Icon name={kindIcons[previewKind]} className="icon--small" />
+      )}
       {src && previewKind === 'image' && <img src={src} alt="" draggable={false} onLoad={onLoad} onError={onError} />}
       {src && previewKind === 'video' && (
         <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} onError={onError} />

@@ -33,7 +33,7 @@ test('keeps the first address while it works and takes the newest after a failur
   loader.update('second', true);
   expect(loader.getState().src).toBe('first');
   loader.onError();
-  expect(loader.getState()).toEqual({ failed: false });
+  expect(loader.getState()).toEqual({ failed: false, triesAgain: true });
   vi.advanceTimersByTime(1_000);
   expect(loader.getState().src).toBe('second');
   leave();

@@ -43,6 +43,8 @@ function takeSlot(start: () => void): () => void {
 export interface PreviewState {
   src?: string;
   failed: boolean;
+  /** Between two tries, which may be seconds apart: small pictures show the icon of their kind meanwhile. */
+  triesAgain?: boolean;
 }
 
 /** Loads one item's preview: waits for a slot, retries with growing pauses, and keeps an address as long as it works. */
@@ -91,12 +93,13 @@ export class PreviewLoader {
     this.freeSlot();
     const delay = retryDelaysMs[this.failures];
     this.failures += 1;
-    this.show({ failed: delay === undefined });
     if (delay === undefined) {
+      this.show({ failed: true });
       const details = { tries: this.failures };
       ambrelDesktop()?.reportClientLog({ level: 'error', event: 'renderer.preview-unavailable', details });
       return;
     }
+    this.show({ failed: false, triesAgain: true });
     this.retry = setTimeout(() => {
       this.retry = undefined;
       this.begin();

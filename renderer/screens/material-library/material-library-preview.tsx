@@ -33,7 +33,7 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
           <span className="play-mark" />
         </>
       )}
-      {(!isShown || !previewUrl || preview.failed) && <Icon name={icons[kind] ?? 'file'} />}
+      {(!isShown || !previewUrl || preview.failed || preview.triesAgain) && <Icon name={icons[kind] ?? 'file'} />}
     </span>
   );
 }

@@ -58,7 +58,7 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
 
 function TileContent({
   item: { kind, name, previewUrl },
-  preview: { src, failed, onLoad, onError },
+  preview: { src, failed, triesAgain, onLoad, onError },
   onRatio,
 }: {
   item: ArtifactItem;
@@ -68,7 +68,7 @@ function TileContent({
   // A wave says all there is to see, whether the file can be read or not.
   if (kind === 'audio') return <AudioWaveform label={name} />;
   const hasPicture = previewUrl !== undefined && !failed && ['image', 'video', 'html'].includes(kind);
-  if (!hasPicture) {
+  if (!hasPicture || triesAgain) {
     return (
       <>
         <Icon name={kindIcons[kind] ?? 'file'} />
