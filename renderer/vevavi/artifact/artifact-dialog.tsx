@@ -39,13 +39,9 @@ function TextDialog({
   const close = async () => {
     if (await writing.leave()) onClose();
   };
+  const title = nodeTitle(node, t);
   return (
-    <ViewerFrame
-      title={nodeTitle(node, t)}
-      label={t('artifact.nodeDetail', { id: node.id })}
-      phase={phase}
-      onClose={() => void close()}
-    >
+    <ViewerFrame title={title} label={t('artifact.nodeDetail', { title })} phase={phase} onClose={() => void close()}>
       <TextNodeEditor writing={writing} />
       {historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={actions.setCurrentRevision} />}
     </ViewerFrame>

@@ -23,7 +23,7 @@ export const artifactMessages = {
   'artifact.earlierText': ['你之前在这里写的文本还没有保存。', 'Something you wrote here earlier was never saved.'],
   'artifact.takeEarlierText': ['取回', 'Bring it back'],
   'artifact.dropEarlierText': ['丢弃', 'Discard it'],
-  'artifact.nodeDetail': ['节点详情 {{id}}', 'Node details {{id}}'],
+  'artifact.nodeDetail': ['节点详情 {{title}}', 'Node details {{title}}'],
   'artifact.preview': ['预览 {{name}}', 'Preview {{name}}'],
   'artifact.restoreViewer': ['还原查看器', 'Restore the viewer size'],
   'artifact.maximizeViewer': ['最大化查看器', 'Maximize the viewer'],

@@ -22,10 +22,11 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
   const work = useItemWork(item, actions, node?.data.title);
   const [menu, setMenu] = useState<Point>();
   const name = item?.name ?? '';
+  const title = node ? nodeTitle(node, t) : name;
   return (
     <ViewerFrame
-      title={node ? nodeTitle(node, t) : name}
-      label={node ? t('artifact.nodeDetail', { id: node.id }) : t('artifact.preview', { name })}
+      title={title}
+      label={node ? t('artifact.nodeDetail', { title }) : t('artifact.preview', { name })}
       phase={phase}
       outcome={node && work.outcome && t(work.outcome)}
       onClose={onClose}

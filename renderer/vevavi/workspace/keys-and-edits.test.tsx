@@ -84,7 +84,7 @@ test('Enter on a card that only has the focus selects it, and opens none', async
   expect(page.selected()).toEqual(['b']);
   expect(page.container.querySelector('.viewer')).toBeNull();
   await page.key('Enter', {}, page.card('b'));
-  expect(page.container.querySelector('.viewer')?.getAttribute('aria-label')).toBe('Node details b');
+  expect(page.container.querySelector('.viewer')?.getAttribute('aria-label')).toBe('Node details Morning window');
 });
 
 test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {
