@@ -154,6 +154,13 @@ describe('searching', () => {
     expect(names(fabric, 'atlas/1')[0]).toBe('a_road');
   });
 
+  test('keeps the order of what has come together', () => {
+    const { fabric, database, ingest } = openAssetFabric('atlas/1');
+    for (let number = 1; number <= 9; number += 1) ingest('atlas/1', `${number}`);
+    database.exec(`UPDATE asset_fabric_catalog_entries SET updated_at = '2030-01-01T00:00:00.000Z'`);
+    expect(names(fabric, 'atlas/1').join('')).toBe('987654321');
+  });
+
   test('knows Chinese names, and numbers in names', () => {
     const { fabric, ingest } = openAssetFabric('atlas/1');
     for (const name of ['一张', '上海', '龙井 10', '北京', '龙井 2', '春茶海报 ＡＢＣ', '安吉'])

@@ -24,7 +24,8 @@ const entriesWithVersion = `
   JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id`;
 
 const orders: Record<NonNullable<AssetSearchOptions['sort']>, string> = {
-  recent: 'entry.updated_at DESC, entry.scope_id, entry.asset_id',
+  // Files that came together have one time, and keep their order.
+  recent: 'entry.updated_at DESC, entry.rowid DESC',
   last_used:
     'entry.last_used_at IS NULL, entry.last_used_at DESC, entry.updated_at DESC, entry.asset_id, entry.scope_id',
   // Each ends with the whole key of an entry: pages are cut by offset, and must not shift against each other.
