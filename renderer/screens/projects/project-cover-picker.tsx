@@ -157,7 +157,7 @@ function Candidate({
         {preview.src && (
           <img src={preview.src} alt="" draggable={false} onLoad={preview.onLoad} onError={preview.onError} />
         )}
-        {preview.failed && <Icon name="image" />}
+        {(preview.failed || preview.triesAgain) && <Icon name="image" />}
       </span>
       <span className="cut">{setting ? t('projects.cover.setting') : candidate.name}</span>
     </button>

@@ -39,6 +39,7 @@ export function VevaviTrashPanel({
       <p className="menu__head">{t('vevavi.trash')}</p>
       {nodes.map((node) => {
         const title = nodeTitle(node, t);
+        const file = node.file?.vevaviRelativePath ?? t('trash.blankNode');
         return (
           <button
             key={node.id}
@@ -50,7 +51,7 @@ export function VevaviTrashPanel({
             <VevaviNodeThumbnail node={node} />
             <span className="cut" lang={textLanguage(title)}>
               {title}
-              <small>{node.file?.vevaviRelativePath ?? t('trash.blankNode')}</small>
+              {file !== title && <small>{file}</small>}
             </span>
             <span className="trash-panel__restore">{t('common.restore')}</span>
           </button>
