@@ -2,13 +2,11 @@ import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
-import { AgentRuntimeClient } from '../host/runtime-link/agent-runtime-client.js';
-import { forkBackgroundProcess } from '../packages/desktop-shell/index.js';
+import type { AgentRuntimeClient } from '../host/runtime-link/agent-runtime-client.js';
 import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
-import { currentWorkspaceSchemaVersion } from '../shared/compatibility/workspace-schema-version.js';
 import type { VevaviNodeMove } from '../shared/contracts/vevavi.js';
 import type { Benchmark } from './benchmark.js';
+import { startRuntime } from './fixtures/start-runtime.js';
 
 const cardCount = 1_000;
 /** A round: with the one that warms up, each side makes 1,000 moves. */
@@ -36,7 +34,9 @@ export default {
     direct = openCanvas();
     remote = openCanvas();
     remote.store.close();
-    runtime = startRuntime(remote);
+    runtime = startRuntime(remote.folder, (event) => {
+      if (event.type === 'snapshot.delta' && event.delta.domain === 'vevavi.document') remote.changes += 1;
+    });
     await runtime.invoke({ type: 'vevavi.nodes.move', sessionId: remote.sessionId, positions: [nextMove()] });
   },
 
@@ -105,41 +105,4 @@ function openCanvas(): Canvas {
     }
   });
   return canvas;
-}
-
-/** Starts the runtime as the host does. */
-function startRuntime(canvas: Canvas): AgentRuntimeClient {
-  const at = (name: string) => join(canvas.folder, name);
-  return new AgentRuntimeClient({
-    fork: forkBackgroundProcess,
-    runtimeEntry: fileURLToPath(new URL('../runtime/index.ts', import.meta.url)),
-    databasePath: at('workspace.sqlite'),
-    managedProjectsRoot: at('Projects'),
-    agentDataRoot: at('agent'),
-    repoRoot: process.cwd(),
-    artifactRoot: at('artifacts'),
-    scratchRoot: at('scratch'),
-    hostExecutablePath: process.execPath,
-    runtimeVersion: '0.0.0',
-    market: 'global',
-    locale: 'en-US',
-    migrationRunId: 'bench',
-    skillMediaBaseUrl: 'https://media.invalid',
-    membershipPageUrl: 'https://ambrel.test/member',
-    migrationSourceWorkspaceVersion: currentWorkspaceSchemaVersion,
-    migrationTargetWorkspaceVersion: currentWorkspaceSchemaVersion,
-    // Nobody is signed in.
-    getAuthBroker: () => undefined,
-    apiBaseUrl: 'https://api.invalid',
-    openApiBaseUrl: 'https://api.invalid',
-    htmlRenderBroker: { render: () => Promise.reject(new Error('Nothing is rendered here')) },
-    eventSink(event) {
-      if (event.type === 'snapshot.delta' && event.delta.domain === 'vevavi.document') canvas.changes += 1;
-    },
-    prepareSnapshot: async (snapshot) => snapshot,
-    prepareSnapshotDelta: async (delta) => delta,
-    writeLog: (level, event, details) => {
-      if (level === 'error') console.error(event, details);
-    },
-  });
 }

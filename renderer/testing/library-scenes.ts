@@ -52,6 +52,8 @@ function library(items: MaterialLibraryItem[]): () => FakeAmbrelDesktop {
 
 export const libraryScenes: Readonly<Record<string, () => FakeAmbrelDesktop>> = {
   library: library([...manyMaterials(11), ...others]),
+  'short-library': library(manyMaterials(50)),
+  'long-library': library(manyMaterials(2_500)),
   'full-library': library(manyMaterials(5_000)),
   'empty-library': library([]),
   'lost-library': () => {

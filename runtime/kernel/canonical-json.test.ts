@@ -18,7 +18,7 @@ function reversed(value: unknown): unknown {
 }
 
 describe.each(Object.entries(writers))('%s', (_name, write) => {
-  it('writes one text for a value, whatever the order of its members, that reads back as the value', () => {
+  it('writes one text for a value, whatever the order of its members, that reads back as the value', async () => {
     const members = fc.string({ minLength: 1 }).filter((name) => name !== '__proto__' && !/token|secret/i.test(name));
     const { value } = fc.letrec((tie) => ({
       value: fc.oneof(
@@ -30,7 +30,7 @@ describe.each(Object.entries(writers))('%s', (_name, write) => {
         fc.dictionary(fc.oneof(members, fc.nat().map(String)), tie('value'), { noNullPrototype: true }),
       ),
     }));
-    fc.assert(
+    await fc.assert(
       fc.property(value, (input) => {
         const text = write(input);
         expect(write(reversed(input))).toBe(text);

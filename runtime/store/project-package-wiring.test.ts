@@ -92,9 +92,9 @@ const changes = {
 const kinds = Object.keys(changes) as (keyof typeof changes)[];
 const steps = fc.array(fc.tuple(fc.constantFrom(...kinds), fc.nat(20)), { maxLength: 12, size: 'max' });
 
-it('writes packages that another installation can read and open, whatever was done before', () => {
+it('writes packages that another installation can read and open, whatever was done before', async () => {
   const away = openInstallation();
-  fc.assert(
+  await fc.assert(
     fc.property(steps, (steps) => {
       const project = openProject();
       const { services, projectId, projectRoot } = project;

@@ -219,7 +219,7 @@ describe('the end of a receipt that its item has left behind', () => {
   });
 });
 
-it('can store whatever was cleaned', () => {
+it('can store whatever was cleaned', async () => {
   const secrets = [
     'Bearer abcdefgh',
     '/home/me/a',
@@ -236,7 +236,7 @@ it('can store whatever was cleaned', () => {
   const { value } = fc.letrec<{ value: ToolJson }>((tie) => ({
     value: fc.oneof({ maxDepth: 3 }, text, fc.integer(), fc.array(tie('value')), fc.dictionary(names, tie('value'))),
   }));
-  fc.assert(
+  await fc.assert(
     fc.property(value, (given) => {
       const clean = sanitizeToolJson(given);
       expect(JSON.parse(persistableToolJson('Clean', clean, 1e6))).toEqual(clean);

@@ -5,8 +5,8 @@ import { applyListChange, listChange } from './list-change.js';
 const entries = Array.from({ length: 12 }, (_, index) => ({ id: `${index}`, title: '' }));
 const anyList = fc.uniqueArray(fc.nat(entries.length - 1)).map((places) => places.map((place) => entries[place]!));
 
-it('leads from any list to any other', () => {
-  fc.assert(
+it('leads from any list to any other', async () => {
+  await fc.assert(
     fc.property(anyList, anyList, fc.nat(11), (earlier, next, renamed) => {
       const changed = next.map((entry) => (entry.id === `${renamed}` ? { ...entry, title: 'New' } : entry));
       const change = structuredClone(listChange(earlier, changed));

@@ -209,7 +209,7 @@ describe('a replaced document', () => {
   });
 });
 
-it('ends the same whether changes come in one delta or one by one', () => {
+it('ends the same whether changes come in one delta or one by one', async () => {
   const id = fc.constantFrom('a', 'b', 'c', 'd', 'e', 'group');
   const nodeIds = fc.uniqueArray(id, { maxLength: 3 });
   const change = fc.oneof(
@@ -219,7 +219,7 @@ it('ends the same whether changes come in one delta or one by one', () => {
     fc.record({ nodeId: id, x: fc.integer(), y: fc.integer() }),
   );
   const untouched = structuredClone(canvas);
-  fc.assert(
+  await fc.assert(
     fc.property(fc.array(change, { maxLength: 12 }), (changes) => {
       const oneByOne = changes.reduce((before, next) => apply([next], before), canvas);
       expect({ ...apply(changes), documentRevision: 0 }).toEqual({ ...oneByOne, documentRevision: 0 });

@@ -5,8 +5,8 @@ import { boxAfterKey, boxesBetween, captionHeight, contactSheet, type SheetBox }
 const ratios = fc.array(fc.double({ min: 0.5, max: 2.6, noNaN: true }), { maxLength: 60 });
 const width = fc.integer({ min: 240, max: 3_000 });
 
-test('every picture keeps its shape, lies on the sheet, and covers no other', () => {
-  fc.assert(
+test('every picture keeps its shape, lies on the sheet, and covers no other', async () => {
+  await fc.assert(
     fc.property(ratios, width, (shapes, wide) => {
       const { boxes, height } = contactSheet(shapes, wide);
       expect(boxes).toHaveLength(shapes.length);

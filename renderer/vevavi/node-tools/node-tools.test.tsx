@@ -29,10 +29,10 @@ test.each<[ImageToolMode, Partial<ImageToolSettings>, request: object, size: [nu
   expect(plan(mode, 1_000, 600, changes)).toMatchObject({ request, size: { width, height } });
 });
 
-test('the pieces of a split cover the picture once, to the pixel', () => {
+test('the pieces of a split cover the picture once, to the pixel', async () => {
   const count = fc.constantFrom(2, 3, 4);
   const length = fc.integer({ min: 4, max: 60 });
-  fc.assert(
+  await fc.assert(
     fc.property(length, length, count, count, (width, height, splitRows, splitColumns) => {
       const made = plan('split', width, height, { splitRows, splitColumns });
       const covered = new Uint8Array(width * height);

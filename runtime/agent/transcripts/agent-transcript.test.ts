@@ -100,11 +100,11 @@ it('reads only what was added, and everything when the file is another one', () 
   expect(told(load(path))).toEqual(['Xne', 'two', 'three']);
 });
 
-it('reads a file that grows by any pieces like one that was there as a whole', () => {
+it('reads a file that grows by any pieces like one that was there as a whole', async () => {
   const { path } = openTranscript(question('Hello'), answer('eins'), answer('zwölf'), answer('drei'));
   const lines = readFileSync(path, 'utf8').split('\n');
   const whole = Buffer.from([...lines.slice(0, 3), '{"type":', ...lines.slice(3)].join('\n'));
-  fc.assert(
+  await fc.assert(
     fc.property(fc.uniqueArray(fc.integer({ min: 1, max: whole.length - 1 }), { maxLength: 5 }), (cuts) => {
       const growing = `${path}.${crypto.randomUUID()}`;
       let start = 0;

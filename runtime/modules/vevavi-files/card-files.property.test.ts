@@ -88,8 +88,8 @@ const actions = { ...ours, ...theirs };
 const kinds = Object.keys(actions) as (keyof typeof actions)[];
 const steps = fc.array(fc.tuple(fc.constantFrom(...kinds), fc.nat(20)), { maxLength: 30, size: 'max' });
 
-it('files and cards stay together, and we lose no content, whatever anybody does', () => {
-  fc.assert(
+it('files and cards stay together, and we lose no content, whatever anybody does', async () => {
+  await fc.assert(
     fc.property(steps, (steps) => {
       const canvas = openCanvasFolder();
       const idsOf = (condition: string) =>

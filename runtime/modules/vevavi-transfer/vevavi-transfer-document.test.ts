@@ -20,7 +20,7 @@ const write = (nodes: VevaviDocumentNode[], edges: { id: string; source: string;
 const reread = (document: unknown) => readTransferDocument(JSON.parse(JSON.stringify(document)));
 
 describe('what is written', () => {
-  it('can be read back, whatever a canvas holds', () => {
+  it('can be read back, whatever a canvas holds', async () => {
     const field = fc.constantFrom(
       ...['title', 'description', 'width', 'height', 'resizeMode', 'contentKind', 'draft', 'items', 'generation'],
       ...['outputSlot', 'badge', 'prompt', 'requestedKind', 'id', 'name', 'kind', 'state', 'targetKind', '__proto__'],
@@ -34,7 +34,7 @@ describe('what is written', () => {
         fc.dictionary(field, tie('data')),
       ),
     }));
-    fc.assert(
+    await fc.assert(
       fc.property(fc.dictionary(field, data), (data) => {
         const [read] = reread(write([node('a', { data: data as VevaviNodeData })])).nodes;
         expect(sanitizedVevaviTransferData(read!.data)).toEqual(read!.data);

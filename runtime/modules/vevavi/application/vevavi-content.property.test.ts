@@ -64,7 +64,7 @@ function pickTwo(nodes: readonly { id: string }[], first: number, second: number
 
 afterEach(() => void vi.restoreAllMocks());
 
-it('keeps rows, files and pages in step, whatever fails', () => {
+it('keeps rows, files and pages in step, whatever fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const kind = fc.constantFrom(...(Object.keys(steps) as (keyof typeof steps)[]));
   const failure = fc.constantFrom(undefined, undefined, undefined, 'before the commit', 'after the commit');
@@ -105,7 +105,7 @@ it('keeps rows, files and pages in step, whatever fails', () => {
       else if (['trash', 'restore', 'split'].includes(kind)) expect(present).toEqual(texts);
     }
   };
-  fc.assert(fc.property(fc.array(fc.tuple(kind, fc.nat(20), fc.nat(20), failure), { maxLength: 25 }), run), {
+  await fc.assert(fc.property(fc.array(fc.tuple(kind, fc.nat(20), fc.nat(20), failure), { maxLength: 25 }), run), {
     numRuns: Number(process.env.RUNS ?? 50),
   });
 });

@@ -41,7 +41,7 @@ const changes: Record<string, (canvas: Canvas, choice: Choice) => void> = {
   undo: ({ revisions, vevaviId }) => void revisions.restoreLatest(vevaviId, 'undo'),
 };
 
-it('keeps pages up to date and members inside their frames, whatever is done', () => {
+it('keeps pages up to date and members inside their frames, whatever is done', async () => {
   const choice = fc.record({
     node: fc.nat(5),
     other: fc.nat(5),
@@ -59,7 +59,7 @@ it('keeps pages up to date and members inside their frames, whatever is done', (
     canvas.move(['first', 2_000, 2_000]);
     for (const group of groupsOf(canvas)) expectAroundMembers(canvas, group.id);
   });
-  fc.assert(walk, { numRuns: 40 });
+  await fc.assert(walk, { numRuns: 40 });
 }, 60_000);
 
 function expectAroundMembers(canvas: Canvas, groupId: string): void {

@@ -187,7 +187,7 @@ function run(steps: readonly Step[]): void {
   }
 }
 
-it('undoes and redoes everything that was seen to change, and pages follow', () => {
+it('undoes and redoes everything that was seen to change, and pages follow', async () => {
   const kinds = [
     ...(Object.keys(changes) as (keyof typeof changes)[]),
     'undo',
@@ -197,5 +197,5 @@ it('undoes and redoes everything that was seen to change, and pages follow', () 
     'redo',
   ] as const;
   const step = fc.tuple(fc.constantFrom(...kinds), fc.nat(20), fc.nat(20));
-  fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30 });
+  await fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30 });
 }, 120_000);

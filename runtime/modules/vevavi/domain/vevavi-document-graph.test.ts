@@ -73,10 +73,10 @@ describe('relations', () => {
     expect(document.disconnectRelations(relations('a>b'))).toEqual({ ...noChange, removals: [] });
   });
 
-  it('never form a cycle, whatever is asked for', () => {
+  it('never form a cycle, whatever is asked for', async () => {
     const ids = many(7);
     const pair = fc.record({ source: fc.constantFrom(...ids), target: fc.constantFrom(...ids) });
-    fc.assert(
+    await fc.assert(
       fc.property(fc.array(fc.array(pair, { maxLength: 4 }), { maxLength: 20 }), (requests) => {
         let accepted: VevaviRelation[] = [];
         for (const request of requests) {

@@ -87,8 +87,8 @@ describe('the search through the grid', () => {
   const rectangle = fc.record({ x: coordinate, y: coordinate, width: length, height: length });
   const occupied = fc.array(rectangle, { maxLength: 25 });
 
-  it('finds the free place that comparing everything finds', () => {
-    fc.assert(
+  it('finds the free place that comparing everything finds', async () => {
+    await fc.assert(
       fc.property(rectangle, occupied, fc.integer({ min: 0, max: 60 }), (card, occupiedBounds, gap) => {
         const places = [card, ...rings(card, card)];
         for (const { x, y, width, height } of occupiedBounds) {
@@ -115,8 +115,8 @@ describe('the search through the grid', () => {
     );
   });
 
-  it('finds the least covered place in a crowded view', () => {
-    fc.assert(
+  it('finds the least covered place in a crowded view', async () => {
+    await fc.assert(
       fc.property(rectangle, occupied, rectangle, (fragment, occupiedBounds, visibleBounds) => {
         const { width, height } = fragment;
         const view = { ...visibleBounds, width: visibleBounds.width + 200, height: visibleBounds.height + 200 };

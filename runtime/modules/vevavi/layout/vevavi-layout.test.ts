@@ -256,8 +256,8 @@ describe('any canvas', () => {
   const smallestGap = (cards: Rectangle[]) =>
     Math.min(...cards.flatMap((one, at) => cards.slice(at + 1).map((other) => gapBetween(one, other))));
 
-  it('is laid out without a card on another, whatever the order of its edges', () => {
-    fc.assert(
+  it('is laid out without a card on another, whatever the order of its edges', async () => {
+    await fc.assert(
       fc.property(canvas, (given) => {
         for (const layOut of [computeVevaviLayout, computeCompactVevaviLayout, refineVevaviLayout]) {
           const result = layOut(given);
@@ -268,9 +268,9 @@ describe('any canvas', () => {
     );
   });
 
-  it('stays on its plane, in the last corner too', () => {
+  it('stays on its plane, in the last corner too', async () => {
     const corner = 99_700;
-    fc.assert(
+    await fc.assert(
       fc.property(canvas, fc.constantFrom(-corner, corner), fc.constantFrom(-corner, corner), (given, right, down) => {
         const nodes = given.nodes.map((node) => {
           const { x, y } = node.position;
@@ -285,8 +285,8 @@ describe('any canvas', () => {
     );
   });
 
-  it('is refined exactly as by comparing every card with every other', () => {
-    fc.assert(
+  it('is refined exactly as by comparing every card with every other', async () => {
+    await fc.assert(
       fc.property(canvas, (given) => {
         expect(places(refineVevaviLayout(given))).toEqual(refineByComparingAll(given));
       }),
