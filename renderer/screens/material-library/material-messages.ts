@@ -90,7 +90,7 @@ export const materialMessages = {
   ],
   'material.empty.library': [
     '这里还没有素材。在画布上生成或导入的文件都会出现在这里，可以在其他画布上继续使用。',
-    'No asset yet. Whatever is made on a canvas or brought there appears here, ready for other canvases.',
+    'No asset yet. Whatever is made on a canvas or imported there appears here, ready for other canvases.',
   ],
   'material.unavailable': ['文件不可用', 'File unavailable'],
   'material.readAgain': ['重新读取', 'Try again'],
