@@ -33,7 +33,7 @@ async function openPicture() {
     items: [{ id: 'boat', name: 'boat.png', kind: 'image', localPath, size, contentHash, width: 101, height: 60 }],
   });
   const { versionId } = items[0]!.assetRef!;
-  const draft = async (mode: 'crop' | 'split' = 'crop') => {
+  const draft = async (mode: 'crop' | 'split' = 'crop', source = sourceNodeId) => {
     const created = await send({
       type: 'vevavi.node.create',
       sessionId,
@@ -41,7 +41,7 @@ async function openPicture() {
       draft: true,
       requestedKind: 'image',
       title: 'Crop',
-      sourceNodeIds: [sourceNodeId],
+      sourceNodeIds: [source],
       draftImageTransform: { mode, sourceVersionId: versionId },
     });
     return created.nodeIds![0]!;
@@ -208,6 +208,18 @@ it('frees the card when it fails or is stopped', async () => {
   expect(runs()).toEqual(['failed', 'cancelled'].map((status) => ({ status, node_id: targetNodeId })));
   expect(canvas().nodes).toHaveLength(2);
   await transform({ targetNodeId, width: 50 });
+});
+
+it('names the new picture after the card that is changed, not after the first import of the same file', async () => {
+  const { transform, draft, folder, services, sessionId, canvas } = await openPicture();
+  const localPath = join(folder, 'boat.png');
+  const { byteSize: size, contentHash } = fileContentIdentity(localPath);
+  const assets = [{ id: 'again', name: 'poster final.png', kind: 'image', localPath, size, contentHash } as const];
+  const { nodeIds } = services.vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets });
+  const targetNodeId = await draft('crop', nodeIds[0]);
+  await transform({ targetNodeId, rotate: 90 });
+  const { items } = canvas().nodes.find(({ id }) => id === targetNodeId)!.data;
+  expect(items).toMatchObject([{ name: 'poster final-processed.png' }]);
 });
 
 it('says at the card that the picture is damaged', async () => {

@@ -71,7 +71,7 @@ export async function applyImageTransformEffect(
         choosePlace: () => services.vevaviNodePlacement.nextForPiece(execution.sessionId, piece),
         undoneWith: agentRunId,
       }),
-      ...placeOnCanvas(services, execution.sessionId, agentRunId, input.versionId),
+      ...placeOnCanvas(services, { sessionId: execution.sessionId, agentRunId, versionId: input.versionId }),
     },
     ({ nodeIds, items }) => {
       const [item] = items;
@@ -110,34 +110,58 @@ function assertAsOrdered({ width, height, fit }: ImageTransformInput, image: Loc
   }
 }
 
+interface ChangedPicture {
+  sessionId: string;
+  agentRunId: string;
+  versionId: string;
+}
+
 /** The run belongs to a card that is joined to the source. A draft gets the image; a card of agent work leads beside it. */
 function placeOnCanvas(
   services: ImagePublicationServices,
-  sessionId: string,
-  agentRunId: string,
-  versionId: string,
+  picture: ChangedPicture,
 ): { sourceNodeIds: string[]; targetNodeId?: string } {
-  const { agentRunReads, vevaviDocumentIdentity, vevaviDocuments, vevaviProvenance } = services;
-  const vevaviId = vevaviDocumentIdentity.resolveVevaviId(sessionId);
-  const nodeId = agentRunReads.get(agentRunId)?.vevaviNodeId;
-  const node = nodeId === undefined ? undefined : vevaviDocuments.findActiveDocumentNode(vevaviId, nodeId);
-  const hasSource = (id: string) =>
-    vevaviDocuments
-      .findActiveDocumentNode(vevaviId, id)
-      ?.data.items?.some(({ assetRef }) => assetRef?.versionId === versionId);
+  const node = findRunCard(services, picture);
+  return {
+    sourceNodeIds: findSourceCards(services, picture),
+    targetNodeId: node && draftOf(node)?.imageTransform ? node.id : undefined,
+  };
+}
+
+/** What the card calls the picture that is changed. The same file may have come under other names before. */
+export function findNameOnCanvas(services: ImagePublicationServices, picture: ChangedPicture): string | undefined {
+  const [nodeId] = findSourceCards(services, picture);
+  return nodeId === undefined ? undefined : findItem(services, picture, nodeId)?.name;
+}
+
+function findSourceCards(services: ImagePublicationServices, picture: ChangedPicture): string[] {
+  const { vevaviDocumentIdentity, vevaviDocuments, vevaviProvenance } = services;
+  const vevaviId = vevaviDocumentIdentity.resolveVevaviId(picture.sessionId);
+  const node = findRunCard(services, picture);
   const joined = node
     ? vevaviDocuments
         .listNodeRelations(vevaviId, node.id)
-        .filter(({ source, target }) => target === node.id && hasSource(source))
+        .filter(({ source, target }) => target === node.id && findItem(services, picture, source))
         .map(({ source }) => source)
     : [];
-  return {
-    // Others may show the same picture; they have nothing to do with this one.
-    sourceNodeIds: joined.length
-      ? joined
-      : vevaviProvenance.findVevaviNodesForAssetVersions(vevaviId, [versionId], node?.id),
-    targetNodeId: node && draftOf(node)?.imageTransform ? node.id : undefined,
-  };
+  // Others may show the same picture; they have nothing to do with this one.
+  if (joined.length > 0) return joined;
+  return vevaviProvenance.findVevaviNodesForAssetVersions(vevaviId, [picture.versionId], node?.id);
+}
+
+function findRunCard(services: ImagePublicationServices, { sessionId, agentRunId }: ChangedPicture) {
+  const nodeId = services.agentRunReads.get(agentRunId)?.vevaviNodeId;
+  return nodeId === undefined ? undefined : findCard(services, sessionId, nodeId);
+}
+
+function findItem(services: ImagePublicationServices, { sessionId, versionId }: ChangedPicture, nodeId: string) {
+  const items = findCard(services, sessionId, nodeId)?.data.items;
+  return items?.find(({ assetRef }) => assetRef?.versionId === versionId);
+}
+
+function findCard(services: ImagePublicationServices, sessionId: string, nodeId: string) {
+  const { vevaviDocumentIdentity, vevaviDocuments } = services;
+  return vevaviDocuments.findActiveDocumentNode(vevaviDocumentIdentity.resolveVevaviId(sessionId), nodeId);
 }
 
 /** Runs in the change that puts the image on the canvas. */

@@ -77,6 +77,8 @@ export interface ArtifactEffectParts {
 /** How and where the file is written. */
 export interface ArtifactPlace {
   sessionId: string;
+  /** The run for which it is made. */
+  agentRunId: string;
   artifactRoot: string;
   executionId: string;
   manifestLifecycle: ArtifactManifestLifecycle;
@@ -117,9 +119,10 @@ export function createArtifactEffectHandler<Input extends ToolJson, Artifact ext
       const owner = services.durableTaskAtomicEffects.getToolEffectIdentity(durableTaskId, itemId, caller);
       // The same for every attempt, so that each one finds what those before it have written.
       const artifactExecutionId = `local.${tool.kind}.publish:${receiptId}`;
-      const { agentToolCallId } = owner;
+      const { agentRunId, agentToolCallId } = owner;
       const artifact = await making.make(input, {
         sessionId,
+        agentRunId,
         artifactRoot,
         executionId: artifactExecutionId,
         manifestLifecycle: services.artifactObjectManifestService.lifecycle({

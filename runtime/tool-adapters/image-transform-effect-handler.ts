@@ -7,6 +7,7 @@ import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
 import {
   applyImageTransformEffect,
+  findNameOnCanvas,
   type ImagePublicationServices,
   imageTransformTool,
 } from './apply-image-transform-effect.js';
@@ -32,9 +33,11 @@ export function createImageTransformEffectHandler(
     adapter,
     capability: IMAGE_TRANSFORM_CAPABILITY,
     normalizeInput: normalizeImageTransformInput,
-    async make(input, { sessionId, ...place }) {
-      const source = await readSource(services.runtimeAssetAccess, sessionId, input.versionId);
-      const [image] = await transformLocalImages({ ...input, ...place, sources: [source] });
+    async make(input, { sessionId, agentRunId, ...place }) {
+      const { versionId } = input;
+      const source = await readSource(services.runtimeAssetAccess, sessionId, versionId);
+      const name = findNameOnCanvas(services, { sessionId, agentRunId, versionId }) ?? source.name;
+      const [image] = await transformLocalImages({ ...input, ...place, sources: [{ ...source, name }] });
       return image!;
     },
     requirementOf: (input) => ({
