@@ -16,6 +16,24 @@ export interface CanvasRequest {
   selection: CardInput[];
 }
 
+export const materialKinds = ['image', 'video', 'audio', 'html', 'file'] as const;
+
+export interface Material {
+  name: string;
+  kind: (typeof materialKinds)[number];
+  bytes: number;
+  isFavorite: boolean;
+  /** Some collection holds it. */
+  isCollected: boolean;
+}
+
+/** What the user sees of the material library. */
+export interface LibraryView {
+  materials: Material[];
+  /** There may be more: further down, or hidden by what the user has chosen to see. */
+  isPart: boolean;
+}
+
 /** What the application adds to the user's words: blocks between a marker and the same marker with a slash. */
 const block = /\[(AMBREL_[A-Z_]+)\]\s*(.*?)\s*\[\/\1\]/gs;
 const steering = /\[USER_STEERING\]\s*(.*?)\s*\[\/USER_STEERING\].*/s;
@@ -35,6 +53,7 @@ export interface UserWords {
   /** The user has said that generation needs no form. */
   isAutomatic: boolean;
   canvas?: CanvasRequest;
+  library: LibraryView | undefined;
 }
 
 export function readUserWords(text: string): UserWords {
@@ -52,6 +71,7 @@ export function readUserWords(text: string): UserWords {
     wantsTitle: blocks.has('AMBREL_SESSION_TITLE_REQUEST'),
     isAutomatic: /: automatic\b/.test(blocks.get('AMBREL_GENERATION_MODE') ?? ''),
     ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
+    library: readLibraryView(blocks.get('AMBREL_WORKSPACE_CONTEXT') ?? ''),
   };
 }
 
@@ -62,6 +82,23 @@ function readCanvasRequest(json: string): CanvasRequest {
   return {
     selection: records(inputs).map(cardInput),
     ...(isRecord(target) ? { target: { ...cardInput(target), wantsPicture, wantsText } } : {}),
+  };
+}
+
+function readLibraryView(json: string): LibraryView | undefined {
+  const { context } = parseRecord(json) ?? {};
+  if (!isRecord(context) || context.type !== 'material_library') return undefined;
+  const { visibleItems, hasMore, activeCollection, view } = context;
+  const { sort: _, ...filters } = isRecord(view) ? view : {};
+  return {
+    materials: records(visibleItems).map((item) => ({
+      name: textMember(item, 'name') ?? '',
+      kind: materialKinds.find((kind) => kind === item.kind) ?? 'file',
+      bytes: Number(item.totalBytes),
+      isFavorite: item.favorite === true,
+      isCollected: Array.isArray(item.collectionIds) && item.collectionIds.length > 0,
+    })),
+    isPart: hasMore === true || activeCollection !== undefined || Object.keys(filters).length > 0,
   };
 }
 

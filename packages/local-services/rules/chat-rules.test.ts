@@ -247,6 +247,59 @@ describe('other wishes', () => {
   });
 });
 
+describe('the material library', () => {
+  const material = (name: string, kind: string, totalBytes: number, more = {}) => {
+    return { name, kind, totalBytes, favorite: false, collectionIds: [], ...more };
+  };
+  const boat = material('Boat', 'image', 10);
+  const tea = material('Tea', 'video', 900, { favorite: true, collectionIds: ['c1'] });
+  const shown = (visibleItems: object[], more = {}) => {
+    const context = { type: 'material_library', view: { sort: 'newest' }, visibleItems, hasMore: false, ...more };
+    return `\n\n[AMBREL_WORKSPACE_CONTEXT]\n${JSON.stringify({ context })}\n[/AMBREL_WORKSPACE_CONTEXT]`;
+  };
+  const inventory =
+    'Inventory the current materials, identify naming, duplication, and classification issues, and propose an organization plan.';
+  const duplicates = 'Find duplicate or similar materials in the current library and list them by priority.';
+
+  it('is counted, with what may lie there twice', () => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(inventory + shown([boat, tea, boat, material('Boat', 'image', 11)]))).toBe(
+      'I looked at 4 materials.\n\n- Pictures: 3\n- Videos: 1\n- Favorites: 1\n- In no collection: 3\n\n' +
+        'These have the same name and size, so they may be duplicates:\n\n- Boat: 2',
+    );
+    expect(canvas.say(`盘点当前的素材，找出命名、重复和分类上的问题，并提出整理方案。${shown([tea])}`)).toBe(
+      '我看了 1 个素材。\n\n- 视频：1\n- 已收藏：1\n- 不在任何收藏集中：0\n\n没有找到重复：没有名称和大小都相同的素材。',
+    );
+    expect(canvas.calls).toEqual([]);
+  });
+
+  it.each([
+    [duplicates, /^I looked at 5 materials\.\n\nThese have.*\n\n- Tea: 2\n- Boat: 3$/],
+    [
+      '找出当前素材库中重复或相似的素材，按优先级列出来。',
+      /^我看了 5 个素材。\n\n下面的素材.*\n\n- Tea：2\n- Boat：3$/,
+    ],
+    ['Was liegt hier doppelt?', /^Diese haben/m],
+    ['Y a-t-il des doublons dans la bibliothèque ?', /^Ceux-ci ont/m],
+    ['¿Qué archivos están duplicados?', /^Estos tienen/m],
+    ['重複している素材を探して', /^名前とサイズが同じ/m],
+  ])('is searched for duplicates, the largest first: %s', (wish, answer) => {
+    expect(new PracticeCanvas().say(wish + shown([boat, tea, boat, tea, boat]))).toMatch(answer);
+  });
+
+  it.each([
+    ['more lies further down', { hasMore: true }, true],
+    ['a collection is open', { activeCollection: { id: 'c1' } }, true],
+    ['only videos are shown', { view: { kind: 'video', sort: 'newest' } }, true],
+    ['all of it is shown', {}, false],
+  ])('tells whether only a part was looked at: %s', (_, more, isPart) => {
+    for (const items of [[], [tea]]) {
+      const answer = new PracticeCanvas().say(duplicates + shown(items, more));
+      expect(answer.includes('There may be more in the library')).toBe(isPart);
+    }
+  });
+});
+
 describe('in a conversation', () => {
   const promptOf = (canvas: PracticeCanvas) =>
     canvas.turns

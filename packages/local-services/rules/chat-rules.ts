@@ -13,6 +13,7 @@ import { keepPicture, tellPrompt } from './picture-menu.js';
 import { offerFor, replyTo } from './small-talk.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
+import { takeStock } from './take-stock.js';
 import { readTask, type Task, wordsIn } from './task.js';
 import { isKnownTool } from './tool-results.js';
 import { capitalized, subjectIn, topicIn } from './topic.js';
@@ -33,7 +34,6 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   prompt: tellPrompt,
   arrange: arrangeCanvas,
   summary: sumUp,
-  library: ({ language }) => [{ text: language.say.noAnswer }],
 };
 
 const spokenLanguages =
@@ -62,6 +62,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (task.isForeign) return [{ text: spokenLanguages }];
   const words = wordsIn(events).at(-1) ?? '';
   if (language.wishes.stop.test(words)) return [{ text: say.stopped }];
+  const stock = takeStock(task, words);
+  if (stock) return [{ text: stock }];
   if (task.canvas.target?.wantsText) return writeText(task);
   const reply = replyTo(words, language);
   if (wishes.length > 0) {

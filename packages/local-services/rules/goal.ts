@@ -3,7 +3,7 @@ import { numberOf } from './numbers.js';
 import type { Task } from './task.js';
 
 /** What a task is to reach on the canvas. */
-export type Goal = Work | 'summary' | 'arrange' | 'change' | 'edit' | 'keep' | 'prompt' | 'library';
+export type Goal = Work | 'summary' | 'arrange' | 'change' | 'edit' | 'keep' | 'prompt';
 
 /** What a sentence can name. Where two stand at the same place, the first of this list is meant. */
 const works = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music'] as const;
@@ -36,8 +36,6 @@ const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
   [/\nSettings: .+ result\(s\)\.$|\n设置：.+ 个结果。$/, 'edit'],
   [/^Save the selected image to the personal asset library|^把选中的图片存入个人素材库/, 'keep'],
   [/^Analyze the selected image and write an English generation prompt|^分析选中的图片，写出一段英文提示词/, 'prompt'],
-  [/^Inventory the current materials|^盘点当前的素材/, 'library'],
-  [/^Find duplicate or similar materials|^找出当前素材库中重复或相似的素材/, 'library'],
 ];
 
 /** A single clip of a model is never longer. */

@@ -1,5 +1,5 @@
 import { type ChatRequest, type ChatTurn, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
-import { type CanvasRequest, isHostNote, readUserWords } from './application-blocks.js';
+import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
 import { type Goal, goalIn } from './goal.js';
 import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
@@ -30,6 +30,8 @@ export interface Task {
   isForeign: boolean;
   tools: readonly OfferedTool[];
   canvas: CanvasRequest;
+  /** Only in a conversation about the material library. */
+  library: LibraryView | undefined;
   wantsTitle: boolean;
   isAutomatic: boolean;
   /** What was spoken of before: "it". */
@@ -42,6 +44,7 @@ export interface Task {
 interface Exchange {
   events: TaskEvent[];
   canvas: CanvasRequest;
+  library: LibraryView | undefined;
   wantsTitle: boolean;
   isAutomatic: boolean;
   /** The answer before it. */
@@ -70,7 +73,7 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
     } else tasks.push(exchange);
   }
   const task = tasks.pop() ?? emptyExchange();
-  const { canvas, wantsTitle, isAutomatic, answer } = task;
+  const { canvas, library, wantsTitle, isAutomatic, answer } = task;
   const events = task.events.filter((event, index) => {
     const isLast = index === task.events.length - 1;
     return !('said' in event && (language.wishes.goOn.test(event.said) || (!isLast && isAside(event.said, language))));
@@ -79,7 +82,7 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && about) events[0] = { said: about, goal };
   const history = exchanges.flatMap((exchange) => exchange.events);
-  return { events, language, isForeign, tools, canvas, wantsTitle, isAutomatic, about, history };
+  return { events, language, isForeign, tools, canvas, library, wantsTitle, isAutomatic, about, history };
 }
 
 function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
@@ -101,6 +104,7 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
       if (isNew) exchanges.push(exchange);
       answer = undefined;
       exchange.canvas = { ...exchange.canvas, ...spoken.canvas };
+      exchange.library = spoken.library ?? exchange.library;
       exchange.wantsTitle ||= spoken.wantsTitle;
       exchange.isAutomatic ||= spoken.isAutomatic;
       // The application resumes after a crash: what was cut off is tried again.
@@ -114,16 +118,18 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
 const emptyExchange = (answer?: string, before?: Exchange): Exchange => ({
   events: [],
   canvas: { selection: [] },
+  library: undefined,
   wantsTitle: false,
   isAutomatic: false,
   answer: answer ?? '',
   isAfterStop: before !== undefined && answer === undefined,
 });
 
-const joined = (before: Exchange, { events, canvas, wantsTitle, isAutomatic }: Exchange): Exchange => ({
+const joined = (before: Exchange, { events, canvas, library, wantsTitle, isAutomatic }: Exchange): Exchange => ({
   ...before,
   events: [...before.events, ...events],
   canvas: canvas.selection.length > 0 || canvas.target ? canvas : before.canvas,
+  library: library ?? before.library,
   wantsTitle: before.wantsTitle || wantsTitle,
   isAutomatic: before.isAutomatic || isAutomatic,
 });

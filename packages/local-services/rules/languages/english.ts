@@ -24,6 +24,9 @@ export const english: Language = {
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b/i,
+    stock:
+      /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
+    duplicates: /\bduplicat|\btwice\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
     goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,
@@ -203,6 +206,14 @@ export const english: Language = {
     nextStep:
       'As a next step, select what belongs together and ask me for a web page of it, or for a picture of one card.',
     emptyCanvas: 'The canvas is still empty. Tell me what to begin with.',
+    materials: (count) => (count === 1 ? 'I looked at one material.' : `I looked at ${count} materials.`),
+    kinds: { image: 'Pictures', video: 'Videos', audio: 'Audio', html: 'Web pages', file: 'Other files' },
+    favorites: 'Favorites',
+    uncollected: 'In no collection',
+    duplicates: 'These have the same name and size, so they may be duplicates:',
+    noDuplicates: 'I found no duplicates: no two materials have the same name and size.',
+    noMaterials: 'There are no materials to see here.',
+    mayHoldMore: 'There may be more in the library that I have not looked at.',
     declined: 'All right, I leave everything as it is.',
     done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',

@@ -25,6 +25,8 @@ export const french: Language = {
     drawing: /\b(?:dessine|peins|peindre|dessiner|illustre)/i,
     change:
       /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )|(?:enlève|supprime|retire|floute|éclaircis|assombris).*(?:fond|couleur|ciel|photo|image)/i,
+    stock: /inventaire|aperçu|combien (?:de |d')(?:matériaux|fichiers|images|vidéos)/i,
+    duplicates: /doublon|en double/i,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
     goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,
@@ -193,6 +195,14 @@ export const french: Language = {
     nextStep:
       "Ensuite, sélectionne ce qui va ensemble et demande-moi d'en faire une page web, ou une image pour l'une des cartes.",
     emptyCanvas: 'Le canevas est encore vide. Dis-moi par quoi commencer.',
+    materials: (count) => (count === 1 ? "J'ai regardé un élément." : `J'ai regardé ${count} éléments.`),
+    kinds: { image: 'Images', video: 'Vidéos', audio: 'Audio', html: 'Pages web', file: 'Autres fichiers' },
+    favorites: 'Favoris',
+    uncollected: 'Dans aucune collection',
+    duplicates: 'Ceux-ci ont le même nom et la même taille, ce sont peut-être des doublons :',
+    noDuplicates: "Je n'ai pas trouvé de doublons : aucun élément n'a le même nom et la même taille qu'un autre.",
+    noMaterials: "Il n'y a rien à voir ici.",
+    mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
     done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',

@@ -24,6 +24,8 @@ export const german: Language = {
     drawing: /\b(?:zeichne?|male?|skizzier\w*|illustrier\w*)\b/i,
     change:
       /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|\bin (?:ein|eine|einen)\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
+    stock: /bestand|inventur|übersicht|überblick|wie viele (?:materialien|dateien|bilder|videos)/i,
+    duplicates: /doppelt|duplikat|dublette/i,
     also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
@@ -196,6 +198,16 @@ export const german: Language = {
     nextStep:
       'Als Nächstes kannst du auswählen, was zusammengehört, und mich um eine Webseite daraus bitten, oder um ein Bild zu einer Karte.',
     emptyCanvas: 'Die Leinwand ist noch leer. Sag mir, womit wir anfangen.',
+    materials: (count) =>
+      count === 1 ? 'Ich habe ein Material angesehen.' : `Ich habe ${count} Materialien angesehen.`,
+    kinds: { image: 'Bilder', video: 'Videos', audio: 'Audio', html: 'Webseiten', file: 'Andere Dateien' },
+    favorites: 'Favoriten',
+    uncollected: 'In keiner Sammlung',
+    duplicates: 'Diese haben denselben Namen und dieselbe Größe, sind also vielleicht doppelt:',
+    noDuplicates:
+      'Ich habe nichts Doppeltes gefunden: Keine zwei Materialien haben denselben Namen und dieselbe Größe.',
+    noMaterials: 'Hier sind keine Materialien zu sehen.',
+    mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',

@@ -1,3 +1,5 @@
+import type { Material } from '../application-blocks.js';
+
 /** What the rules understand and say in one language. */
 export interface Language {
   /** A code such as "en-US". */
@@ -25,6 +27,11 @@ export interface Language {
     drawing: RegExp;
     /** Wishes to change a picture that is there. */
     change: RegExp;
+
+    /** Wishes to hear what the material library holds. */
+    stock: RegExp;
+    /** Wishes to find what lies twice there. */
+    duplicates: RegExp;
 
     /** One more thing, in the middle of a task. */
     also: RegExp;
@@ -122,6 +129,18 @@ export interface Language {
     summary(count: number): string;
     nextStep: string;
     emptyCanvas: string;
+
+    /** Tells how many were looked at. */
+    materials(count: number): string;
+    kinds: Record<Material['kind'], string>;
+    favorites: string;
+    uncollected: string;
+    /** Begins a list of names. */
+    duplicates: string;
+    noDuplicates: string;
+    noMaterials: string;
+    /** Said when not all of the library was looked at. */
+    mayHoldMore: string;
 
     declined: string;
     /** Said of work that the rules know nothing about. */

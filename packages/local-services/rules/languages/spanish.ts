@@ -24,6 +24,8 @@ export const spanish: Language = {
     drawing: /\b(?:dibuj[ae]|pint[ae]|ilustr[ae])/i,
     change:
       /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
+    stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
+    duplicates: /duplicad|repetid/i,
     also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
     goOn: /^\W*(?:sigue|continúa|adelante)(?: por favor)?\W*$/i,
@@ -186,6 +188,14 @@ export const spanish: Language = {
     nextStep:
       'Como siguiente paso, selecciona lo que va junto y pídeme una página web con ello, o una imagen para una de las tarjetas.',
     emptyCanvas: 'El lienzo aún está vacío. Dime por dónde empezamos.',
+    materials: (count) => (count === 1 ? 'He mirado un material.' : `He mirado ${count} materiales.`),
+    kinds: { image: 'Imágenes', video: 'Vídeos', audio: 'Audio', html: 'Páginas web', file: 'Otros archivos' },
+    favorites: 'Favoritos',
+    uncollected: 'En ninguna colección',
+    duplicates: 'Estos tienen el mismo nombre y tamaño, así que pueden estar duplicados:',
+    noDuplicates: 'No he encontrado duplicados: no hay dos materiales con el mismo nombre y tamaño.',
+    noMaterials: 'Aquí no se ve ningún material.',
+    mayHoldMore: 'Puede haber más en la biblioteca que no he mirado.',
     declined: 'De acuerdo, lo dejo todo como está.',
     done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
