@@ -10,6 +10,9 @@ export const projectAssetsDirectory = '.ambrel/assets';
 export const projectAssetManifestRelativePath = `${projectAssetsDirectory}/manifest.json`;
 export const projectAssetManifestSchema = 'ambrel.project-assets.v2';
 
+/** Where files lie that cannot be used, but are not ours to delete, by the time that they are told apart by. */
+export const keptFilesRelativePath = (time: string) => `.ambrel/kept/${time.replace(/[^\dA-Za-z]/g, '-')}`;
+
 /** The schema of the checkpoint in a package of each version. */
 export const projectStateSchemas = { 1: 'ambrel.project-state.v1', 2: 'ambrel.project-state.v2' } as const;
 

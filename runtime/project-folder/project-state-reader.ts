@@ -44,13 +44,15 @@ export interface ProjectStateReading {
    * and transcripts are taken as they are.
    */
   mayBeOfSeveralMoments?: boolean;
+  /** Hears, for such a folder, of each transcript that cannot be read and is left out. Without it, one refuses them all. */
+  onDamagedTranscript?: ((transcript: CheckpointRow) => void) | undefined;
 }
 
 /** The conversations of a project folder, proven to be whole and to belong to the manifest. One bad row refuses them all. */
 export function readPortableProjectState(
   projectRoot: string,
   manifest: ProjectManifestWithPackage,
-  { vevavies, mayBeOfSeveralMoments = false }: ProjectStateReading = {},
+  { vevavies, mayBeOfSeveralMoments = false, onDamagedTranscript }: ProjectStateReading = {},
 ): PortableProjectState {
   const path = resolveProjectPath(projectRoot, projectStateDatabaseRelativePath);
   const database = mayBeOfSeveralMoments ? openBestCheckpoint(path, manifest) : openForeignDatabase(path);
@@ -65,7 +67,10 @@ export function readPortableProjectState(
     };
     const state = readState(database);
     return mayBeOfSeveralMoments
-      ? verifyProjectState(withoutOrphans(state, owners), projectRoot, owners, { transcriptsMayDiffer: true })
+      ? verifyProjectState(withoutOrphans(state, owners), projectRoot, owners, {
+          transcriptsMayDiffer: true,
+          onDamagedTranscript,
+        })
       : verifyProjectState(state, projectRoot, owners);
   } finally {
     database.close();

@@ -27,12 +27,15 @@ export function verifyProjectState(
   owners: ProjectOwners,
   {
     transcriptsMayDiffer = false,
+    onDamagedTranscript,
   }: {
     /**
      * Takes transcripts as they are, and also when they are missing: the folder may have been copied before or after they
      * were written. What was said stands in the records, and the agent goes on with what is left.
      */
     transcriptsMayDiffer?: boolean;
+    /** Hears of each transcript that cannot be read, and is left out. Without it, one refuses them all. */
+    onDamagedTranscript?: ((transcript: CheckpointRow) => void) | undefined;
   } = {},
 ): PortableProjectState {
   const { nodeIds } = owners;
@@ -42,7 +45,11 @@ export function verifyProjectState(
       throw new Error('Project checkpoint contains an invalid Message owner');
     }
   }
-  const transcripts = verifyTranscripts(state.transcripts, sessions, { projectRoot, transcriptsMayDiffer });
+  const transcripts = verifyTranscripts(state.transcripts, sessions, {
+    projectRoot,
+    transcriptsMayDiffer,
+    onDamagedTranscript,
+  });
   const runs = verifyRuns(state.runs, sessions, nodeIds);
   verifyArtifacts(state, { sessions, nodeIds, runIds: new Set(runs.map((run) => run.id)) });
   return { ...state, transcripts, runs };
@@ -105,7 +112,15 @@ function readSession(row: CheckpointRow): SessionStorageIdentity | undefined {
 function verifyTranscripts(
   rows: CheckpointRow[],
   sessions: Sessions,
-  { projectRoot, transcriptsMayDiffer }: { projectRoot: string; transcriptsMayDiffer: boolean },
+  {
+    projectRoot,
+    transcriptsMayDiffer,
+    onDamagedTranscript,
+  }: {
+    projectRoot: string;
+    transcriptsMayDiffer: boolean;
+    onDamagedTranscript: ((transcript: CheckpointRow) => void) | undefined;
+  },
 ): CheckpointRow[] {
   const seen = new Set<unknown>();
   const budget = new ReadingBudget();
@@ -120,7 +135,14 @@ function verifyTranscripts(
       throw new Error('Project checkpoint transcript locator is invalid');
     }
     const expected = transcriptsMayDiffer ? { ...row, content_hash: null, byte_size: null } : row;
-    return verifyTranscriptFile(expected, resolveProjectEntry(projectRoot, locator), budget);
+    const path = resolveProjectEntry(projectRoot, locator);
+    try {
+      return verifyTranscriptFile(expected, path, budget);
+    } catch (error) {
+      if (!onDamagedTranscript) throw error;
+      onDamagedTranscript(row);
+      return { ...row, content_hash: null, byte_size: null };
+    }
   });
   if (seen.size !== sessions.size) throw new Error('Project checkpoint is missing Session transcript metadata');
   return transcripts;

@@ -82,6 +82,8 @@ export function wireProjectPackages(
     vevaviFolders,
     onDamagedVevavies: (projectId, titles) =>
       built.workspaceNotices.tellOfFiles(projectId, 'notice.damagedVevavies', titles),
+    onLeftOut: (projectId, parts, path) =>
+      built.workspaceNotices.tellOfFiles(projectId, 'notice.leftOut', parts, { path }),
     conversationCopy: built.conversationCopy,
     workspaceCopy: built.workspaceCopy,
     now,

@@ -337,11 +337,6 @@ describe('a hostile folder', () => {
       ({ path }) => pipeAt(path('.ambrel/project-state.sqlite-journal')),
     ],
     [
-      'a pipe as its list of assets',
-      'manifest file is invalid',
-      ({ path }) => pipeAt(path('.ambrel/assets/manifest.json')),
-    ],
-    [
       'the same canvas many times',
       'contains a duplicated Vevavi',
       ({ path }) =>
@@ -405,6 +400,50 @@ describe('a hostile folder', () => {
     // Its manifest is made anew.
     away.services.vevaviWorkspacePersistence.flush();
     expect(JSON.parse(readFileSync(path(canvas, '.ambrel-vevavi.json'), 'utf8')).nodes).toHaveLength(4);
+  });
+
+  const assetList = '.ambrel/assets/manifest.json';
+
+  it.each<[string, (list: string) => void]>([
+    ['is a pipe', pipeAt],
+    ['is cut short', (list) => truncateSync(list, 100)],
+    ['is missing', (list) => rmSync(list)],
+    [
+      'has a damaged entry',
+      (list) => writeFileSync(list, readFileSync(list, 'utf8').replace('"versions": []', '"versions": [{}]')),
+    ],
+  ])('opens without its list of assets when that %s, and says so once', async (_, damage) => {
+    const { home, away, folder, path, projectId } = receiveProject();
+    damage(path(assetList));
+    const wasThere = existsSync(path(assetList));
+    away.open(folder);
+    expect(away.describe(projectId)).toEqual(home.describe(projectId));
+    await new Promise((resolve) => setImmediate(resolve));
+    const notices = away.rows('messages').filter(({ id }) => String(id).startsWith('notice.'));
+    expect(notices).toMatchObject([{ content: expect.stringContaining('without the list of its library') }]);
+    const [, kept] = /moved to (\S+)/.exec(String(notices[0]!.content))!;
+    expect(existsSync(path(kept!, 'assets/manifest.json'))).toBe(wasThere);
+    away.services.projectPackageSchedule.persistProjectPackage(projectId);
+    expect(JSON.parse(readFileSync(path(assetList), 'utf8')).library.materials).toHaveLength(1);
+  });
+
+  it('opens without a transcript that cannot be read, and the agent can go on there', async () => {
+    const { home, away, folder, path, projectId, sessionId } = receiveProject();
+    const transcript = path(home.readTranscript(sessionId).slice(home.rootOf(projectId).length));
+    pipeAt(transcript);
+    away.database.exec(
+      `CREATE TEMP TRIGGER full BEFORE INSERT ON messages BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`,
+    );
+    expect(() => away.open(folder)).toThrow('The disk is full');
+    expect(statSync(transcript).isFIFO()).toBe(true);
+    away.database.exec('DROP TRIGGER full');
+    away.open(folder);
+    expect(away.describe(projectId)).toEqual(home.describe(projectId));
+    await new Promise((resolve) => setImmediate(resolve));
+    expect(away.rows('messages').at(-1)!.content).toContain('what the agent remembers of the conversation “');
+    away.write(sessionId, 'new');
+    expect(readFileSync(transcript, 'utf8')).toContain('new');
+    away.services.projectPackageSchedule.persistProjectPackage(projectId);
   });
 
   it('with a link in place of a folder is refused, and the link is named', () => {

@@ -280,6 +280,10 @@ export const conversationCopyEnUs = Object.freeze({
     'These files are links, or closed to Ambrel, and were not read: {{files}}. Their cards show what else is known of them. Put files there that Ambrel may read to go on with them.',
   'notice.damagedVevavies':
     'What the folder says of these Vevavies is damaged, so they are shown as they were last backed up there: {{files}}. Changes since then may be missing.',
+  'notice.leftOut':
+    'Parts of the folder of this Project are missing or damaged, so it was opened without {{files}}. Everything else is there. Damaged files were moved to {{path}} in the folder.',
+  'notice.libraryList': 'the list of its library (collections, favorites, and files that are on no canvas)',
+  'notice.transcript': 'what the agent remembers of the conversation “{{title}}”',
   'notice.otherProject':
     'Another Project lies in the folder that this one had: {{path}}. Nothing there was changed. Put the folder of this Project back, or open it at its new place.',
   'notice.newerVersion':

@@ -247,6 +247,10 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'notice.noFiles':
     '以下文件是链接，或 Ambrel 无权读取，因此没有读取：{{files}}。相应节点显示的是项目中保留的内容。把可以读取的文件放到那里，即可继续使用。',
   'notice.damagedVevavies': '目录中以下画布的信息已损坏，现在显示的是上次备份时的内容：{{files}}。此后的改动可能缺失。',
+  'notice.leftOut':
+    '这个项目的目录中有部分信息缺失或已损坏，因此打开时没有恢复{{files}}。其他内容都在。损坏的文件已移到目录中的 {{path}}。',
+  'notice.libraryList': '素材库清单（收藏集、收藏，以及不在画布上的文件）',
+  'notice.transcript': 'Agent 对“{{title}}”这条对话的记忆',
   'notice.otherProject':
     '这个项目原来的目录里现在是另一个项目：{{path}}。那里的内容没有改动。请把这个项目的目录放回原处，或在新的位置打开它。',
   'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',

@@ -4,6 +4,7 @@ import type { ConversationCopy } from '../../../shared/copy/persisted-conversati
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import { keptFilesRelativePath } from '../../project-folder/project-package.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
 import { announceProjectOwner, findProjectPackage } from '../../project-folder/require-project-folder.js';
 import { arrangeLibrary } from '../assets/arrange-library.js';
@@ -21,7 +22,7 @@ import {
   longestIdentity,
   type PortableIdentities,
 } from './portable-identities.js';
-import { type PortableProject, readPortableProject } from './portable-project.js';
+import { type DamageListener, type PortableProject, readPortableProject } from './portable-project.js';
 import { type PortableRestore, type PortableRestoreServices, rowsByVevavi } from './portable-project-restore.js';
 import type { KnownPackages, ProjectPackageProjectionRepository } from './project-package-projection.js';
 import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
@@ -36,6 +37,7 @@ import {
 } from './restore-portable-conversations.js';
 import { restorePortableMemories } from './restore-portable-memories.js';
 import { type RestoredVevavi, restorePortableRelations, restorePortableVevavi } from './restore-portable-vevavi.js';
+import { setFilesAside } from './set-files-aside.js';
 import { settleInterruptedChanges } from './settle-interrupted-changes.js';
 
 export interface PortableProjectRestoreDependencies extends PortableRestoreServices {
@@ -48,6 +50,8 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
   /** Hears the titles of canvases that were opened as the last checkpoint knows them. */
   onDamagedVevavies(projectId: string, titles: readonly string[]): void;
+  /** Hears what was left out because it is damaged, in the user's words, and the folder with the damaged files. */
+  onLeftOut(projectId: string, parts: readonly string[], folder: string): void;
   conversationCopy: ConversationCopy;
   workspaceCopy: WorkspaceCopy;
   now: () => string;
@@ -69,19 +73,20 @@ export class PortableProjectRestoreService implements PortableProjects {
     }
     const projectRoot = canonicalProjectRoot(input.folderInput.path);
     accessSync(projectRoot, constants.W_OK);
-    const damaged: string[] = [];
+    const damage = this.#collectDamage();
     // What somebody has changed elsewhere must be whole to take the place of what is here.
-    const onDamaged = replaces === undefined ? (title: string) => void damaged.push(catalogName(title)) : undefined;
-    const project = readPortableProject(projectRoot, input.manifest, onDamaged);
+    const project = readPortableProject(projectRoot, input.manifest, replaces === undefined ? damage : undefined);
     const isListed = repository.listTakenIds('project', [project.id]).size > 0;
     const isCopy =
       existingProjectId === undefined && replaces === undefined && (isListed || project.id.length > longestIdentity);
     settleInterruptedChanges(project);
 
     const projectId = isCopy ? createId() : project.id;
+    const keptFolder = keptFilesRelativePath(this.#deps.now());
     const withdraw = isCopy ? announceProjectOwner({ projectId, projectRoot }) : undefined;
     let restored: { selected: RestoredVevavi; vevavies: RestoredVevavi[] };
     let transcripts: RelocatedTranscripts | undefined;
+    let putDamagedBack: (() => void) | undefined;
     const restoreRows = () => {
       const putBack = replaces === undefined ? undefined : this.#clear(replaces);
       const listTakenIds: typeof repository.listTakenIds = (kind, ids) =>
@@ -97,16 +102,19 @@ export class PortableProjectRestoreService implements PortableProjects {
       return rows;
     };
     try {
+      putDamagedBack = setFilesAside(projectRoot, damage.paths, keptFolder);
       restored = filesystemCheckpoint.run(() => assetFabric.writeTogether(restoreRows));
     } catch (error) {
       transcripts?.discard();
       withdraw?.();
+      putDamagedBack?.();
       throw error;
     }
     transcripts?.keep();
     // The folder says all but the new ids, which it learns soon, like any change.
     for (const { vevaviId } of restored.vevavies) this.#deps.vevaviFolders.requestPersist(vevaviId);
-    if (damaged.length > 0) this.#deps.onDamagedVevavies(projectId, damaged);
+    if (damage.vevavies.length > 0) this.#deps.onDamagedVevavies(projectId, damage.vevavies);
+    if (damage.leftOut.length > 0) this.#deps.onLeftOut(projectId, damage.leftOut, keptFolder);
     const { vevaviId, sessionId } = restored.selected;
     return { projectId, vevaviId, sessionId };
   }
@@ -218,6 +226,29 @@ export class PortableProjectRestoreService implements PortableProjects {
     const vevavi = { ...this.#deps.creation.createVevaviRecords(undefined, projectId, options), isArchived: false };
     vevavies.push(vevavi);
     return vevavi;
+  }
+
+  #collectDamage() {
+    const { conversationCopy } = this.#deps;
+    const vevavies: string[] = [];
+    const leftOut: string[] = [];
+    const paths: string[] = [];
+    const leaveOut = (path: string, part: string) => {
+      paths.push(path);
+      leftOut.push(part);
+    };
+    return {
+      vevavies,
+      leftOut,
+      paths,
+      onVevavi: (title) => void vevavies.push(catalogName(title)),
+      onAssets: (path) => leaveOut(path, conversationCopy('notice.libraryList')),
+      onTranscript: (path, title) =>
+        leaveOut(
+          path,
+          conversationCopy('notice.transcript', { title: catalogName(title) || conversationCopy('notice.untitled') }),
+        ),
+    } satisfies DamageListener & Record<string, unknown>;
   }
 
   #texts(): PortableRestore['text'] {

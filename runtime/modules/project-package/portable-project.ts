@@ -11,10 +11,17 @@ import {
   startManifestReading,
   vevaviManifestFileName,
 } from '../../project-folder/portable-manifests.js';
-import { type ProjectAssetManifestEntry, readProjectAssetManifest } from '../../project-folder/project-assets.js';
+import {
+  type ProjectAssetManifest,
+  type ProjectAssetManifestEntry,
+  projectAssetsInvalid,
+  readProjectAssetManifest,
+} from '../../project-folder/project-assets.js';
 import type { ProjectLibrary } from '../../project-folder/project-library.js';
+import { projectAssetManifestRelativePath } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import {
+  type CheckpointRow,
   type PortableProjectState,
   type ProjectManifestWithPackage,
   readPortableProjectState,
@@ -37,12 +44,22 @@ export interface PortableProject {
   library: ProjectLibrary;
 }
 
+/** Hears what is damaged in a project folder, and how the project is read all the same. */
+export interface DamageListener {
+  /** The canvas is read from the checkpoint. */
+  onVevavi(title: string): void;
+  /** The list of assets is left out. */
+  onAssets(path: string): void;
+  /** The transcript is left out. */
+  onTranscript(path: string, sessionTitle: string): void;
+}
+
 /** Proves what it reads, and writes nothing. The folder may come from anybody. */
 export function readPortableProject(
   projectRoot: string,
   manifest: PortableProjectManifest,
-  /** Hears of each canvas whose manifest is damaged, and which is read from the checkpoint. Without it, none may be. */
-  onDamagedVevavi?: (title: string) => void,
+  /** Nothing may be damaged where nobody hears of it. */
+  damage?: DamageListener,
 ): PortableProject {
   const { id: projectId } = manifest;
   assertDistinct(manifest.canvases);
@@ -51,20 +68,39 @@ export function readPortableProject(
     const vevavies = manifest.canvases.map((vevavi) => readVevavi(projectRoot, vevavi, reading));
     return { projectRoot, id: projectId, vevavies, state: emptyState, assets: [], library: emptyLibrary };
   }
-  const vevavies = readPresentVevavies(projectRoot, manifest, onDamagedVevavi);
+  const vevavies = readPresentVevavies(projectRoot, manifest, damage);
+  const damagedTranscripts: CheckpointRow[] = [];
   const state = readPortableProjectState(
     projectRoot,
     { ...manifest, canvases: vevavies },
-    { vevavies: vevavies.map((vevavi) => vevavi.manifest), mayBeOfSeveralMoments: true },
+    {
+      vevavies: vevavies.map((vevavi) => vevavi.manifest),
+      mayBeOfSeveralMoments: true,
+      onDamagedTranscript: damage && ((transcript) => void damagedTranscripts.push(transcript)),
+    },
   );
-  const { checkpointRevision } = manifest.package;
-  const { versions: assets, library } = readProjectAssetManifest({
-    projectRoot,
-    projectId,
-    checkpointRevision,
-    leaveOutChanged: true,
-  });
+  for (const { session_id, relative_locator } of damagedTranscripts) {
+    const session = state.sessions.find(({ id }) => id === session_id);
+    damage?.onTranscript(String(relative_locator), String(session?.title ?? ''));
+  }
+  const { versions: assets, library } = readAssets(projectRoot, manifest, damage);
   return { projectRoot, id: projectId, vevavies, state, assets, library };
+}
+
+function readAssets(
+  projectRoot: string,
+  { id: projectId, package: { checkpointRevision } }: ProjectManifestWithPackage,
+  damage?: DamageListener,
+): Pick<ProjectAssetManifest, 'versions' | 'library'> {
+  try {
+    return readProjectAssetManifest({ projectRoot, projectId, checkpointRevision, leaveOutChanged: true });
+  } catch (error) {
+    // One that leads elsewhere through a link is not damaged.
+    const { code = projectAssetsInvalid } = reasonOf(error) ?? {};
+    if (!damage || code !== projectAssetsInvalid) throw error;
+    damage.onAssets(projectAssetManifestRelativePath);
+    return { versions: [], library: emptyLibrary };
+  }
 }
 
 const emptyLibrary: ProjectLibrary = { materials: [], collections: [] };
@@ -100,7 +136,7 @@ function readVevavi(projectRoot: string, vevavi: PortableProjectVevavi, reading:
 function readPresentVevavies(
   projectRoot: string,
   projectManifest: ProjectManifestWithPackage,
-  onDamaged?: (title: string) => void,
+  damage?: DamageListener,
 ): PortableVevavi[] {
   const { id, canvases } = projectManifest;
   const isPresent = ({ directory }: PortableProjectVevavi) =>
@@ -111,9 +147,9 @@ function readPresentVevavies(
       return readVevavi(projectRoot, vevavi, reading);
     } catch (error) {
       // One that leads elsewhere through a link is not damaged.
-      const known = onDamaged && !reasonOf(error) && vevaviManifestInCheckpoint(projectRoot, projectManifest, vevavi);
+      const known = damage && !reasonOf(error) && vevaviManifestInCheckpoint(projectRoot, projectManifest, vevavi);
       if (!known) throw error;
-      onDamaged(vevavi.title);
+      damage.onVevavi(vevavi.title);
       return { ...vevavi, manifest: provenVevaviManifest(projectRoot, vevavi.directory, known, reading) };
     }
   });

@@ -5,6 +5,7 @@ import { copyFileAtomic, writeJsonAtomic } from '../../project-folder/atomic-fil
 import type { PortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
+  keptFilesRelativePath,
   type ProjectPackageDescriptor,
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
@@ -173,7 +174,7 @@ export class ProjectPackageProjectionService {
     const { repository, onKeptBeside } = this.#deps;
     const found = findProjectPackage({ projectId, projectRoot });
     if (!found || !repository.isUnknown(projectId, found)) return;
-    const folder = resolveProjectPath(projectRoot, `.ambrel/kept/${found.updatedAt.replace(/[^\dA-Za-z]/g, '-')}`);
+    const folder = resolveProjectPath(projectRoot, keptFilesRelativePath(found.updatedAt));
     mkdirSync(folder, { recursive: true });
     for (const path of [
       projectManifestRelativePath,

@@ -74,11 +74,12 @@ export class SQLiteWorkspaceNotices {
 
   tellOfFiles(
     projectId: string,
-    key: 'notice.closedFiles' | 'notice.noFiles' | 'notice.damagedVevavies',
+    key: 'notice.closedFiles' | 'notice.noFiles' | 'notice.damagedVevavies' | 'notice.leftOut',
     paths: readonly string[],
+    values: Record<string, string> = {},
   ): void {
     const more = paths.length > mostFilesNamed ? ' …' : '';
-    this.tellOfProject(projectId, key, { files: paths.slice(0, mostFilesNamed).join(', ') + more });
+    this.tellOfProject(projectId, key, { ...values, files: paths.slice(0, mostFilesNamed).join(', ') + more });
   }
 
   tellOfDamage({ table, column, id }: DamagedValue): void {
