@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { ImageTransform } from '../../shared/contracts/image-transform.js';
 import { overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
@@ -158,6 +158,27 @@ it('makes all pieces of a picture with one command, in order, or none after one 
   await transform({ targetNodeId: next, pieces: [column(0), column(20)] });
   expect(await corners(next)).toMatchObject({ from: [0, 0] });
   expect(canvas().nodes).toHaveLength(6);
+});
+
+it('leaves no piece when the disk is full at the third of four, and makes each once when there is room again', async () => {
+  const { transform, draft, canvas, services, sourceNodeId } = await openPicture();
+  const targetNodeId = await draft('split');
+  const before = canvas().nodes;
+  const pieces = [0, 20, 40, 60].map((left) => ({ left, top: 0, width: 20, height: 60 }));
+  const { piArtifactCollectionDelivery: delivery } = services;
+  const deliver = delivery.deliver.bind(delivery);
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  const delivered = vi.spyOn(delivery, 'deliver').mockRejectedValue(full);
+  delivered.mockImplementationOnce(deliver).mockImplementationOnce(deliver);
+  await expect(transform({ targetNodeId, pieces })).rejects.toThrow('ENOSPC');
+  expect(delivered.mock.calls.length).toBeGreaterThan(2);
+  expect(canvas().nodes.map(({ id, position }) => ({ id, position }))).toEqual(
+    before.map(({ id, position }) => ({ id, position })),
+  );
+
+  delivered.mockRestore();
+  await transform({ targetNodeId, pieces });
+  expect(canvas().nodes.filter(({ id }) => id !== sourceNodeId)).toHaveLength(4);
 });
 
 it('lays the pieces as they lie in the picture, clear of other cards, and one undo takes them back', async () => {
