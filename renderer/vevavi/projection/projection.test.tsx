@@ -141,6 +141,41 @@ test.each<[string, Partial<VevaviViewState>, string[]]>([
   if (shown.directGeneration) expect(shown.directGeneration.referenceNodes.map(({ id }) => id)).toEqual(['source']);
 });
 
+test('a card says why the latest order of the agent for it has failed, while the agent goes on', () => {
+  const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: '', draft: { requestedKind: 'image' } } });
+  const error = JSON.stringify({
+    runtimeError: { code: 'ambrel_generation_failed', values: { reasons: ['No boats today', 'No boats today'] } },
+    diagnostic: 'Ambrel execution remote-1 failed',
+  });
+  const order = (minute: number, status: AgentRun['status'], targetNodeId = 'draft') =>
+    ({
+      id: `order-${minute}`,
+      toolCallId: `call-${minute}`,
+      toolName: 'ambrel.cli.execute',
+      input: { targetNodeId },
+      status,
+      createdAt: `2026-01-01T00:0${minute}:00.000Z`,
+      ...(status === 'failed' && { error }),
+    }) as AgentRun['steps'][number];
+  const run = (id: string, minute: number, steps: AgentRun['steps']) =>
+    ({ id, title: 'Draw', status: 'running', steps, createdAt: `2026-01-01T00:0${minute}:00.000Z` }) as AgentRun;
+  const shown = (steps: AgentRun['steps'], ...others: AgentRun[]) =>
+    nodeBars({
+      context: nothing,
+      scene: { ...barsScene([node]), runs: [...others, run('agent', 0, steps)] },
+      node,
+      callbacks: createNodeCallbacks(nothing, 'draft'),
+      runNodes: new Map([['atCard', 'draft']]),
+    }).directGeneration?.generationRun;
+  const refused = { status: 'failed', refusals: ['No boats today'] };
+  expect(shown([order(1, 'completed'), order(2, 'failed'), order(3, 'completed', 'other')])).toMatchObject(refused);
+  expect(shown([order(1, 'failed'), order(2, 'running')])).toBeUndefined();
+  expect(shown([order(1, 'failed', 'other')])).toBeUndefined();
+  const atCard = (minute: number) => ({ ...run('atCard', minute, []), status: 'cancelled' as const });
+  expect(shown([order(2, 'failed')], atCard(1))).toMatchObject(refused);
+  expect(shown([order(2, 'failed')], atCard(3))).toMatchObject({ id: 'atCard' });
+});
+
 test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
   const draft = sampleNode({
     id: 'draft',

@@ -1,6 +1,7 @@
 import type { AgentRun, AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
+import { parseJsonText } from '../../../shared/failures/failure-value.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
 /** Run id to the id of the card that it fills. */
@@ -86,11 +87,37 @@ export function pointsTakenBy({ steps }: AgentRun): number | undefined {
 
 const liveStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
 
+/** What the bar of a card shows: the generation under way, or how the latest one has ended. */
 export function directGenerationRunForNode(
   nodeId: string,
   runs: AgentRun[],
   runNodes: DirectGenerationRunNodes,
 ): AgentRun | undefined {
   const ofNode = runs.filter(({ id }) => runNodes.get(id) === nodeId);
-  return ofNode.find(({ status }) => liveStatuses.has(status)) ?? ofNode[0];
+  const live = ofNode.find(({ status }) => liveStatuses.has(status));
+  if (live) return live;
+  const [latest] = ofNode;
+  const failed = failedAgentOrder(nodeId, runs);
+  return failed && (!latest || latest.createdAt < failed.createdAt) ? failed : latest;
+}
+
+/** The agent's latest order for a card, if it has failed, as a run of its own: that of the agent goes on, and may end well. */
+function failedAgentOrder(nodeId: string, runs: readonly AgentRun[]): AgentRun | undefined {
+  const orders = runs
+    .filter((run) => !isDirectGenerationRun(run))
+    .flatMap((run) => run.steps.filter(isPaidWork).map((step) => ({ run, step })))
+    .filter(({ step }) => targetNodeId(step.input) === nodeId)
+    .sort((one, other) => (one.step.createdAt < other.step.createdAt ? -1 : 1));
+  const { run, step } = orders.at(-1) ?? {};
+  if (!run || step?.status !== 'failed') return undefined;
+  const { createdAt, updatedAt, error: detail } = step;
+  return { ...run, status: 'failed', detail, createdAt, updatedAt, steps: [step], refusals: refusalsIn(detail) };
+}
+
+/** The words of the service, which a failed order keeps beside ours. */
+function refusalsIn(error: string | undefined): string[] {
+  const failure = parseJsonText(error);
+  const { values } = isRecord(failure) && isRecord(failure.runtimeError) ? failure.runtimeError : {};
+  const reasons = isRecord(values) && Array.isArray(values.reasons) ? values.reasons : [];
+  return [...new Set(reasons.filter((reason) => typeof reason === 'string'))];
 }
