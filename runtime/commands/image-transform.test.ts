@@ -163,7 +163,8 @@ it('makes all pieces of a picture with one command, in order, or none after one 
 it('leaves no piece when the disk is full at the third of four, and makes each once when there is room again', async () => {
   const { transform, draft, canvas, services, sourceNodeId } = await openPicture();
   const targetNodeId = await draft('split');
-  const before = canvas().nodes;
+  const pictures = () => canvas().nodes.map(({ id, data }) => ({ id, items: data.items?.map((item) => item.id) }));
+  const before = pictures();
   const pieces = [0, 20, 40, 60].map((left) => ({ left, top: 0, width: 20, height: 60 }));
   const { piArtifactCollectionDelivery: delivery } = services;
   const deliver = delivery.deliver.bind(delivery);
@@ -172,9 +173,7 @@ it('leaves no piece when the disk is full at the third of four, and makes each o
   delivered.mockImplementationOnce(deliver).mockImplementationOnce(deliver);
   await expect(transform({ targetNodeId, pieces })).rejects.toThrow('ENOSPC');
   expect(delivered.mock.calls.length).toBeGreaterThan(2);
-  expect(canvas().nodes.map(({ id, position }) => ({ id, position }))).toEqual(
-    before.map(({ id, position }) => ({ id, position })),
-  );
+  expect(pictures()).toEqual(before);
 
   delivered.mockRestore();
   await transform({ targetNodeId, pieces });
