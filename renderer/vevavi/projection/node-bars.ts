@@ -20,7 +20,7 @@ import {
   isTextGenerationNode,
   upstreamGenerationDrafts,
 } from '../rules/generation-nodes.js';
-import { nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
+import { currentRevision, nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
 import type { NodeCallbacks } from './node-callbacks.js';
 import {
@@ -123,7 +123,10 @@ function generationBars(input: NodeBarsInput): NodeBars {
 }
 
 function paidRunOf({ scene, node, runNodes }: NodeBarsInput) {
-  const generationRun = directGenerationRunForNode(node.id, scene.runs, runNodes);
+  const latest = directGenerationRunForNode(node.id, scene.runs, runNodes);
+  const filledAt = nodeDraft(node) ? '' : (currentRevision(node)?.createdAt ?? '');
+  // Nobody asks any more why the card was not filled once it is.
+  const generationRun = latest?.status === 'failed' && latest.updatedAt < filledAt ? undefined : latest;
   const first = generationRun && runAheadOf(generationRun, scene.runs);
   const firstId = first && (runNodes.get(first.id) ?? first.vevaviNodeId);
   const openOrders = scene.openOrders?.filter(({ targetNodeId }) => targetNodeId === node.id) ?? [];

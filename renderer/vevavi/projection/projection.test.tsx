@@ -155,6 +155,7 @@ test('a card says why the latest order of the agent for it has failed, while the
       input: { targetNodeId },
       status,
       createdAt: `2026-01-01T00:0${minute}:00.000Z`,
+      updatedAt: `2026-01-01T00:0${minute}:30.000Z`,
       ...(status === 'failed' && { error }),
     }) as AgentRun['steps'][number];
   const run = (id: string, minute: number, steps: AgentRun['steps']) =>
@@ -174,6 +175,12 @@ test('a card says why the latest order of the agent for it has failed, while the
   const atCard = (minute: number) => ({ ...run('atCard', minute, []), status: 'cancelled' as const });
   expect(shown([order(2, 'failed')], atCard(1))).toMatchObject(refused);
   expect(shown([order(2, 'failed')], atCard(3))).toMatchObject({ id: 'atCard' });
+  // Something else has filled it since.
+  const revision = { id: 'revision', origin: 'agent', createdAt: '2026-01-01T00:03:00.000Z' };
+  node.data = { title: '', contentKind: 'image' };
+  node.file = { currentRevisionId: revision.id, revisions: [revision] } as VevaviNode['file'];
+  expect(shown([order(2, 'failed')])).toBeUndefined();
+  expect(shown([order(4, 'failed')])).toMatchObject(refused);
 });
 
 test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
