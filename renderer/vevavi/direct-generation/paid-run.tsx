@@ -104,7 +104,7 @@ export function PaidRunProgress({
   useFocusLeftToCard(progress);
   return (
     <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
-      <WorkingMark />
+      {run?.status === 'waiting_approval' ? <Icon name="harness" /> : <WorkingMark />}
       {progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
       {isUnderWay(run) && (
