@@ -133,6 +133,13 @@ test('the sheet is one stop for the Tab key, and everything on it can be done by
   await settle();
   expect(living.items.filter(({ favorite }) => favorite).map(({ name }) => name)).toEqual(['Bo', 'Cy', 'Di', 'Ed']);
   expect(cards()).toHaveLength(7);
+
+  // The bar goes with the selection, and the keys are back on the sheet.
+  const clear = [...document.querySelectorAll<HTMLElement>('.selection-bar button')].at(-1)!;
+  await act(async () => clear.focus());
+  await act(async () => clear.click());
+  await settle(100);
+  expect([here(), selected()]).toEqual(['Fay', []]);
 });
 
 test('importing says how many files come, and can begin once at a time', async () => {

@@ -1,6 +1,7 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { MaterialLibraryCollection, MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 
 /** What can be done with all selected materials at once. */
@@ -28,6 +29,7 @@ export function MaterialSelectionBar({
 }): ReactNode {
   const { t } = useLocale();
   const [chosenId, setChosenId] = useState('');
+  useEffect(() => () => void claimFocus(findPlaceOnSheet), []);
   // A collection holds materials of its own library alone.
   const fitting = collections.filter(
     (collection) => collection.manageable && items.some(({ scopeId }) => scopeId === collection.scopeId),
@@ -85,4 +87,9 @@ export function MaterialSelectionBar({
       <IconButton icon="close" label={t('material.clearSelection')} onClick={onClear} />
     </div>
   );
+}
+
+/** Where the keys go on when the bar has gone with the selection. */
+function findPlaceOnSheet(): HTMLElement | null {
+  return document.querySelector<HTMLElement>('.material__open[tabindex="0"]');
 }
