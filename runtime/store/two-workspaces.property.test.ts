@@ -2,8 +2,14 @@ import * as fc from 'fast-check';
 import { it, vi } from 'vitest';
 import { type Choice, type Step, steps, workTogether } from './two-people-fixture.js';
 
-/** A minute in every run of all tests. Whoever changes how folders are written gives it an hour: TRY_SECONDS=3600. */
-const seconds = Number(process.env.TRY_SECONDS ?? 60);
+/**
+ * Whoever changes how folders are written tries new histories for an hour: TRY_SECONDS=3600. Every run of all tests goes
+ * through the same ones for a minute at most, so that a rare finding meets who looks for it, and not a change of something
+ * else.
+ */
+const { TRY_SECONDS } = process.env;
+const seconds = Number(TRY_SECONDS ?? 60);
+const histories = TRY_SECONDS ? { numRuns: Number.MAX_SAFE_INTEGER } : { numRuns: 60, seed: 2 };
 
 /** What once went wrong. */
 const examples: Choice[][] = [
@@ -53,7 +59,7 @@ it('two people find again what they have made, whatever becomes of their folders
   const choices = fc.array(fc.tuple(step, fc.boolean(), fc.nat(20)), { maxLength: 40, size: 'max' });
   await fc.assert(fc.asyncProperty(choices, workTogether), {
     plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(seconds * 1_000)],
-    numRuns: Number.MAX_SAFE_INTEGER,
+    ...histories,
     examples: examples.map((example): [Choice[]] => [example]),
   });
 });
