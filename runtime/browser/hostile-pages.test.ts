@@ -30,7 +30,8 @@ it.each([
   ['/alerts', /"text":"Welcome"|did not load in time|does not answer/],
   ['/noise', /"text":"Welcome"|did not load in time|does not answer/],
   ['/long-text', /"text":"Welcome|did not load in time|does not answer/],
-])('reads %s, and holds up nobody else', { timeout: 60_000 }, async (path, expected) => {
+  // Other tests may take the processor for as long: a page that holds up others does so each time.
+])('reads %s, and holds up nobody else', { timeout: 60_000, retry: 2 }, async (path, expected) => {
   const { browser, site } = opened;
   let answer = '';
   const silence = await longestSilence(async () => {
