@@ -1,16 +1,11 @@
-import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentRuntimeClient } from '../host/runtime-link/agent-runtime-client.js';
-import { sha256Hex } from '../platform/sha256-hex.js';
 import { createWorkspaceStore } from '../runtime/store/store.js';
-import type { LocalAssetImport } from '../shared/contracts/assets.js';
 import type { Benchmark } from './benchmark.js';
+import { createSmallFiles } from './fixtures/small-files.js';
 import { startRuntime } from './fixtures/start-runtime.js';
-
-const fileCount = 300;
-const fileBytes = 20_000;
 
 let folder: string;
 let runtime: AgentRuntimeClient;
@@ -45,7 +40,7 @@ export default {
     const importing = runtime.invoke({
       type: 'asset.addMany',
       sessionId,
-      assets: createFiles(),
+      assets: createSmallFiles(folder),
       destination: 'library',
     });
     const slowest = await slowestMoveUntil(importing);
@@ -74,14 +69,4 @@ async function slowestMoveUntil(end: Promise<unknown>): Promise<number> {
   }
   await over;
   return slowest;
-}
-
-function createFiles(): LocalAssetImport[] {
-  return Array.from({ length: fileCount }, (_, index) => {
-    const content = randomBytes(fileBytes);
-    const id = randomUUID();
-    const localPath = join(folder, id);
-    writeFileSync(localPath, content);
-    return { id, name: `${index}.png`, kind: 'image', localPath, size: fileBytes, contentHash: sha256Hex(content) };
-  });
 }

@@ -1,17 +1,12 @@
-import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { sha256Hex } from '../platform/sha256-hex.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
 import { copyFileAtomic, fileContentIdentity } from '../runtime/project-folder/atomic-files.js';
 import { withCopiesAhead } from '../runtime/project-folder/copies-ahead.js';
 import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
-import type { LocalAssetImport } from '../shared/contracts/assets.js';
 import type { Benchmark } from './benchmark.js';
-
-const fileCount = 300;
-const fileBytes = 20_000;
+import { createSmallFiles } from './fixtures/small-files.js';
 
 let folder: string;
 let database: SQLiteConnection;
@@ -31,7 +26,7 @@ export default {
   async subject() {
     const { workspaceCreation, workspaceCatalog, vevaviNodeCreations } = store.services;
     const { sessionId, projectId } = workspaceCreation.createManagedProject('Film');
-    const assets = createFiles();
+    const assets = createSmallFiles(folder);
     const copies = {
       files: assets.map(({ localPath }) => localPath),
       projectRoot: workspaceCatalog.getProjectRoot(projectId)!,
@@ -43,7 +38,7 @@ export default {
 
   /** Each card has a file of its own and a copy of it that is kept as its first version. */
   baseline() {
-    const files = createFiles();
+    const files = createSmallFiles(folder);
     return processorTime(() => {
       for (const { localPath } of files) {
         const [kept, file] = [`${localPath}.kept`, `${localPath}.card`];
@@ -66,14 +61,4 @@ async function processorTime(work: () => unknown): Promise<number> {
   await work();
   const { user, system } = process.cpuUsage(before);
   return user + system;
-}
-
-function createFiles(): LocalAssetImport[] {
-  return Array.from({ length: fileCount }, (_, index) => {
-    const content = randomBytes(fileBytes);
-    const id = randomUUID();
-    const localPath = join(folder, id);
-    writeFileSync(localPath, content);
-    return { id, name: `${index}.png`, kind: 'image', localPath, size: fileBytes, contentHash: sha256Hex(content) };
-  });
 }

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApplicationFolders } from '../shell-application.js';
 import { powerShell } from './power-shell.js';
@@ -127,7 +127,11 @@ class ProtectedFile implements KeyStore {
   }
 
   async write(text: string): Promise<void> {
-    writeFileSync(this.#path, outputOf(await run(powerShell(protect), text)));
+    const kept = outputOf(await run(powerShell(protect), text));
+    // Half a key after a crash would make every kept secret unreadable, also later ones.
+    const beside = `${this.#path}.new`;
+    writeFileSync(beside, kept, { flush: true });
+    renameSync(beside, this.#path);
   }
 
   get #path(): string {
