@@ -25,3 +25,4 @@ export * from './protocols/stream-openai-completions.js';
 export * from './resource-loader.js';
 export * from './session-manager.js';
 export * from './transcript.js';
+export * from './transcript-lines.js';

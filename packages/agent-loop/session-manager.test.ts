@@ -1,4 +1,13 @@
-import { appendFileSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -71,6 +80,13 @@ describe('a transcript', () => {
     expect(texts(again.activeBranch())).toEqual(['one', 'three', 'four']);
     expect(texts(modelView(again.activeBranch()).messages)).toEqual(['one', 'three', 'four']);
     expect(texts(open(again.writeBranchedCopy(again.leafId()!)).activeBranch())).toEqual(['one', 'three', 'four']);
+  });
+
+  it('goes on when it has grown longer than any text can be', () => {
+    open().appendMessage(said('one'));
+    truncateSync(path, 600 * 1024 ** 2);
+    open().appendMessage(said('two'));
+    expect(texts(open().activeBranch())).toEqual(['one', 'two']);
   });
 
   it('branches at an earlier entry and keeps the old branch in the file', () => {

@@ -5,7 +5,6 @@ import {
   fsyncSync,
   mkdirSync,
   openSync,
-  readFileSync,
   readSync,
   rmSync,
   writeFileSync,
@@ -13,15 +12,16 @@ import {
 import { dirname, join } from 'node:path';
 import type { AgentMessage, AssistantMessage, UserMessage } from './messages.js';
 import {
-  parseTranscriptEntries,
   type TranscriptCompaction,
   type TranscriptEntry,
+  TranscriptReader,
   type TranscriptSession,
   type TranscriptSteering,
   transcriptBranch,
   transcriptFormat,
   transcriptLeafId,
 } from './transcript.js';
+import { transcriptLines } from './transcript-lines.js';
 
 /** One conversation's transcript. What an append answers is on disk: a tool may only run once its call is. */
 export class SessionManager {
@@ -39,7 +39,7 @@ export class SessionManager {
   private constructor(path: string, folder: string) {
     this.#path = path;
     this.#folder = folder;
-    this.#entries = existsSync(path) ? parseTranscriptEntries(readFileSync(path, 'utf8')) : [];
+    this.#entries = existsSync(path) ? readEntries(path) : [];
     this.#leafId = transcriptLeafId(this.#entries);
   }
 
@@ -123,7 +123,7 @@ export class SessionManager {
     const path = join(this.#folder, `${header.timestamp.replace(/[:.]/g, '-')}_${header.id}.jsonl`);
     mkdirSync(this.#folder, { recursive: true });
     try {
-      writeFlushed(path, 'wx', () => [header, ...branch, ...this.#waitingSteering()].map(line).join(''));
+      writeFlushed(path, 'wx', () => [header, ...branch, ...this.#waitingSteering()].map(line));
     } catch (error) {
       rmSync(path, { force: true });
       throw error;
@@ -162,7 +162,8 @@ export class SessionManager {
       const { size } = fstatSync(file);
       if (size === 0) added.unshift(newHeader());
       // After a torn line the entry begins a new one, or it would be lost with it.
-      return (size > 0 && !endsWithLineBreak(file, size) ? '\n' : '') + added.map(line).join('');
+      const isTorn = size > 0 && !endsWithLineBreak(file, size);
+      return [(isTorn ? '\n' : '') + added.map(line).join('')];
     });
     this.#entries.push(...added);
   }
@@ -179,10 +180,26 @@ const newHeader = (): TranscriptSession => ({
   format: transcriptFormat,
 });
 
-function writeFlushed(path: string, flags: string, text: (file: number) => string): void {
+function readEntries(path: string): TranscriptEntry[] {
+  const reader = new TranscriptReader();
+  const entries: TranscriptEntry[] = [];
+  const file = openSync(path, 'r');
+  try {
+    for (const { text } of transcriptLines(file)) {
+      const entry = text.trim() && reader.read(text);
+      if (entry) entries.push(entry);
+    }
+  } finally {
+    closeSync(file);
+  }
+  return entries;
+}
+
+/** The texts are written one by one: together they can be longer than any text. */
+function writeFlushed(path: string, flags: string, texts: (file: number) => string[]): void {
   const file = openSync(path, flags);
   try {
-    writeFileSync(file, text(file));
+    for (const text of texts(file)) writeFileSync(file, text);
     fsyncSync(file);
   } finally {
     closeSync(file);

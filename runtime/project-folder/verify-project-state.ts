@@ -148,7 +148,8 @@ function verifyTranscripts(
   return transcripts;
 }
 
-const maximumTranscriptBytes = 256 * 1024 ** 2;
+/** More than an agent could go on with. */
+const maximumTranscriptBytes = 1024 ** 3;
 const cutShort = 'Project transcript read was incomplete';
 
 function verifyTranscriptFile(row: CheckpointRow, path: string, budget: ReadingBudget): CheckpointRow {
@@ -158,8 +159,9 @@ function verifyTranscriptFile(row: CheckpointRow, path: string, budget: ReadingB
   if (!status) return row;
   const notRegular = 'Project transcript is not an importable regular file';
   if (!status.isFile()) throw new Error(notRegular);
-  if (status.size > maximumTranscriptBytes || !budget.take(status.size)) {
-    // It stays where it is. What was said stands in the records, and its length is no reason to lock the user out.
+  if (status.size > maximumTranscriptBytes) throw new Error('Project transcript is too large to be imported');
+  if (!budget.take(status.size)) {
+    // It stays where it is, unread until its conversation is opened.
     if (!wasRecorded) return row;
     throw new Error('Project transcripts are too large to be imported');
   }

@@ -427,15 +427,19 @@ describe('a hostile folder', () => {
     expect(JSON.parse(readFileSync(path(assetList), 'utf8')).library.materials).toHaveLength(1);
   });
 
-  it('opens without a transcript that cannot be read, and the agent can go on there', async () => {
+  it.each<[string, (transcript: string) => void]>([
+    ['is a pipe', pipeAt],
+    ['has no end', (transcript) => truncateSync(transcript, 2 ** 40)],
+  ])('opens without a transcript that %s, and the agent can go on there', async (_, damage) => {
     const { home, away, folder, path, projectId, sessionId } = receiveProject();
     const transcript = path(home.readTranscript(sessionId).slice(home.rootOf(projectId).length));
-    pipeAt(transcript);
+    damage(transcript);
+    const { ino } = statSync(transcript);
     away.database.exec(
       `CREATE TEMP TRIGGER full BEFORE INSERT ON messages BEGIN SELECT RAISE(ABORT, 'The disk is full'); END`,
     );
     expect(() => away.open(folder)).toThrow('The disk is full');
-    expect(statSync(transcript).isFIFO()).toBe(true);
+    expect(statSync(transcript).ino).toBe(ino);
     away.database.exec('DROP TRIGGER full');
     away.open(folder);
     expect(away.describe(projectId)).toEqual(home.describe(projectId));

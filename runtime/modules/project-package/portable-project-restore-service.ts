@@ -110,6 +110,9 @@ export class PortableProjectRestoreService implements PortableProjects {
       putDamagedBack?.();
       throw error;
     }
+    for (const { session_id } of transcripts?.leftBehind ?? []) {
+      damage.leftOut.push(this.#transcriptOf(project.state.sessions.find(({ id }) => id === session_id)?.title));
+    }
     transcripts?.keep();
     // The folder says all but the new ids, which it learns soon, like any change.
     for (const { vevaviId } of restored.vevavies) this.#deps.vevaviFolders.requestPersist(vevaviId);
@@ -243,12 +246,14 @@ export class PortableProjectRestoreService implements PortableProjects {
       paths,
       onVevavi: (title) => void vevavies.push(catalogName(title)),
       onAssets: (path) => leaveOut(path, conversationCopy('notice.libraryList')),
-      onTranscript: (path, title) =>
-        leaveOut(
-          path,
-          conversationCopy('notice.transcript', { title: catalogName(title) || conversationCopy('notice.untitled') }),
-        ),
+      onTranscript: (path, title) => leaveOut(path, this.#transcriptOf(title)),
     } satisfies DamageListener & Record<string, unknown>;
+  }
+
+  #transcriptOf(sessionTitle: unknown): string {
+    const { conversationCopy } = this.#deps;
+    const title = catalogName(String(sessionTitle ?? '')) || conversationCopy('notice.untitled');
+    return conversationCopy('notice.transcript', { title });
   }
 
   #texts(): PortableRestore['text'] {

@@ -14,6 +14,8 @@ import type { PortableProject } from './portable-project.js';
 export interface RelocatedTranscripts {
   /** Where the transcript of each conversation lies now, by the id that the package has for it. */
   targetTranscriptLocators: ReadonlyMap<unknown, string>;
+  /** Transcripts that were too much to be read, and so to be copied. */
+  leftBehind: readonly CheckpointRow[];
   /** Call it after the commit. */
   keep(): void;
   /** Removes the copies, on the way out of a failure. */
@@ -33,8 +35,12 @@ export function relocatePortableTranscripts(
   const targetTranscriptLocators = new Map(
     state.transcripts.map((row) => [row.session_id, locatorOf(sessions.get(row.session_id!)!, ids)]),
   );
-  const copies = state.transcripts.filter(
-    (row) => isText(row.content_hash) && row.relative_locator !== targetTranscriptLocators.get(row.session_id),
+  const moved = state.transcripts.filter(
+    (row) => row.relative_locator !== targetTranscriptLocators.get(row.session_id),
+  );
+  const copies = moved.filter((row) => isText(row.content_hash));
+  const leftBehind = moved.filter(
+    (row) => !isText(row.content_hash) && existsSync(resolveProjectPath(projectRoot, String(row.relative_locator))),
   );
   const targets = copies
     .map((row) => targetTranscriptLocators.get(row.session_id)!)
@@ -51,7 +57,7 @@ export function relocatePortableTranscripts(
     discard();
     throw error;
   }
-  return { targetTranscriptLocators, keep: () => removeTemporaryFile(notes), discard };
+  return { targetTranscriptLocators, leftBehind, keep: () => removeTemporaryFile(notes), discard };
 }
 
 function locatorOf({ id, vevavi_id, scope, bound_node_id }: CheckpointRow, ids: PortableIdentities): string {
