@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import type { SandboxCommandRequest } from '../infrastructure/process/sandbox-runner.js';
 import type { SandboxedCommandOutcome } from '../infrastructure/process/sandboxed-command-execution-service.js';
@@ -89,6 +89,30 @@ describe.skipIf(!isConfined)('a command', () => {
     const [, first] = card!.file!.revisions;
     services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId: card!.id, revisionId: first!.id });
     expect(readFileSync(file, 'utf8')).toBe('first take');
+  });
+
+  it('keeps its result when the user saves the card meanwhile into whose file it writes', async () => {
+    const { shell, sessionId, project, services } = open();
+    const { vevaviId } = services.sessionTranscripts.getStorage(sessionId);
+    const nodeId = services.vevaviNodeCreations.addNode({
+      sessionOrVevaviId: vevaviId,
+      kind: 'instruction',
+      data: { title: 'Plan', description: 'Rain' },
+    });
+    const [canvas] = readdirSync(join(project.path, 'Vevavies'));
+    const command = `(echo half; until [ -e go ]; do sleep 0.05; done; echo whole) > 'Vevavies/${canvas}/Plan.md'`;
+    const running = shell.run({ sessionId, command, access: 'write' });
+    const read = (name: string) => readFileSync(join(project.path, 'Vevavies', canvas!, name), 'utf8');
+    await vi.waitFor(() => expect(read('Plan.md')).toBe('half\n'), 5_000);
+    services.vevaviNodeContentMutations.update({
+      sessionOrVevaviId: vevaviId,
+      updates: [{ nodeId, description: 'Light' }],
+    });
+    writeFileSync(join(project.path, 'go'), '');
+    expect((await running).output).toContain('Plan.md" has appeared meanwhile, so the result is in');
+    expect([read('Plan.md'), read('Plan 2.md')]).toEqual([expect.stringContaining('Light'), 'half\nwhole\n']);
+    const titles = services.vevaviStateReads.getVevavi(vevaviId).nodes.map(({ data }) => data.title);
+    expect(titles).toEqual(['Plan', 'Plan 2.md']);
   });
 
   it("leaves the application's own data alone when they lie in the project", async () => {

@@ -54,7 +54,8 @@ export class ProjectShellExecutionError extends Error {
 }
 
 export interface ProjectShellDependencies {
-  services: ShellLocationServices & Services<'projectShellRuns' | 'agentApprovalGates' | 'vevaviFileScan'>;
+  services: ShellLocationServices &
+    Services<'projectShellRuns' | 'agentApprovalGates' | 'vevaviFileScan' | 'vevaviFileJournal'>;
   /** Holds the folders of conversations. */
   workspaceRoot: string;
   applicationFolders: ApplicationFolders;
@@ -122,7 +123,7 @@ export class ProjectShellService {
     const folders = elevation ? makeFoldersForOnce(workspace) : keptFolders(workspace);
     const { temporary, home } = folders;
 
-    const { projectShellRuns, projectWorkspaceQueries } = this.#deps.services;
+    const { projectShellRuns, projectWorkspaceQueries, vevaviFileJournal } = this.#deps.services;
     const { id: projectId } = projectWorkspaceQueries.get(sessionId);
     const runId = randomUUID();
     const { id: cwdId, label: cwdLabel } = location;
@@ -136,6 +137,7 @@ export class ProjectShellService {
     const timeoutMs = timeoutOf(input);
     const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [] } = elevation ?? {};
     const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
+    const endWriting = access === 'write' ? vevaviFileJournal.beginCommand() : () => [];
     try {
       if (access === 'write') await this.#keepCards(sessionId);
       const result = await this.#deps.commandExecution.run({
@@ -162,7 +164,8 @@ export class ProjectShellService {
         signal: cancellation.signal,
         ...(onOutput && { onOutput }),
       });
-      projectShellRuns.finish(runId, outcomeOf(result, timeoutMs));
+      const movedResults = [...(result.movedResults ?? []), ...endWriting()];
+      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults }, timeoutMs));
       const { failure } = result;
       const record = projectShellRuns.list(sessionId, 50).find(({ id }) => id === runId);
       if (!record) throw new Error('Shell Run result was not persisted');
@@ -174,6 +177,7 @@ export class ProjectShellService {
       signal?.removeEventListener('abort', cancel);
       folders.remove?.();
       this.#active.delete(sessionId);
+      endWriting();
       if (access === 'write') this.readCanvasFolder(sessionId);
     }
   }

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs';
-import { basename, dirname, join, parse, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
-import { numberedNames } from '../../../platform/file-names.js';
+import { freePlace } from '../../../platform/free-place.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { renameSync } from '../../../platform/rename.js';
 import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
@@ -115,15 +115,6 @@ export class CommandView {
       return [{ kind: '--bind', source: standIn, target: folder }, ...visible.map(readable)];
     });
   }
-}
-
-function freePlace(folder: string, name: string): string {
-  const { name: stem, ext } = parse(name);
-  for (const candidate of numberedNames(stem, ext)) {
-    const path = join(folder, candidate);
-    if (!lstatSync(path, { throwIfNoEntry: false })) return path;
-  }
-  throw new Error(`No name is free for "${name}"`);
 }
 
 function viewArguments(mounts: readonly Mount[], links: readonly [string, string][]): string[] {

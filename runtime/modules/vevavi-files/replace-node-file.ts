@@ -42,7 +42,7 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
   });
   if (earlier && backup) {
     renameSync(earlier, backup);
-    journal.push({ target: earlier, backup });
+    journal.push({ target: earlier, backup, backupMtimeMs: statSync(backup).mtimeMs });
   }
   // The backup is kept only now, when nobody can save into it any more.
   keeper.preserveCurrentWorkspaceRevision(workspace, node, backup);

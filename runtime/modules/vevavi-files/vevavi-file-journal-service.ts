@@ -1,14 +1,39 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, rmSync, statSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import { isFileWriteNotes } from './file-write-notes.js';
 
 /** Ends a change of files, one way or the other, once it is clear what became of its rows. */
 export class VevaviFileJournalService {
+  #writers = 0;
+  /** Replaced files into which a command may still be writing. */
+  #replaced: VevaviFileJournalEntry[] = [];
+
   /** Call it after the commit: what was replaced goes. */
   commit(journal: readonly VevaviFileJournalEntry[]): void {
     // A file that somebody still reads may be locked. The change is done all the same, and the next start clears up.
-    settle(journal, ({ backup }) => backup !== undefined && rmSync(backup, { force: true }));
+    settle(journal, (entry) => {
+      if (entry.backup === undefined) return;
+      if (this.#writers > 0) this.#replaced.push(entry);
+      else rmSync(entry.backup, { force: true });
+    });
+  }
+
+  /**
+   * Call it before a command that may write the files of cards. The user can save a card meanwhile, and the command goes on
+   * writing into the file that was replaced. At the end of the last command, the function that this gives puts such results
+   * beside what was saved, and answers where they are.
+   */
+  beginCommand(): () => { wanted: string; path: string }[] {
+    this.#writers += 1;
+    let isAtWork = true;
+    return () => {
+      if (isAtWork) this.#writers -= 1;
+      isAtWork = false;
+      return this.#writers > 0 ? [] : this.#replaced.splice(0).flatMap(placeResult);
+    };
   }
 
   /** Puts back all that can be, the newest change first, and fails afterwards if there was more. */
@@ -38,4 +63,18 @@ function putBack({ target, backup }: VevaviFileJournalEntry): void {
   if (backup === undefined) rmSync(target, { force: true });
   // Without its backup, what stands at the target is the earlier file itself.
   else if (existsSync(backup)) renameSync(backup, target);
+}
+
+function placeResult({ target: wanted, backup, backupMtimeMs }: VevaviFileJournalEntry) {
+  try {
+    if (statSync(backup!).mtimeMs === backupMtimeMs) rmSync(backup!);
+    else {
+      const path = freePlace(dirname(wanted), basename(wanted));
+      renameSync(backup!, path);
+      return [{ wanted, path }];
+    }
+  } catch (error) {
+    console.warn(`What a command has written to "${wanted}" stays beside it until the next start`, error);
+  }
+  return [];
 }

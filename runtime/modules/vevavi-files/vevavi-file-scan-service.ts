@@ -1,6 +1,7 @@
-import { existsSync, lstatSync } from 'node:fs';
-import { join, parse } from 'node:path';
-import { numberedNames, replaceForbiddenCharacters } from '../../../platform/file-names.js';
+import { lstatSync } from 'node:fs';
+import { basename } from 'node:path';
+import { replaceForbiddenCharacters } from '../../../platform/file-names.js';
+import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
@@ -201,10 +202,9 @@ export class VevaviFileScanService {
     return files.map((file) => {
       if (isPortableRelativePath(file.filePath)) return file;
       try {
-        const filePath = freePortableName(vevaviRoot, file.filePath);
-        const path = join(vevaviRoot, filePath);
+        const path = freePlace(vevaviRoot, replaceForbiddenCharacters(file.filePath));
         renameSync(file.path, path);
-        return { ...file, filePath, path };
+        return { ...file, filePath: basename(path), path };
       } catch (error) {
         this.#report(vevaviId, file.filePath, error);
         return file;
@@ -293,12 +293,6 @@ export class VevaviFileScanService {
     this.#reported.add(file);
     console.warn(`Vevavi ${vevaviId} is read without what changed at "${filePath || 'its folder'}"`, reason);
   }
-}
-
-function freePortableName(folder: string, fileName: string): string {
-  const { name: stem, ext } = parse(replaceForbiddenCharacters(fileName));
-  for (const name of numberedNames(stem, ext)) if (!existsSync(join(folder, name))) return name;
-  throw new Error(`There is no free name for ${fileName}`);
 }
 
 /** A new file with what one card alone misses, and no other new file has, is the card's own under another name. */

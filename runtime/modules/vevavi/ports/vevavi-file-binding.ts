@@ -8,6 +8,8 @@ export interface VevaviFileJournalEntry {
   target: string;
   /** Where the file that stood at `target` waits. Absent: there was none. */
   backup?: string;
+  /** When that file was written last, before its content was kept. */
+  backupMtimeMs?: number;
 }
 
 export interface VevaviFileBindingInput {
