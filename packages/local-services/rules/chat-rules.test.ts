@@ -102,6 +102,17 @@ describe('a film', () => {
     expect(canvas.overlaps()).toEqual([]);
     expect(canvas.edges).toHaveLength(6);
   });
+
+  it.each([
+    ['A 20 second film about a fox', 20],
+    ['做一个关于灯塔的60秒短片', 60],
+    ['A 10 minute film about a fox', 30],
+  ])('lasts as long as was asked for, if so few shots can: %s', (wish, seconds) => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(wish)).toContain(String(seconds));
+    const shots = canvas.cards.slice(2).map(({ text }) => Number(/(\d+) ?(?:s|秒)\*$/.exec(text)?.[1]));
+    expect(shots.reduce((sum, length) => sum + length)).toBe(seconds);
+  });
 });
 
 describe('other wishes', () => {

@@ -1,6 +1,8 @@
 import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
+import { secondsIn } from './goal.js';
+import type { Shot } from './languages/language.js';
 import { type Frame, overlap } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -9,6 +11,11 @@ import { capitalized, subjectIn, topicOf } from './topic.js';
 
 const column = 284;
 const shotsInRow = 4;
+/** What the lengths of the shots come to as they are written. */
+const usualSeconds = 30;
+/** How long a film of so few shots can be. */
+const shortest = 16;
+const longest = 120;
 const headSize = { height: 224, gapBelow: 64 };
 const rowHeight = 196;
 
@@ -30,14 +37,18 @@ export function planFilm(task: Task): ChatPart[] {
     if (reading) return reading;
   }
   const arrangement = isArranged ? [] : arrange(task, ids, cornerFor(cards, others));
-  return arrangement.length > 0 ? arrangement : [{ text: film.done(wanted.length - 2) }];
+  return arrangement.length > 0 ? arrangement : [{ text: film.done(wanted.length - 2, secondsOf(task)) }];
 }
 
 function cardsOf(task: Task): CardText[] {
   const { film, say } = task.language;
   const [words = ''] = wordsIn(task.events);
   const topic = topicOf(task, 'film') ?? subjectIn(words, task.language) ?? say.anyTopic;
-  const shots = film.shots(topic).map(([title, seen, made]) => ({ title, seen: capitalized(seen), made }));
+  const shots = inTime(film.shots(topic), secondsOf(task)).map(([title, seen, made]) => ({
+    title,
+    seen: capitalized(seen),
+    made,
+  }));
   const script = shots.map(({ seen }, index) => `${index + 1}. ${seen}`).join('\n');
   return [
     { title: film.look, text: film.lookText(capitalized(topic)) },
@@ -47,6 +58,28 @@ function cardsOf(task: Task): CardText[] {
       text: `${seen}\n\n*${made}*`,
     })),
   ];
+}
+
+function secondsOf(task: Task): number {
+  const wanted = wordsIn(task.events)
+    .flatMap((words) => secondsIn(words) ?? [])
+    .at(-1);
+  return wanted && wanted >= shortest && wanted <= longest ? wanted : usualSeconds;
+}
+
+/** Each shot says last how long it is. Together they last as long as the film. */
+function inTime(shots: readonly Shot[], seconds: number): Shot[] {
+  let written = 0;
+  let end = 0;
+  return shots.map(([title, seen, made]) => {
+    const inSeconds = made.replace(/\d+(?=\D*$)/, (length) => {
+      written += Number(length);
+      const begin = end;
+      end = Math.round((written * seconds) / usualSeconds);
+      return String(end - begin);
+    });
+    return [title, seen, inSeconds];
+  });
 }
 
 /** Where the first card stands or, if the film would cover something there, to the right of everything. */

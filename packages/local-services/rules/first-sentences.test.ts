@@ -105,6 +105,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ["What's the weather like today?", cannotAnswer],
     ['What is this app?', /^I follow a few simple/],
     ['Paint an old harbour and then write a poem about it', 'picture: an old harbour, text: An old harbour'],
+    ['A 20 second film about a fox in the snow, with music', 'film: A fox in the snow'],
+    ['Hello, can you draw a cat for me please?', 'picture: a cat'],
+    ['Can I use my own pictures?', /^Drag the file onto the/],
+    ["I'm bored", /^How about “a red fox in/],
   ],
   'in Chinese': [
     ['我想要一张生日贺卡', 'picture: 生日贺卡'],
@@ -120,6 +124,9 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['给我的新书设计封面', 'picture: 给我的新书设计封面'],
     ['做一个介绍我们公司的短视频', 'clip: 介绍我们公司'],
     ['我家孩子满月，做张请帖', 'picture: 我家孩子满月，做张请帖'],
+    ['做一个20秒的关于狐狸的短片，要有配乐', 'film: 狐狸'],
+    ['给我女儿画一本绘本', 'picture: 给我女儿画一本绘本'],
+    ['可以免费用吗？', /^一张图片 10 算力点/],
   ],
   'in Japanese': [
     ['雪の中の小さな家', 'picture: 雪の中の小さな家'],
@@ -132,6 +139,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['画像を一枚作るのにいくらかかりますか？', /^画像は10ポイント/],
     ['誕生日カードをデザインして', 'picture: 誕生日カード'],
     ['全部消して', /^私が自分から消す/],
+    ['雪の中のキツネの20秒の動画、音楽付きで', 'film: 雪の中のキツネ'],
   ],
   'in German': [
     ['Ein Logo für meine Bäckerei', 'picture: Ein Logo für meine Bäckerei'],
@@ -144,6 +152,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Einladung zum Kindergeburtstag', 'picture: Einladung zum Kindergeburtstag'],
     ['Ich plane meine Hochzeit und brauche Hilfe', /^Ich kann ein Bild davon/],
     ['Zeichne eine Katze und mach dann ein kurzes Video daraus', 'picture: eine Katze, clip: eine Katze'],
+    ['Ein 20-Sekunden-Film über einen Fuchs im Schnee, mit Musik', 'film: Fuchs im Schnee'],
   ],
   'in French': [
     ['Une affiche pour un concert de jazz', 'picture: Une affiche pour un concert de jazz'],
@@ -156,6 +165,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ["Quelle est la capitale de l'Italie ?", /^Je ne peux pas répondre/],
     ['Raconte-moi une blague', /^Que fait un peintre quand/],
     ['Dessine un chat, puis fais-en un petit film', 'picture: un chat, clip: un chat'],
+    ['Un film de 20 secondes sur un renard, avec de la musique', 'film: Un renard'],
   ],
   'in Spanish': [
     ['Quiero un logo para mi cafetería', 'picture: un logo para mi cafetería'],
@@ -168,6 +178,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Invitación para una boda', 'picture: Invitación para una boda'],
     ['Borra todo', /^Yo no borro nada por/],
     ['Cambia el fondo a azul', /^Selecciona primero la imagen en/],
+    ['Una película de 20 segundos sobre un zorro, con música', 'film: Un zorro'],
   ],
 };
 

@@ -118,6 +118,7 @@ export const wantedIn = (words: string, language: Language): string =>
     .split(clauses)
     .filter((clause) => !(language.grammar.refusal.test(clause) && goalOfPart(clause, language)))
     .join('')
+    .replace(language.grammar.besides, '')
     .trim();
 
 /** Said in the middle of something else, these ask for one more thing or another wording. */

@@ -2,13 +2,18 @@ import { type Goal, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
+/** How long a film is says nothing about what is in it. */
+const length =
+  /,?\s*(?:\b(?:de|of|von)\s+)?(?<![\p{L}\d])\d+[\s-]*(?:s|sec|min|seconds?|minutes?|sekunden?|minuten?|secondes?|segundos?|minutos?)(?!\p{L})-?\s*/iu;
 const around = /^[\s"“„«「]+|[\s.,!?。，！？"”“»」]+$/g;
 
 /** What the words are about, without the punctuation around it. Whoever says "it" names nothing. */
 export function topicIn(words: string, language: Language, goal?: Goal): string | undefined {
   const { topics, grammar } = language;
-  const wanted = wantedIn(words, language) || words;
-  const own = goal === 'clip' ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
+  const isFilm = goal === 'film' || goal === 'clip';
+  const said = wantedIn(words, language) || words;
+  const wanted = isFilm ? said.replace(length, ' ') : said;
+  const own = isFilm ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
   for (const topic of [...own, ...(goal === 'picture' ? [] : topics.any)]) {
     const found = topic.exec(wanted)?.groups?.topic?.split('\n')[0]?.replace(around, '');
     if (found) return grammar.pronoun.test(found) ? undefined : found;

@@ -35,6 +35,8 @@ export const english: Language = {
     refusal:
       /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no|not|without|never|instead of|nothing)\b/i,
     without: /\b(?:without|no|not)\b.*/i,
+    besides:
+      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|background|matching) )*(?:music|sound|a soundtrack)|for me|please))+(?=[\s.!?]*$)/i,
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
@@ -74,7 +76,7 @@ export const english: Language = {
       `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time before they are spent. Everything else that I do costs a point or two.`,
     ],
     [
-      /^\W*(?:how|where)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b/i,
+      /^\W*(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b/i,
       'Drag the file onto the canvas, or copy it and paste it there.',
     ],
     [
@@ -92,6 +94,10 @@ export const english: Language = {
       'Very well, thank you! I hope you are too. What are you working on?',
     ],
     [/\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$/i, abilities],
+    [
+      /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
+      'How about “a red fox in the snow”, or “a film about a lost umbrella”? Say one of them, and I begin.',
+    ],
     [/\b(?:thanks|thank you)\b/i, 'You are welcome! Just say what comes next.'],
     [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],
     [
@@ -169,8 +175,8 @@ export const english: Language = {
       ],
     ],
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)/i,
-    done: (count) =>
-      `The film is on the canvas as a plan: a storyboard of ${count} shots in 30 seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
+    done: (count, seconds) =>
+      `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
   },
   say: {
     abilities,

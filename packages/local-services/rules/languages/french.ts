@@ -34,6 +34,8 @@ export const french: Language = {
   grammar: {
     refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
     without: /(?<!\p{L})(?:sans|pas|aucune?|ne|n['’])(?!\p{L}).*|(?<!\p{L})n['’].*/iu,
+    besides:
+      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*$)/iu,
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
     about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
     asking:
@@ -64,7 +66,7 @@ export const french: Language = {
       `Une image coûte ${pointsPerResult.image} points et une vidéo ${pointsPerResult.video}. On te le demande chaque fois avant de les dépenser. Tout le reste coûte un point ou deux.`,
     ],
     [
-      /^\W*(?:comment|où)\b.*(?:ajoute|importe|mettre|insére|ouvr|charge).*(?:image|photo|fichier|logo)/i,
+      /^\W*(?:comment|où|puis-je|est-ce que je peux|je peux)(?!\p{L}).*(?:ajoute|importe|mettre|insére|ouvr|charge|utilise).*(?:image|photo|fichier|logo)/iu,
       'Fais glisser le fichier sur le canevas, ou copie-le et colle-le là.',
     ],
     [
@@ -76,6 +78,10 @@ export const french: Language = {
   smallTalk: [
     [/(?:comment|ça) (?:vas|allez|va)\b/i, "Très bien, merci ! J'espère que toi aussi. Sur quoi travailles-tu ?"],
     [/qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$/i, abilities],
+    [
+      /je m['’]ennuie|que (?:puis-je|dois-je|pourrais-je) (?:faire|créer|dessiner)|surprends-moi/i,
+      'Pourquoi pas « un renard roux dans la neige », ou « un film sur un parapluie perdu » ? Dis l’un des deux, et je commence.',
+    ],
     [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],
     [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
     [
@@ -158,8 +164,8 @@ export const french: Language = {
       ],
     ],
     shot: /\bplan (?:numéro )?(?<number>\w+)/i,
-    done: (count) =>
-      `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en 30 secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
+    done: (count, seconds) =>
+      `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
   },
   say: {
     abilities,

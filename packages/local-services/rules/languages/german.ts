@@ -34,6 +34,7 @@ export const german: Language = {
     refusal:
       /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
     without: /\b(?:ohne|keine?[nmrs]?|nicht)\b.*/i,
+    besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*$)/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
     asking:
@@ -69,7 +70,7 @@ export const german: Language = {
       `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt, bevor sie ausgegeben werden. Alles andere kostet ein oder zwei Punkte.`,
     ],
     [
-      /^\W*(?:wie|wo)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|hochlade|einfüg|ein|öffn)/i,
+      /^\W*(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|einfüg|ein|öffn|benutz|verwend|nutz)/i,
       'Zieh die Datei auf die Leinwand, oder kopiere sie und füge sie dort ein.',
     ],
     [
@@ -81,6 +82,10 @@ export const german: Language = {
   smallTalk: [
     [/wie geht(?:'|’| e)?s/i, 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?'],
     [/wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$/i, abilities],
+    [
+      /langweilig|was (?:soll|könnte|kann) ich (?:hier )?(?:machen|zeichnen|malen)|überrasch mich/i,
+      'Wie wäre es mit „ein roter Fuchs im Schnee“ oder „ein Film über einen verlorenen Schirm“? Sag eins davon, und ich fange an.',
+    ],
     [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],
     [/\bwitze?\b/i, 'Warum hängt das Bild an der Wand? Weil es nicht stehen kann.'],
     [
@@ -159,8 +164,8 @@ export const german: Language = {
       ],
     ],
     shot: /\beinstellung (?<number>\w+)/i,
-    done: (count) =>
-      `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in 30 Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
+    done: (count, seconds) =>
+      `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
   },
   say: {
     abilities,

@@ -44,6 +44,8 @@ export interface Language {
     refusal: RegExp;
     /** Words that refuse a thing in the middle of a clause, with what they refuse: "without pictures". */
     without: RegExp;
+    /** What ends a wish without changing it: "please", or the music of a film. */
+    besides: RegExp;
     /** What stands between the first thing to be done and the next. */
     next: RegExp;
     /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
@@ -80,11 +82,10 @@ export interface Language {
     look: string;
     lookText(topic: string): string;
     script: string;
-    /** What is seen, then how. */
-    shots(topic: string): [title: string, seen: string, made: string][];
+    shots(topic: string): Shot[];
     /** Names one of them, by the group `number`. */
     shot: RegExp;
-    done(count: number): string;
+    done(count: number, seconds: number): string;
   };
   say: {
     abilities: string;
@@ -153,5 +154,8 @@ export interface Language {
 }
 
 export type Answer = [question: RegExp, answer: string];
+
+/** What is seen, then how, with its seconds last. */
+export type Shot = [title: string, seen: string, made: string];
 
 export type Offer = 'picture' | 'board' | 'film';

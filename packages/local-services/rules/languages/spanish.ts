@@ -33,6 +33,7 @@ export const spanish: Language = {
   grammar: {
     refusal: /^\W*(?:(?:por favor|pero|y|solo) )*(?:no|sin|nada|ningun\w*|nunca|en vez)\b/i,
     without: /\b(?:sin|no|ningun\w*)\b.*/i,
+    besides: /(?<=\S)(?:,?\s*(?:con (?:\p{L}+ )?música(?: \p{L}+)?|para mí|por favor))+(?=[\s.!?]*$)/iu,
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
     asking:
@@ -62,7 +63,7 @@ export const spanish: Language = {
       `Una imagen cuesta ${pointsPerResult.image} puntos y un vídeo ${pointsPerResult.video}. Se te pregunta cada vez antes de gastarlos. Todo lo demás cuesta un punto o dos.`,
     ],
     [
-      /(?:cómo|dónde)\b.*(?:añad|agreg|import|sub|pon|insert|abr).*(?:imagen|foto|archivo|logo)/i,
+      /(?:cómo|dónde|puedo)\b.*(?:añad|agreg|import|sub|pon|insert|abr|us).*(?:imagen|imágenes|foto|archivo|logo)/i,
       'Arrastra el archivo al lienzo, o cópialo y pégalo allí.',
     ],
     [
@@ -74,6 +75,10 @@ export const spanish: Language = {
   smallTalk: [
     [/cómo est[áa]s|qué tal/i, '¡Muy bien, gracias! Espero que tú también. ¿En qué estás trabajando?'],
     [/quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$/i, abilities],
+    [
+      /me aburro|qué (?:hago|puedo hacer|podría hacer)(?!\p{L})|sorpréndeme/iu,
+      'Por ejemplo «un zorro rojo en la nieve», o «una película sobre un paraguas perdido». Di una de las dos y empiezo.',
+    ],
     [/gracias/i, '¡De nada! Dime qué viene ahora.'],
     [/chiste/i, '¿Qué le dice un lienzo a otro? «Te veo muy pintado hoy».'],
     [
@@ -151,8 +156,8 @@ export const spanish: Language = {
       ],
     ],
     shot: /\bplano (?:número )?(?<number>\w+)/i,
-    done: (count) =>
-      `La película está en el lienzo como plan: un storyboard de ${count} planos en 30 segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
+    done: (count, seconds) =>
+      `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
   },
   say: {
     abilities,
