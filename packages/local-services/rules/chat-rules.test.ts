@@ -391,12 +391,13 @@ describe('in a conversation', () => {
   it.each([
     ['A storyboard about a baker', 'A picture of shot 3', 'Now we see a baker, whole and quiet.'],
     ['做一个关于面包师的分镜', '为第三个镜头画一张图', '现在看清了面包师，完整而安静。'],
-  ])('%s: draws what a shot is to show', (film, wish, prompt) => {
+  ])('%s: draws what a shot is to show, in the shape of a film', (film, wish, prompt) => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.say(film);
     canvas.say(wish);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
+    expect(JSON.stringify(canvas.turns)).toContain('"value":"16:9","options"');
   });
 
   it('says where music can be had', () => {

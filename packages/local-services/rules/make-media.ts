@@ -28,10 +28,12 @@ const stepId = 'picture';
 /** The lengths that the model makes, in seconds. */
 const [shortClip, longClip] = [6, 10];
 const mostCopies = 16;
+const shapeOfFilms = '16:9';
 
 /** What is to be made, once the user's words and selection have been read. */
 interface Order extends Medium {
   prompt: string;
+  shape: string | undefined;
   sources: CardInput[];
   copies: number;
   seconds: number;
@@ -89,6 +91,7 @@ function readOrder(task: Task, goal: keyof typeof media): Order {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
     prompt: shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources),
+    shape: shot ? shapeOfFilms : undefined,
     sources,
     copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
     seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
@@ -110,7 +113,7 @@ const chosenOptions = (values: unknown): string[] =>
   });
 
 function ask(task: Task, order: Order): ChatPart[] | undefined {
-  const { kind, model, shapes, prompt, sources, copies, seconds } = order;
+  const { kind, model, shapes, shape, prompt, sources, copies, seconds } = order;
   const { say } = task.language;
   const choice = (id: string, label: string, values: readonly string[], value = values[0]) => ({
     id,
@@ -123,7 +126,7 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
   const numbers = Array.from({ length: mostCopies }, (_, index) => String(index + 1));
   const fields = [
     choice('model', say.model, [model]),
-    ...(shapes.length > 0 ? [choice('aspect-ratio', say.shape, shapes)] : []),
+    ...(shapes.length > 0 ? [choice('aspect-ratio', say.shape, shapes, shape)] : []),
     ...(kind === 'video' ? [choice('duration', say.duration, lengths, `${seconds}s`)] : []),
     ...(copies > 1 ? [choice('batch', say.copies, numbers, String(copies))] : []),
   ];
