@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { KeyedSecrets } from './secret-store.js';
@@ -59,6 +59,16 @@ describe.runIf(process.platform === 'linux')('secrets', () => {
     expect(await store.isPresent()).toBe(isPresent);
     expect(await store.isAvailable()).toBe(false);
     await expect(store.encrypt('text')).rejects.toThrow('key');
+  });
+
+  it('get another key where a crash has left half of one on Windows', async () => {
+    fakeProgram(powerShell('')[0], fakeProtection);
+    const profile = temporaryFolder();
+    await openSecrets('win32', profile).encrypt('text');
+    const file = join(profile, readdirSync(profile)[0]!);
+    writeFileSync(file, readFileSync(file).subarray(0, 20));
+    const encrypted = await openSecrets('win32', profile).encrypt('text');
+    expect(await openSecrets('win32', profile).decrypt(encrypted)).toBe('text');
   });
 
   it('are not available while the Keychain of macOS is locked', async () => {

@@ -31,7 +31,10 @@ export class KeyedSecrets implements SecretStore {
   async isAvailable(): Promise<boolean> {
     return this.#loadKey().then(
       () => true,
-      () => false,
+      (error) => {
+        console.warn('The key store cannot be used', error);
+        return false;
+      },
     );
   }
 

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ApplicationFolders } from '../shell-application.js';
 import { powerShell } from './power-shell.js';
@@ -123,15 +123,14 @@ class ProtectedFile implements KeyStore {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
       throw error;
     }
+    // A crash has left half a key, with which nothing was encrypted yet.
+    if (!kept.endsWith('\n')) return '';
     return outputOf(await run(powerShell(unprotect), kept));
   }
 
   async write(text: string): Promise<void> {
     const kept = outputOf(await run(powerShell(protect), text));
-    // Half a key after a crash would make every kept secret unreadable, also later ones.
-    const beside = `${this.#path}.new`;
-    writeFileSync(beside, kept, { flush: true });
-    renameSync(beside, this.#path);
+    writeFileSync(this.#path, `${kept}\n`, { flush: true });
   }
 
   get #path(): string {
