@@ -21,6 +21,8 @@ export const conversationCopyEnUs = Object.freeze({
   'session.model.available': 'Available models:',
   'session.model.switchHint': 'Enter /model MODEL_ID to switch models.',
   'session.model.switched': 'Switched to {{model}}.',
+  'session.model.substitute':
+    '{{wanted}} is not available at the moment, so {{used}} answers. The conversation returns to {{wanted}} as soon as it can.',
 
   'session.forked': 'Created a new conversation from “{{title}}”.',
 

@@ -18,6 +18,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'session.model.available': '可用模型：',
   'session.model.switchHint': '输入 /model 模型ID 即可切换模型。',
   'session.model.switched': '已切换到 {{model}}。',
+  'session.model.substitute': '{{wanted}} 暂时不可用，先由 {{used}} 回答。恢复后，这条对话会自动换回 {{wanted}}。',
 
   'session.forked': '已基于“{{title}}”创建新对话。',
 

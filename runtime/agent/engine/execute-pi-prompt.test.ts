@@ -151,6 +151,27 @@ it('shows the conversation of a run when the run begins and when it has ended', 
   ]);
 });
 
+it('leaves a conversation its model while the catalog misses it, and says once who answers instead', async () => {
+  const { services, database, sessionId } = openPiRuns();
+  const models = [{ id: 'hy3', label: 'HY3', protocol: 'openai' }];
+  const engine = {
+    run: { services },
+    offer: { credentials: { tovinModel: 'hy3' }, providers: { tovin: { models } } },
+    withRunController: async (runId: string) => services.agentRunUpdates.update(runId, { status: 'completed' }),
+    publishState: () => {},
+  };
+  const execute = createExecutePiRun(engine as unknown as PiRunEngine);
+  services.sessionSettings.setModel(sessionId, 'kimi-k3', 'high');
+  // Pages name the model that they show, which is the other one.
+  for (const prompt of ['Draw a cat', 'And a dog']) await execute({ sessionId, prompt, modelId: 'hy3' });
+  expect(services.sessions.findNavigationRecord(sessionId)).toMatchObject({
+    modelId: 'kimi-k3',
+    thinkingLevel: 'high',
+  });
+  const said = database.prepare<[], string>('SELECT content FROM messages ORDER BY rowid').pluck().all();
+  expect(said).toEqual(['Draw a cat', expect.stringMatching(/^Kimi K3 is not available.* HY3 answers/), 'And a dog']);
+});
+
 const readQuestion = {
   toolCallId: 'call',
   modelToolName: 'read',

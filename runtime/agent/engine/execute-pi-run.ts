@@ -13,6 +13,7 @@ import { createRunContext, isLeftToNextStart, letAgentWork, type PiRunEngine } f
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
 import { messageReferences, selectedVevaviReferences } from './selected-references.js';
 import { settlesWithin } from './settle-or-abort.js';
+import { isSubstitute, tellOfSubstitute } from './substitute-model.js';
 import { keepUnheardTask, type RunTask } from './unheard-task.js';
 
 export type { WithRunController } from './pi-run-engine.js';
@@ -63,12 +64,14 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
   const { sessionSettings, vevaviAgentContext } = services;
   const stored = services.sessions.findNavigationRecord(sessionId);
   if (!stored) throw new Error('Conversation does not exist');
-  const { modelId, thinkingLevel } = chooseModel(offer, request, stored);
+  const choice = chooseModel(offer, request, stored);
+  const { modelId, thinkingLevel } = choice;
+  const missingModel = isSubstitute(offer, stored, choice) ? stored.modelId : undefined;
   const workspaceType = workspaceContext?.type === 'material_library' ? workspaceContext.type : 'vevavi';
   const agentDefinition = sessionSettings.ensureAgentDefinitionForWorkspace(sessionId, workspaceType);
   validateAgentRunContext(agentDefinition, request);
   const { vevaviId } = services.sessionActivation.activateSession(sessionId);
-  sessionSettings.setModel(sessionId, modelId, thinkingLevel);
+  if (missingModel === undefined) sessionSettings.setModel(sessionId, modelId, thinkingLevel);
 
   const selection = selectedVevaviReferences(request.selectedNodeIds ?? []);
   const selectedNodeIds = selection.map(({ nodeId }) => nodeId);
@@ -95,6 +98,7 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
         content: prompt,
         references,
       });
+      if (missingModel) tellOfSubstitute({ services, offer }, sessionId, { wanted: missingModel, used: modelId });
     }
     const title = cutText(nodeWork?.displayPrompt ?? prompt, 80);
     const id = services.agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });

@@ -6,6 +6,7 @@ import type { EnsureSessionModel } from './ensure-session-model.js';
 import { resumeQueuedAgent } from './execute-pi-prompt.js';
 import { createRunContext, letAgentWork, type PiRunEngine } from './pi-run-engine.js';
 import type { PiRunOutcome } from './pi-run-segment.js';
+import { tellOfSubstitute } from './substitute-model.js';
 
 export type ResumePiRun = (sessionId: string, runId: string, signal: AbortSignal) => Promise<PiRunOutcome>;
 
@@ -13,8 +14,11 @@ export type ResumePiRun = (sessionId: string, runId: string, signal: AbortSignal
 export function createResumePiRun(engine: PiRunEngine, ensureSessionModel: EnsureSessionModel): ResumePiRun {
   const { services } = engine.run;
   return async (sessionId, runId, signal) => {
-    const modelId = ensureSessionModel(sessionId);
-    const thinkingLevel = services.sessions.findNavigationRecord(sessionId)?.thinkingLevel;
+    const { modelId, thinkingLevel } = ensureSessionModel(sessionId);
+    const wanted = services.sessions.findNavigationRecord(sessionId)?.modelId;
+    if (wanted && wanted !== modelId) {
+      tellOfSubstitute({ services, offer: engine.offer }, sessionId, { wanted, used: modelId });
+    }
     const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
     const nodeWork = findNodeWork(services, vevaviId, runId);
     const run = { runId, sessionId, vevaviId, modelId, thinkingLevel, signal };
