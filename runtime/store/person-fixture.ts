@@ -32,10 +32,10 @@ export class Person {
     this.work.set(projectId, new Map());
   }
 
-  /** Opens a folder that holds this work. */
+  /** Opens a folder that holds this work. A project whose own folder is away goes on there, with all that is new in it. */
   open(root: string, work: Work): string {
     const { projectId } = this.app.open(root);
-    this.work.set(projectId, new Map(work));
+    if (!this.work.has(projectId)) this.work.set(projectId, new Map(work));
     return projectId;
   }
 

@@ -65,9 +65,12 @@ const onText = (step: (turn: CanvasTurn & { nodeId: string; title: string }) => 
     return card && step({ ...turn, nodeId: card.id, title: card.data.title });
   });
 
-/** A material of any project whose file is not away. */
+/** A material that the library of any project lists, and whose file is not away. */
 function materialAtHand({ app }: Person, number: number): string | undefined {
-  const files = app.rows('asset_fabric_replicas').filter(({ runtime_locator }) => existsSync(String(runtime_locator)));
+  const listed = new Set(app.rows('asset_fabric_catalog_entries').map(({ pinned_version_id }) => pinned_version_id));
+  const files = app
+    .rows('asset_fabric_replicas')
+    .filter(({ version_id, runtime_locator }) => listed.has(version_id) && existsSync(String(runtime_locator)));
   return pick(files, number)?.version_id as string | undefined;
 }
 

@@ -47,6 +47,13 @@ const examples: Choice[][] = [
     ['renameCanvas', true, 0],
     ['share', true, 0],
   ],
+  // One has a conversation of the other under an id of their own, and then gets the same folder once more.
+  [
+    ['think', true, 0],
+    ['remove', false, 1],
+    ['share', true, 0],
+    ['handOver', true, 0],
+  ],
 ];
 
 it('two people find again what they have made, whatever becomes of their folders', {

@@ -2,6 +2,7 @@ import {
   closeSync,
   existsSync,
   openSync,
+  readdirSync,
   readFileSync,
   readSync,
   rmSync,
@@ -10,10 +11,11 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFile } from '../../project-folder/atomic-files.js';
+import { copyFileAtomic, fileContentIdentity, replaceFile } from '../../project-folder/atomic-files.js';
+import { projectSessionsDirectory } from '../../project-folder/project-package.js';
 import type { SessionRepository } from './session-repository.js';
 import { piSessionStorageLocation, reconcileSessionTranscriptFile, transcriptLocator } from './session-storage.js';
-import type { SessionTranscriptStorage, SessionTranscripts } from './session-transcripts.js';
+import type { SessionTranscriptRecord, SessionTranscriptStorage, SessionTranscripts } from './session-transcripts.js';
 
 export interface ProjectTranscriptReconciliation {
   transcripts: SessionTranscripts;
@@ -40,6 +42,7 @@ export function reconcileProjectTranscripts(input: ProjectTranscriptReconciliati
       transcripts.moveToProject(sessionId, transcriptLocator('project', storage));
     }
     const path = join(projectRoot, transcriptLocator('project', storage));
+    if (!existsSync(path)) bringBack(path, projectRoot, transcripts.get(sessionId));
     const file = statSync(path, { throwIfNoEntry: false });
     const isErased = file?.isFile() && eraseWorkingFolder(path);
     // Each run records its transcript when it ends; one that a crash ended could not.
@@ -47,6 +50,20 @@ export function reconcileProjectTranscripts(input: ProjectTranscriptReconciliati
       reconcileSessionTranscriptFile(transcripts, agentDataRoot, sessionId);
     }
   }
+}
+
+/**
+ * Others who have the project, too, may know the conversation by another id. Once their folder lies in the place of ours,
+ * its transcript is there under that.
+ */
+function bringBack(path: string, projectRoot: string, { contentHash, byteSize }: SessionTranscriptRecord): void {
+  const folder = join(projectRoot, projectSessionsDirectory);
+  if (contentHash === undefined || !existsSync(folder)) return;
+  const found = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .find((file) => statSync(file).size === byteSize && fileContentIdentity(file).contentHash === contentHash);
+  if (found !== undefined) copyFileAtomic(found, path);
 }
 
 function copyToProject(agentDataRoot: string, storage: SessionTranscriptStorage): void {

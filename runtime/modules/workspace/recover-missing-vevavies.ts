@@ -1,5 +1,6 @@
 import {
   discoverPortableVevaviManifests,
+  type PortableProjectManifest,
   type PortableProjectVevavi,
   readPortableProjectManifest,
 } from '../../project-folder/portable-manifests.js';
@@ -48,7 +49,7 @@ function findMissingVevavies(
   projectRoot: string,
 ): PortableProjectVevavi[] {
   // Such a project takes its whole package, conversations included, when its next canvas is made.
-  if (!catalog.projectHasVevavi(projectId) && listsVevavies(projectRoot)) return [];
+  if (!catalog.projectHasVevavi(projectId) && readListingPackage(projectRoot)) return [];
   // Every start asks, and to read the manifests of all known canvases would take longer than the rest of it.
   const known = catalog.listProjectDirectories(projectId);
   const found = discoverPortableVevaviManifests(projectRoot, projectId, known);
@@ -59,11 +60,13 @@ function findMissingVevavies(
     .map(({ directory, manifest: { id, title, updatedAt } }) => ({ id, title, directory, updatedAt }));
 }
 
-function listsVevavies(projectRoot: string): boolean {
+/** What the folder says of its project. Nothing for one that lists no canvases. */
+export function readListingPackage(projectRoot: string): PortableProjectManifest | undefined {
   try {
-    return !!readPortableProjectManifest(projectRoot)?.canvases.length;
+    const manifest = readPortableProjectManifest(projectRoot);
+    return manifest?.canvases.length ? manifest : undefined;
   } catch {
     // A damaged package cannot be restored whole, but the folders of its canvases can.
-    return false;
+    return undefined;
   }
 }
