@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { build } from 'vite';
@@ -41,6 +41,7 @@ async function openCli(host?: HostDetectionOptions) {
   const { apiBaseUrl, openApiBaseUrl } = services.addresses;
   const credential = { accessToken, expiresAt: Date.now() + 3_600_000, apiBaseUrl, openApiBaseUrl };
   const project = temporaryFolder();
+  mkdirSync(join(project, '.ambrel'));
   const requireApproval = vi.fn();
   const getCredential = vi.fn(async () => credential);
   vi.spyOn(console, 'info').mockImplementation(() => {});

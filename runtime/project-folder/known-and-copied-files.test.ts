@@ -27,7 +27,7 @@ const isKnown = (path: string) => knownSha256(statSync(path, { bigint: true })) 
 function openProject(content: Buffer) {
   const folder = temporaryFolder();
   const projectRoot = join(folder, 'project');
-  mkdirSync(projectRoot);
+  mkdirSync(join(projectRoot, '.ambrel'), { recursive: true });
   const source = join(folder, 'video.mp4');
   writeFileSync(source, content);
   return { projectRoot, source, target: join(projectRoot, 'video.mp4') };
@@ -111,7 +111,6 @@ describe('copies ahead of the work that needs them', () => {
     const own = join(projectRoot, '..', 'own');
     mkdirSync(own);
     writeFileSync(join(own, 'diary.txt'), 'of the user');
-    mkdirSync(join(projectRoot, '.ambrel'));
     symlinkSync(own, join(projectRoot, '.ambrel', 'copies'));
     const copying = withCopiesAhead({ files: [source], projectRoot, copiesOfEach: 1 }, () => {});
     await expect(copying).rejects.toThrow('symbolic link');

@@ -23,7 +23,7 @@ let projectRoot: string;
 beforeEach(() => {
   folder = mkdtempSync(join(realpathSync(tmpdir()), 'ambrel-delivery-'));
   projectRoot = join(folder, 'project');
-  mkdirSync(projectRoot);
+  mkdirSync(join(projectRoot, '.ambrel'), { recursive: true });
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
@@ -100,7 +100,7 @@ describe('a delivery', () => {
     await expect(deliver('one', { sourcePath: folder })).rejects.toThrow(
       'Project Artifact source is not a regular file',
     );
-    expect(readdirSync(projectRoot)).toEqual([]);
+    expect(readdirSync(projectRoot)).toEqual(['.ambrel']);
   });
 
   it('does not leave the project through a link', async () => {

@@ -2,12 +2,12 @@ import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { numberedNames, safeVevaviDirectoryLeaf } from '../../platform/file-names.js';
 import { sameNativePath } from '../../platform/native-path.js';
-import { projectManifestRelativePath, vevaviManifestFileName } from './project-package.js';
+import { projectManifestRelativePath, vevaviesFolder, vevaviManifestFileName } from './project-package.js';
 import { resolveProjectPath, withForwardSlashes } from './project-paths.js';
 
+export { vevaviesFolder } from './project-package.js';
+
 const packageFolders = ['.ambrel', '.ambrel/revisions', '.ambrel/trash', '.ambrel/sessions', '.ambrel/assets'];
-/** Holds the folders of all canvases. */
-export const vevaviesFolder = 'Vevavies';
 
 /** Keeps what is there. */
 export function ensureProjectWorkspace(projectRoot: string): void {

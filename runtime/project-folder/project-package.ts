@@ -3,6 +3,8 @@ import { type SessionStorageIdentity, storageIdentitySegment } from './storage-i
 
 /** The name of the manifest in the folder of each canvas. */
 export const vevaviManifestFileName = '.ambrel-vevavi.json';
+/** Holds the folders of all canvases. */
+export const vevaviesFolder = 'Vevavies';
 export const projectManifestRelativePath = '.ambrel/project.json';
 export const projectStateDatabaseRelativePath = '.ambrel/project-state.sqlite';
 export const projectSessionsDirectory = '.ambrel/sessions';

@@ -1,6 +1,7 @@
-import { type Dirent, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { DomainError } from '../kernel/domain-error.js';
+import { vevaviesFolder, vevaviManifestFileName } from './project-package.js';
 
 /** A link stands in the project, which could lead anywhere. */
 class LinkInProjectError extends DomainError {
@@ -183,8 +184,26 @@ function listEntries(folder: string): Dirent[] {
 /** The real path of the folder. Fails when it is gone, as with a drive that is not connected. */
 export function canonicalProjectRoot(projectRoot: string): string {
   const status = statSync(projectRoot, { throwIfNoEntry: false });
-  if (!status?.isDirectory()) {
+  if (!status?.isDirectory() || isFolderAway(projectRoot)) {
     throw new DomainError('project_folder_unavailable', 'Project working directory is unavailable');
   }
   return realpathSync.native(projectRoot);
+}
+
+/**
+ * Whether nothing of a project is there. Where a drive is mounted an empty folder stays behind without it, or another
+ * drive has the place. A project has its first folders before anybody asks.
+ */
+export function isFolderAway(projectRoot: string): boolean {
+  if (existsSync(join(projectRoot, '.ambrel'))) return false;
+  if (!existsSync(projectRoot)) return true;
+  try {
+    // Earlier releases had the folders of canvases directly in that of the project.
+    return !readdirSync(projectRoot).some(
+      (name) => name === vevaviesFolder || existsSync(join(projectRoot, name, vevaviManifestFileName)),
+    );
+  } catch {
+    // Closed to us: whoever reads or writes there says why.
+    return false;
+  }
 }

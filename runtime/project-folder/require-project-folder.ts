@@ -10,7 +10,7 @@ import {
   type ProjectPackageDescriptor,
   projectManifestRelativePath,
 } from './project-package.js';
-import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
+import { canonicalProjectRoot, isFolderAway, resolveProjectPath } from './project-paths.js';
 
 export interface ProjectFolderOwner {
   projectId: string;
@@ -32,9 +32,10 @@ export function requireProjectFolder({ projectId, projectRoot }: ProjectFolderOw
   }
 }
 
-/** Whether `requireProjectFolder` refuses what is there: for passes over all projects, which leave it alone. */
+/** Whether `requireProjectFolder` would fail: for passes over all projects, which leave such a one alone. */
 export function isClosedFolder(folder: ProjectFolderOwner): boolean {
-  return holdsAnotherProject(folder) || isOfNewerVersion(folder.projectRoot);
+  const { projectRoot } = folder;
+  return isFolderAway(projectRoot) || holdsAnotherProject(folder) || isOfNewerVersion(projectRoot);
 }
 
 /** What such a package says would be lost with one of ours. */

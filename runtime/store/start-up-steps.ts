@@ -42,6 +42,7 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
       ),
     ),
     step('sample-workspace-seed', () => sampleWorkspaceBootstrap.run()),
+    step('workspace-unwritten-folders', (options) => projectPackageProjections.beginUnwrittenFolders(options)),
     step('workspace-closed-folder-notice', () => tellOfClosedFolders(services)),
     step('workspace-upgrade-damage-notice', () => services.workspaceNotices.tellOfUpgrade()),
     // Before anything is written into the folders by what an older database says.

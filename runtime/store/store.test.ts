@@ -34,6 +34,7 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'scheduler-checkpoint-reconciliation',
     'provider-state-projection',
     'sample-workspace-seed',
+    'workspace-unwritten-folders',
     'workspace-closed-folder-notice',
     'workspace-upgrade-damage-notice',
     'workspace-newer-project-takeover',

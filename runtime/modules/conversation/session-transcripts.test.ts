@@ -16,7 +16,7 @@ function setUp() {
   const conversations = conversationsIn(createWorkspaceDatabase());
   const { folder, transcripts, sessions, creation, bindFolder } = conversations;
   const [agentDataRoot, projectRoot] = [join(folder, 'agent'), join(folder, 'project')];
-  mkdirSync(projectRoot);
+  mkdirSync(join(projectRoot, '.ambrel'), { recursive: true });
   const pathOf = (sessionId: string) =>
     resolvePiSessionTranscript(transcripts, agentDataRoot, sessionId).transcriptPath;
   return {

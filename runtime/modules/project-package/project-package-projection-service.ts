@@ -12,7 +12,7 @@ import {
   projectSessionsDirectory,
   projectStateDatabaseRelativePath,
 } from '../../project-folder/project-package.js';
-import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import { isFolderAway, resolveProjectPath } from '../../project-folder/project-paths.js';
 import {
   findProjectPackage,
   isClosedFolder,
@@ -78,6 +78,22 @@ export class ProjectPackageProjectionService {
   }
 
   /**
+   * Gives the folders of an earlier release their first content that have never had any: empty, they would count as those
+   * of drives that are not connected.
+   */
+  beginUnwrittenFolders({ onFailure }: MaintenanceOptions = {}): void {
+    for (const candidate of this.#deps.repository.listReconciliationCandidates()) {
+      const { projectId, projectRoot, projectedRevision } = candidate;
+      if (projectedRevision > 0 || !existsSync(projectRoot) || !isFolderAway(projectRoot)) continue;
+      try {
+        ensureProjectWorkspace(projectRoot);
+      } catch (error) {
+        onFailure?.({ projectId, error });
+      }
+    }
+  }
+
+  /**
    * The time when the package was written. Nothing when the project has changed since, or the folder has another
    * package.
    */
@@ -97,8 +113,7 @@ export class ProjectPackageProjectionService {
   complete(projectId: string): void {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
     if (!candidate) return;
-    const isThere = existsSync(candidate.projectRoot) && !isClosedFolder(candidate);
-    if (isThere ? this.#isUntouched(projectId) : !candidate.projectionPending) return;
+    if (isClosedFolder(candidate) ? !candidate.projectionPending : this.#isUntouched(projectId)) return;
     // Nobody will be there to mend what is damaged.
     this.#failed.add(projectId);
     this.persist(projectId);
@@ -130,9 +145,7 @@ export class ProjectPackageProjectionService {
       .listReconciliationCandidates()
       .filter(
         ({ projectId, projectRoot, projectionPending }) =>
-          existsSync(projectRoot) &&
-          !isClosedFolder({ projectId, projectRoot }) &&
-          (projectionPending || !hasPresentPackage(projectRoot)),
+          !isClosedFolder({ projectId, projectRoot }) && (projectionPending || !hasPresentPackage(projectRoot)),
       )
       .map(({ projectId }) => projectId);
   }

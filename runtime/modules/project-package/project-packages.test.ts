@@ -3,6 +3,7 @@ import {
   appendFileSync,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -176,6 +177,20 @@ describe('the package of a project', () => {
     expect(() => packages().persist(projectId)).toThrow('Project working directory is unavailable');
     packages().reconcile({ failOnError: true });
     expect(existsSync(projectRoot)).toBe(false);
+  });
+
+  it('comes into the empty folder of an earlier release, but into none where a drive was mounted', () => {
+    const old = addProject('Old');
+    store.database.prepare('DELETE FROM project_package_outbox WHERE project_id = ?').run(old.projectId);
+    for (const root of [projectRoot, old.projectRoot]) {
+      rmSync(root, { recursive: true });
+      mkdirSync(root);
+    }
+    packages().beginUnwrittenFolders();
+    expect(() => packages().persist(projectId)).toThrow('Project working directory is unavailable');
+    expect(readdirSync(projectRoot)).toEqual([]);
+    packages().persist(old.projectId);
+    expect(existsSync(join(old.projectRoot, '.ambrel/project.json'))).toBe(true);
   });
 });
 

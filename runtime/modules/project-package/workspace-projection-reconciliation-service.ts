@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { isClosedFolder } from '../../project-folder/require-project-folder.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
 import type { VevaviManifests, WorkspaceProjectionReconciliationRepository } from './project-package-projection.js';
@@ -23,7 +22,7 @@ export class WorkspaceProjectionReconciliationService {
     const { repository, vevaviFolders, projections } = this.#deps;
     for (const { projectId, projectRoot, vevaviIds } of repository.listProjectsWithFolders()) {
       // As with a drive that is not connected.
-      if (!existsSync(projectRoot) || isClosedFolder({ projectId, projectRoot })) continue;
+      if (isClosedFolder({ projectId, projectRoot })) continue;
       try {
         // To write the manifest of a large canvas takes longer than all the rest of the start.
         const time = projections.wholeSince(projectId);

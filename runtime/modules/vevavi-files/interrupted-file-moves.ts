@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { isClosedFolder, type ProjectFolderOwner } from '../../project-folder/require-project-folder.js';
@@ -32,7 +31,7 @@ export class InterruptedFileMoves {
     for (const { projectId, path: projectRoot } of catalog.listProjectFolders()) {
       this.#away.add(projectId);
       const key = revisionsKey(projectId);
-      if (existsSync(projectRoot) && !isClosedFolder({ projectId, projectRoot })) {
+      if (!isClosedFolder({ projectId, projectRoot })) {
         this.settleReturned({ projectId, projectRoot });
       } else if (!catalog.getMetadata(key)) {
         catalog.setMetadata(key, JSON.stringify(repository.listDocumentRevisions(projectId)));

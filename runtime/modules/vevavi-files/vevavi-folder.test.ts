@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableVevaviManifest } from '../../project-folder/portable-manifests.js';
@@ -73,18 +73,26 @@ it('writes its manifest once for many changes, as soon as the user pauses', () =
   expect(nodes).toMatchObject([{ id: nodeId, frame: { x: 40 } }]);
 });
 
-it('leaves a project alone whose drive is away', () => {
+it.each([
+  ['', () => {}],
+  [', with an empty folder in its place', (place: string) => mkdirSync(place)],
+  [', with another drive in its place', (place: string) => mkdirSync(join(place, 'Photos'), { recursive: true })],
+])('leaves a project alone whose drive is away%s', (_, leave) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { addText, fillText, read, files, services, database, folder, projectRoot, vevaviId } = openCanvasFolder();
   const nodeId = addText('Plan', 'One');
   const before = read();
+  const listFolder = () => (existsSync(projectRoot) ? readdirSync(projectRoot, { recursive: true }) : undefined);
   renameSync(projectRoot, `${projectRoot} away`);
+  leave(projectRoot);
+  const left = listFolder();
   const next = startCanvasServices(database, folder).services;
   expect(next.vevaviStateReads.getVevavi(vevaviId)).toEqual(before);
   expect(() => fillText(nodeId, 'Two')).toThrow('Project working directory is unavailable');
   services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x: 5, y: 5 }] });
-  expect(existsSync(projectRoot)).toBe(false);
+  expect(listFolder()).toEqual(left);
 
+  rmSync(projectRoot, { recursive: true, force: true });
   renameSync(`${projectRoot} away`, projectRoot);
   expect(read().nodes).toMatchObject([{ position: { x: 5, y: 5 }, file: before.nodes[0]!.file }]);
   expect(files()).toEqual({ 'Plan.md': '# Plan\n\nOne\n' });

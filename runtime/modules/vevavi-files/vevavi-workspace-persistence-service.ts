@@ -64,7 +64,7 @@ export class VevaviWorkspacePersistenceService {
     const stored = repository.getWorkspace(vevaviId);
     this.#postponed.cancel(vevaviId);
     // Back on its drive, the folder gets its manifest with the next change, at the latest with the next start.
-    if (!stored || !existsSync(stored.projectRoot) || isClosedFolder(stored)) return undefined;
+    if (!stored || isClosedFolder(stored)) return undefined;
     const workspace = this.#open(stored);
     const snapshot = repository.getSnapshot(vevaviId);
     const manifest = portableVevaviManifest({

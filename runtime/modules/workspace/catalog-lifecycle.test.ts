@@ -1,4 +1,5 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
@@ -140,16 +141,17 @@ describe('a project', () => {
   });
 
   it('gets one folder, which no other project has', () => {
-    const { lifecycle, catalog } = setUp();
+    const { lifecycle, catalog, managedProjectsRoot } = setUp();
+    const [a, b] = ['a', 'b'].map((name) => join(managedProjectsRoot, name)) as [string, string];
     const bind = (projectId: string, path: string, name = 'Folder') =>
       lifecycle.bindProjectFolder(projectId, { path, name });
     expect(() => bind('project', 'relative')).toThrow('Project folder path is invalid');
-    expect(() => bind('project', '/a', ' ')).toThrow('Project folder name is invalid');
-    expect(bind('project', '/a')).toBe(true);
-    expect(bind('other', '/a')).toBe(false);
-    expect(() => bind('project', '/b')).toThrow('Project already has a bound working folder');
-    expect(() => bind('gone', '/b')).toThrow('Project does not exist');
-    expect(['project', 'other'].map((id) => catalog.getProjectRoot(id))).toEqual(['/a', undefined]);
+    expect(() => bind('project', a, ' ')).toThrow('Project folder name is invalid');
+    expect(bind('project', a)).toBe(true);
+    expect(bind('other', a)).toBe(false);
+    expect(() => bind('project', b)).toThrow('Project already has a bound working folder');
+    expect(() => bind('gone', b)).toThrow('Project does not exist');
+    expect(['project', 'other'].map((id) => catalog.getProjectRoot(id))).toEqual([a, undefined]);
   });
 });
 

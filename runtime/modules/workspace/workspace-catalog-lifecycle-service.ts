@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
+import { isFolderAway } from '../../project-folder/project-paths.js';
 import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, activeVevaviKey } from '../conversation/session-selection.js';
@@ -93,7 +94,11 @@ export class WorkspaceCatalogLifecycleService {
     if (!catalog.projectExists(projectId)) throw new Error('Project does not exist');
     if (catalog.projectHasFolder(projectId)) throw new Error('Project already has a bound working folder');
     if (holdsAnotherProject({ projectId, projectRoot: folder.path })) return false;
-    return unitOfWork.run(() => creation.insertProjectFolder(projectId, folder));
+    return unitOfWork.run(() => {
+      const isInserted = creation.insertProjectFolder(projectId, folder);
+      if (isInserted) ensureProjectWorkspace(folder.path);
+      return isInserted;
+    });
   }
 
   #requireActive(vevaviId: string): { projectId: string } {
@@ -113,7 +118,7 @@ export class WorkspaceCatalogLifecycleService {
     vevaviFolders.tryToPersist(vevaviId);
     const projectRoot = catalog.getProjectRoot(projectId);
     // The change needs no files. A folder that is away gets its package after its return, as it gets its manifest.
-    if (projectRoot === undefined || existsSync(projectRoot)) projectPackages.persistProjectPackage(projectId);
+    if (projectRoot === undefined || !isFolderAway(projectRoot)) projectPackages.persistProjectPackage(projectId);
   }
 
   #isSelected(vevaviId: string): boolean {

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { isAbsolute, sep } from 'node:path';
 import type { ProjectFolderInput } from '../../../shared/contracts/workspace.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
@@ -7,6 +6,7 @@ import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { deriveProjectManifest, readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { isWithinVevavi } from '../../project-folder/project-folders.js';
+import { isFolderAway } from '../../project-folder/project-paths.js';
 import { holdsAnotherProject, requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionCreationService } from '../conversation/session-creation-service.js';
@@ -99,6 +99,8 @@ export class WorkspaceCreationService {
     const owner = this.#requireProject(projectId);
     const restored = this.#restoreVevavies(owner);
     if (restored) return restored;
+    const projectRoot = this.#deps.catalog.getProjectRoot(owner);
+    if (projectRoot !== undefined) requireProjectFolder({ projectId: owner, projectRoot });
     const created = this.#deps.unitOfWork.run(() => this.createVevaviRecords(title, owner));
     this.#writeFolder(created.vevaviId, owner);
     return created;
@@ -202,7 +204,7 @@ export class WorkspaceCreationService {
     const projectId = projectPackages.findLastPackage(path);
     const projectRoot = projectId === undefined ? undefined : catalog.getProjectRoot(projectId);
     if (projectId === undefined || projectRoot === undefined) return;
-    const isInPlace = existsSync(projectRoot) && !holdsAnotherProject({ projectId, projectRoot });
+    const isInPlace = !isFolderAway(projectRoot) && !holdsAnotherProject({ projectId, projectRoot });
     if (!isInPlace) catalog.moveProjectFolder(projectId, path, now());
   }
 
@@ -230,7 +232,6 @@ export class WorkspaceCreationService {
     const projectRoot = catalog.getProjectRoot(projectId);
     if (projectRoot === undefined) return undefined;
     const reservedDirectories = catalog.listProjectDirectories(projectId);
-    if (reservedDirectories.length > 0) requireProjectFolder({ projectId, projectRoot });
     return vevaviPaths.allocate({ projectRoot, title, reservedDirectories });
   }
 

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { isClosedFolder, requireProjectFolder } from '../../project-folder/require-project-folder.js';
@@ -76,9 +75,9 @@ export class WorkspaceVevaviDeletionService {
   finishInterrupted({ onFailure }: MaintenanceOptions = {}): void {
     const projectIds = new Set(this.#deps.catalog.listProjectFolders().map((project) => project.projectId));
     for (const workspace of this.#notedFolders()) {
-      const { projectId, projectRoot, directory } = workspace;
+      const { projectId, directory } = workspace;
       // With a drive that is away the canvas would return if nobody knew any more that it was deleted.
-      if (projectIds.has(projectId) && (!existsSync(projectRoot) || isClosedFolder(workspace))) continue;
+      if (projectIds.has(projectId) && isClosedFolder(workspace)) continue;
       try {
         // By now another canvas may have the name.
         if (!this.#deps.catalog.listProjectDirectories(projectId).includes(directory)) this.#putAway(workspace);
