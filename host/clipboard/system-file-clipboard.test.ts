@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
@@ -57,7 +57,9 @@ function openFileClipboard() {
   return { addFile, held, page, leaseRoot, clipboard, paths };
 }
 
-test('other programs get copies under readable names, until something else is copied', async () => {
+test('other programs get copies under readable names, which stay for an hour after something else is copied', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { addFile, held, page, leaseRoot, clipboard, paths } = openFileClipboard();
   const files = [addFile('1', 'Sky.png'), addFile('2', 'SKY.png'), addFile('3', ' a/b:c?.png ')];
   await clipboard.publish({ files, marker });
@@ -78,7 +80,10 @@ test('other programs get copies under readable names, until something else is co
   page.refusal = undefined;
   held.failure = new Error('No program of the system is needed for texts');
   await clipboard.publish({ files: [], marker, text: 'Sky' });
-  expect(readdirSync(leaseRoot)).toEqual([]);
+  vi.advanceTimersByTime(3_599_000);
+  expect(readdirSync(leaseRoot)).toHaveLength(2);
+  vi.advanceTimersByTime(1_000);
+  await expect.poll(() => readdirSync(leaseRoot)).toEqual([]);
   expect(Buffer.from(page.forms['text/plain']!).toString()).toBe('Sky');
   expect(await clipboard.readDesktopClipboardTransfer()).toEqual({ kind: 'vevavi', marker });
   held.failure = undefined;

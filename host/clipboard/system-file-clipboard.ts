@@ -16,6 +16,7 @@ import {
 } from './vevavi-pasteboard.js';
 
 const maxFiles = 100;
+const longestPasteMs = 3_600_000;
 
 interface SystemFileClipboardSnapshot {
   filePaths: string[];
@@ -89,15 +90,17 @@ export class SystemFileClipboard implements SystemClipboard {
       await rm(lease.folder, { recursive: true, force: true });
       throw error;
     }
-    await this.#replaceLease(lease.folder, marker && { filePaths, marker });
+    this.#replaceLease(lease.folder, marker && { filePaths, marker });
   }
 
-  async #replaceLease(folder: string | undefined, copied?: CopiedCards): Promise<void> {
+  #replaceLease(folder: string | undefined, copied?: CopiedCards): void {
     const previous = this.#lease;
     this.#lease = folder;
     this.#copied = copied;
-    // A program may still be reading there; a later start removes what stays.
-    if (previous) await rm(previous, { recursive: true, force: true }).catch(() => {});
+    if (!previous) return;
+    // Another program may be in the middle of pasting films from there. A later start removes what stays.
+    const remove = () => void rm(previous, { recursive: true, force: true }).catch(() => {});
+    setTimeout(remove, longestPasteMs).unref();
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { type BigIntStats, constants, copyFileSync, statSync, writeFileSync } from 'node:fs';
+import { type BigIntStats, chmodSync, constants, copyFileSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { flushFile, flushFileNow } from './flush-file.js';
 import { noteName } from './flush-names.js';
@@ -19,6 +20,7 @@ export function copyContent(source: string, target: string): void {
   if (placeReadyCopy(source, target)) return;
   const before = statSync(source, { bigint: true });
   copyFileSync(source, target, mode);
+  openToReadersOfFolder(before, target);
   flushFileNow(target);
   noteName(target);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
@@ -43,6 +45,7 @@ export function writeFlushedText(target: string, text: string): void {
 export async function copyContentAside(source: string, target: string): Promise<void> {
   const before = statSync(source, { bigint: true });
   await copyFile(source, target, mode);
+  openToReadersOfFolder(before, target);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
@@ -60,6 +63,11 @@ export async function copyContentAtomic(source: string, target: string): Promise
     removeTemporaryFile(temporaryPath);
     throw error;
   }
+}
+
+/** Our own files are closed to other users, and copies inherit that. In a shared project folder everybody is to read them. */
+function openToReadersOfFolder({ mode: sourceMode }: BigIntStats, target: string): void {
+  if ((sourceMode & 0o777n) === 0o600n) chmodSync(target, statSync(dirname(target)).mode & 0o666);
 }
 
 function passOnIdentity(before: BigIntStats, after: BigIntStats, copy: BigIntStats): void {

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -185,6 +187,15 @@ describe('a result', () => {
     const again = Promise.all(items.map((item) => deliveries.syncGeneratedArtifactsToProject(sessionId, [item])));
     expect(await again).toMatchObject([[{ reused: true }], [{ reused: true }]]);
     expect(readdirSync(join(root, 'outputs/images')).sort()).toEqual(['Cat 2.png', 'Cat.png']);
+  });
+
+  it('can be read by whoever may read the project folder, unlike our own copy', async () => {
+    const { deliveries, sessionId, root, makeVersion } = openProject();
+    const item = makeVersion('Cat.png', 'cat');
+    chmodSync(item.localPath!, 0o600);
+    await deliveries.syncGeneratedArtifactsToProject(sessionId, [item]);
+    const modeOf = (path: string) => statSync(join(root, path)).mode & 0o666;
+    expect(modeOf('outputs/images/Cat.png')).toBe(modeOf('outputs/images'));
   });
 
   it('comes after a crash before the copy was made, and not again once the user has deleted it', async () => {
