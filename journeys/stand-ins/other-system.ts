@@ -42,7 +42,17 @@ export function simulateMacOS(): OtherSystem {
 }
 
 /** Why there is no Windows on this machine, if so. */
-export const obstacleToWindows = isInstalled('wine') ? undefined : 'Wine is not installed.';
+export const obstacleToWindows = findObstacleToWindows();
+
+function findObstacleToWindows(): string | undefined {
+  if (!isInstalled('wine')) return 'Wine is not installed.';
+  try {
+    prepareWindowsMachine();
+    return undefined;
+  } catch (error) {
+    return String(error); // nothing of ours: a package or Wine itself
+  }
+}
 
 /** The real Node.js of Windows under Wine, which refuses one rename in ten as a virus scanner would. */
 export async function simulateWindows(): Promise<OtherSystem> {
@@ -57,6 +67,7 @@ export async function simulateWindows(): Promise<OtherSystem> {
       AMBREL_SHELL_HEADLESS: '',
       AMBREL_JOURNEY_BROWSER: String(await serveLinuxBrowser()),
       NODE_OPTIONS: `--require=${JSON.stringify(`Z:${preload}`)}`,
+      npm_node_execpath: '', // under `npm test` that of this machine, which does not run there
     },
     pathOf: windowsPath,
     slowness: 5,

@@ -28,7 +28,11 @@ export function prepareWindowsMachine(): WindowsMachine {
   const ready = join(root, '.ready');
   if (!existsSync(ready)) {
     const run = (program: string, ...args: string[]) =>
-      execFileSync(program, args, { env: { ...process.env, ...environment }, stdio: ['ignore', 'ignore', 'pipe'] });
+      execFileSync(program, args, {
+        env: { ...process.env, ...environment },
+        stdio: ['ignore', 'ignore', 'pipe'],
+        timeout: 120_000,
+      });
     mkdirSync(root, { recursive: true });
     const { version } = JSON.parse(readFileSync(join(projectRoot, 'node_modules', 'sharp', 'package.json'), 'utf8'));
     const packages = [nodePackage, `@img/sharp-win32-x64@${version}`];
