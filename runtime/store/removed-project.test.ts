@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openInstallation } from '../testing/portable-project-fixture.js';
@@ -37,11 +37,19 @@ it('lists a material once that was placed on a canvas from the library', async (
   const [moon] = services.assetFabric.searchAssets(elsewhere.sessionId, {}).items;
   await services.materialProjections.projectVersion(sessionId, moon!.versionId);
   const shown = services.vevaviStateReads.getVevavi(vevaviId).nodes;
+  // Besides the file of the card there is no other.
+  expect(readdirSync(root).sort()).toEqual(['.ambrel', 'Vevavies']);
   services.projectDeletion.delete(projectId);
   const before = materials(elsewhere.sessionId);
   const opened = open(root, 'Film');
   expect(services.vevaviStateReads.getVevavi(opened.vevaviId).nodes).toHaveLength(shown.length);
   expect(materials(opened.sessionId)).toEqual(before);
+
+  const colleague = openInstallation();
+  const there = colleague.open(root);
+  const [card] = colleague.services.vevaviStateReads.getVevavi(there.vevaviId).nodes;
+  expect(card).toMatchObject({ data: { title: 'moon.png', items: [{ assetRef: {} }] } });
+  expect(colleague.services.assetFabric.searchAssets(there.sessionId, {}).items).toMatchObject([{ name: 'moon.png' }]);
 });
 
 it('keeps its library as the user has arranged it, also what stood in it alone', async () => {

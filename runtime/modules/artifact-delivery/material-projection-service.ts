@@ -11,7 +11,7 @@ import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { ProjectArtifactDeliveryService } from './project-artifact-delivery-service.js';
-import type { CompletedProjectDelivery } from './project-file-delivery.js';
+import { findKnownReplica, resolveInspectableReplica } from './resolve-inspectable-replica.js';
 
 /** The part of `VevaviProvenanceService` that is needed here; its module is built upon this one. */
 interface MaterialProvenance {
@@ -25,7 +25,8 @@ export interface MaterialProjectionDependencies {
     | 'requireMaterialLibraryVersionForProjection'
     | 'markVersionUsed'
     | 'addSessionReference'
-    | 'resolveReplicaForRuntime'
+    | 'getVersion'
+    | 'listAvailableReplicas'
   >;
   safeAssetLabel: AssetLabel;
   createId: () => string;
@@ -33,7 +34,7 @@ export interface MaterialProjectionDependencies {
   documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes'>;
   creations: Pick<VevaviNodeCreationService, 'addMaterials'>;
   provenance: MaterialProvenance;
-  projectFiles: Pick<ProjectArtifactDeliveryService, 'projectFileForVersion' | 'deliverVersion' | 'withdraw'>;
+  projectFiles: Pick<ProjectArtifactDeliveryService, 'projectFileForVersion' | 'countAsDelivered'>;
   host: Pick<VevaviHost, 'getVevaviId' | 'getProjectWorkspace'>;
 }
 
@@ -96,29 +97,21 @@ export class MaterialProjectionService {
     return this.withFilesAtHand(sessionId, missing, work);
   }
 
-  /**
-   * Brings the files that `addCards` needs into the project folder before, large as they may be. Those that were copied
-   * there for work that fails go with it.
-   */
+  /** Reads and copies the files that `addCards` needs before, large as they may be. */
   async withFilesAtHand<T>(sessionId: string, versionIds: readonly string[], work: () => T): Promise<T> {
-    const { projectFiles, host } = this.#deps;
+    const { assetFabric, projectFiles, host } = this.#deps;
     const { folder } = host.getProjectWorkspace(sessionId);
     if (!folder) return work();
-    const copied: CompletedProjectDelivery[] = [];
-    try {
-      const files: string[] = [];
-      for (const versionId of versionIds) {
-        const present = projectFiles.projectFileForVersion(sessionId, versionId);
-        const copy = present ? undefined : await projectFiles.deliverVersion(sessionId, versionId);
-        if (copy) copied.push(copy);
-        const file = present ?? projectFiles.projectFileForVersion(sessionId, versionId);
-        if (file) files.push(resolveProjectPath(folder.path, file.projectRelativePath));
+    const files: string[] = [];
+    for (const versionId of versionIds) {
+      const present = projectFiles.projectFileForVersion(sessionId, versionId);
+      const detail = assetFabric.getVersion(sessionId, versionId);
+      if (present) files.push(resolveProjectPath(folder.path, present.projectRelativePath));
+      else if (detail.shape === 'file') {
+        files.push((await resolveInspectableReplica(assetFabric, sessionId, detail)).localPath);
       }
-      return await withCopiesAhead({ files, projectRoot: folder.path }, work);
-    } catch (error) {
-      for (const copy of copied) projectFiles.withdraw(sessionId, copy);
-      throw error;
     }
+    return withCopiesAhead({ files, projectRoot: folder.path }, work);
   }
 
   /** A version that a card shows already stays where it is. */
@@ -148,20 +141,23 @@ export class MaterialProjectionService {
   /** Adds the cards in one change of the canvas, whatever its other cards show. */
   addCards(sessionId: string, placements: readonly MaterialPlacement[]): MaterialProjectionResult[] {
     if (placements.length === 0) return [];
-    const { assetFabric, unitOfWork, creations, createId } = this.#deps;
+    const { assetFabric, unitOfWork, creations, createId, projectFiles } = this.#deps;
     return unitOfWork.run(() => {
       const cards = placements.map(({ versionId, position, nodeId = createId(), itemId = createId() }) => {
         const { detail, verificationStatus } = this.#requireUsable(sessionId, versionId);
         const item = this.#itemOf(itemId, detail, verificationStatus);
-        // Nobody delivers an empty file to the project, so the card's own comes from the library.
-        if (item.size === 0) item.localPath = assetFabric.resolveReplicaForRuntime(sessionId, versionId).runtimeLocator;
-        return { nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position };
+        const isInProject = projectFiles.projectFileForVersion(sessionId, versionId) !== undefined;
+        if (!isInProject) item.localPath = findKnownReplica(assetFabric, sessionId, detail);
+        return { nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position, isInProject };
       });
       for (const { versionId } of placements) {
         assetFabric.markVersionUsed(sessionId, versionId);
         assetFabric.addSessionReference(sessionId, versionId, 'library_projection');
       }
       creations.addMaterials(sessionId, cards);
+      for (const [index, { isInProject }] of cards.entries()) {
+        if (!isInProject) projectFiles.countAsDelivered(sessionId, placements[index]!.versionId);
+      }
       return cards.map(({ nodeId, item: { id: itemId, verificationStatus } }, index) => {
         const { versionId } = placements[index]!;
         return { created: true, nodeId, itemId, versionId, verificationStatus };

@@ -58,7 +58,6 @@ export interface ProjectArtifactDeliveryRepository {
   upsertPendingDelivery(key: ProjectDeliveryKey, identity: ProjectDeliveryIdentity): void;
   markDeliveryCompleted(key: ProjectDeliveryKey, relativePath: string): void;
   markDeliveryFailed(key: ProjectDeliveryKey, error: string): void;
-  forgetDelivery(key: ProjectDeliveryKey): void;
   /** Lists deliveries, but not those whose file was there until somebody has deleted or changed it. */
   listDeliveries(): StoredProjectDelivery[];
   /** The cards without a file of their own, in projects that have a folder. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { realpathSync, rmSync } from 'node:fs';
+import { realpathSync } from 'node:fs';
 import { posix } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
@@ -140,22 +140,18 @@ export class ProjectArtifactDeliveryService {
     if (isBehind) this.#deps.host.addSystemEvent(sessionId, this.#deps.conversationCopy('artifact.projectSyncRetry'));
   }
 
-  /** Delivers the version although it lies in the project as the file of a card. Gives the copy that it has made. */
-  async deliverVersion(
-    sessionId: string,
-    versionId: string,
-    role: ProjectDeliveryRole = 'source',
-  ): Promise<CompletedProjectDelivery | undefined> {
+  /** Delivers the version although it lies in the project as the file of a card. */
+  async deliverVersion(sessionId: string, versionId: string, role: ProjectDeliveryRole = 'source'): Promise<void> {
     const { repository, projectWorkspaces, assetFabric } = this.#deps;
     const detail = assetFabric.getVersion(sessionId, versionId);
-    if (detail.shape !== 'file') return undefined;
+    if (detail.shape !== 'file') return;
     const replica = await resolveInspectableReplica(assetFabric, sessionId, detail);
     const { id: projectId, folder } = projectWorkspaces.get(sessionId);
-    if (!folder) return undefined;
+    if (!folder) return;
     const { assetId, name, mediaKind: kind } = detail;
     const item = { id: versionId, name, kind, assetRef: { assetId, versionId, shape: 'file' as const }, ...replica };
     // An empty file has its place on the canvas alone.
-    if (!isImmutableFileItem(item)) return undefined;
+    if (!isImmutableFileItem(item)) return;
     const key = { versionId, projectId, folderId: folder.id };
     // What was once delivered as a result is no source, whoever asks for it later.
     const knownRole = repository.getDeliveryIdentity(key)?.role ?? role;
@@ -164,22 +160,27 @@ export class ProjectArtifactDeliveryService {
     const isOfCard = repository
       .listCardFiles(sessionId, [versionId])
       .some(({ relativePath }) => relativePath === ownPath);
-    if (ownPath === undefined || isOfCard) {
-      const delivery = await this.#deliver(sessionId, item, knownRole);
-      return delivery.reused ? undefined : delivery;
-    }
-    this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
-    return undefined;
+    if (ownPath === undefined || isOfCard) await this.#deliver(sessionId, item, knownRole);
+    else this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
   }
 
-  /** Takes a copy away again that was made for work that has failed. */
-  withdraw(sessionId: string, { absolutePath, ...key }: CompletedProjectDelivery): void {
-    const { repository, assetFabric } = this.#deps;
-    repository.forgetDelivery(key);
-    for (const { replicaId, runtimeLocator } of assetFabric.listAvailableReplicas(sessionId, key.versionId)) {
-      if (runtimeLocator === absolutePath) assetFabric.markReplicaOffline(sessionId, key.versionId, replicaId);
-    }
-    rmSync(absolutePath, { force: true });
+  /**
+   * Counts the version as delivered that a new card has brought into the project: the copy that the card keeps of it goes
+   * with the folder. Joins the transaction of the caller.
+   */
+  countAsDelivered(sessionId: string, versionId: string): void {
+    const { repository, projectWorkspaces, assetFabric } = this.#deps;
+    const { id: projectId, folder } = projectWorkspaces.get(sessionId);
+    if (!folder) return;
+    const { contentDigest, totalBytes } = assetFabric.getVersion(sessionId, versionId);
+    const copy = assetFabric
+      .listAvailableReplicas(sessionId, versionId)
+      .flatMap(({ runtimeLocator }) => pathInProject(folder.path, runtimeLocator) ?? [])
+      .find(isHidden);
+    if (copy === undefined || !contentDigest || !totalBytes) return;
+    const key = { versionId, projectId, folderId: folder.id };
+    repository.upsertPendingDelivery(key, { role: 'source', contentHash: contentDigest, totalBytes });
+    repository.markDeliveryCompleted(key, copy);
   }
 
   /**
@@ -298,7 +299,8 @@ type LocatedVersion = readonly [versionId: string, location: ProjectFileLocation
 function locateAll(files: readonly DeliveredProjectFile[]): LocatedVersion[] {
   // A project has one folder.
   const root = files[0] && availableRoot(files[0].projectRoot);
-  return root === undefined ? [] : files.filter((file) => isInPlace(root, file)).map(locationOf);
+  if (root === undefined) return [];
+  return files.filter((file) => !isHidden(file.relativePath) && isInPlace(root, file)).map(locationOf);
 }
 
 /** Nothing while the drive is not connected. */
@@ -323,11 +325,18 @@ function locationOf({ versionId, folderId, relativePath }: DeliveredProjectFile)
   return [versionId, { cwdId: folderId, projectRelativePath: normalizeProjectFilePath(relativePath) }];
 }
 
-/** Where the user sees the file in the project, if it lies there. What we keep under `.ambrel` is not for them. */
+/** Where the user sees the file in the project, if it lies there. */
 function visiblePath(projectRoot: string, localPath: string): string | undefined {
+  const path = pathInProject(projectRoot, localPath);
+  return path === undefined || isHidden(path) ? undefined : path;
+}
+
+/** What we keep there is not for the user. */
+const isHidden = (relativePath: string) => relativePath.startsWith('.ambrel/');
+
+function pathInProject(projectRoot: string, localPath: string): string | undefined {
   try {
-    const path = projectRelativePath(realpathSync.native(projectRoot), localPath);
-    return path.startsWith('.ambrel/') ? undefined : path;
+    return projectRelativePath(realpathSync.native(projectRoot), localPath);
   } catch {
     return undefined;
   }

@@ -1,3 +1,4 @@
+import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { readFileIdentity } from '../../project-folder/identify-file.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
 import { ReplicaUnavailableError } from '../assets/replica-unavailable-error.js';
@@ -27,6 +28,26 @@ export async function resolveInspectableReplica(
     if (isSame) return { localPath, size, contentHash };
   }
   throw new ReplicaUnavailableError();
+}
+
+/** Finds such a file at once, after `resolveInspectableReplica` has read it. */
+export function findKnownReplica(
+  replicas: Replicas,
+  sessionId: string,
+  { versionId, contentDigest }: AssetVersionDetail,
+): string | undefined {
+  return replicas
+    .listAvailableReplicas(sessionId, versionId)
+    .map(({ runtimeLocator }) => runtimeLocator)
+    .find((path) => {
+      try {
+        const { contentHash } = fileContentIdentity(path);
+        return !contentDigest || contentHash === contentDigest;
+      } catch {
+        // Gone, or its drive is away: another may do.
+        return false;
+      }
+    });
 }
 
 const messages = {

@@ -86,12 +86,6 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
     this.#change(key, `status = 'failed', relative_path = NULL, error = @detail`, error);
   }
 
-  forgetDelivery({ versionId, projectId, folderId }: ProjectDeliveryKey): void {
-    this.#database
-      .prepare(`DELETE FROM project_artifact_deliveries WHERE ${ofDelivery}`)
-      .run({ versionId, projectId, folderId });
-  }
-
   #change({ versionId, projectId, folderId }: ProjectDeliveryKey, assignments: string, detail: string): void {
     this.#database
       .prepare(`UPDATE project_artifact_deliveries SET ${assignments}, updated_at = @now WHERE ${ofDelivery}`)
