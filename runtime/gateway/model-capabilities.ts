@@ -2,6 +2,7 @@ import type { ModelOption } from '../../shared/contracts/application.js';
 import type { WorkspaceCapabilities } from '../../shared/contracts/workspace.js';
 import type { RuntimeAuthTokenClient } from '../host-link/runtime-auth-token-client.js';
 import { tovinGatewayDestination } from '../infrastructure/network/ambrel-market-routing.js';
+import { catalogNetworkFetch } from '../infrastructure/network/gateway-network-fetch.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import type { AgentModelCredentials } from './load-credentials.js';
 import { type CatalogCapability, type ModelCatalog, readModelCatalog } from './read-model-catalog.js';
@@ -18,7 +19,12 @@ export async function fetchTovinModelCatalog(input: {
   fetch?: FetchFunction;
   signal?: AbortSignal;
 }): Promise<ModelCatalog> {
-  const { openApiBaseUrl, accessToken, fetch: request = fetch, signal = AbortSignal.timeout(catalogTimeoutMs) } = input;
+  const {
+    openApiBaseUrl,
+    accessToken,
+    fetch: request = catalogNetworkFetch,
+    signal = AbortSignal.timeout(catalogTimeoutMs),
+  } = input;
   const response = await request(`${openApiBaseUrl}/v1/llm/models`, {
     headers: { Authorization: `Bearer ${accessToken}` },
     signal,

@@ -135,6 +135,16 @@ it('goes through the proxy that the user has set up, and names the site to it', 
   expect(socks.asked).toEqual(['shop.example:80', 'shop.example:80']);
 });
 
+it('leaves the name of the online services, and no other, to the proxy of the user', async () => {
+  const upstream = await serveUpstream(await serveWeb((_request, response) => response.end('page')));
+  const unknown = async (name: string) => Promise.reject(new Error(`Nobody knows ${name}`));
+  const upstreamProxy = { https: `http://127.0.0.1:${upstream.port}` };
+  const { ask } = await startProxy({ resolveHost: unknown, upstreamProxy, trustedHost: 'models.example' });
+  expect(await ask('CONNECT models.example', [], insideTunnel)).toContain('page');
+  expect(await ask('CONNECT shop.example')).toMatch(/^HTTP\/1.1 502 /);
+  expect(upstream.asked).toEqual(['CONNECT models.example:443 undefined']);
+});
+
 it('does not pass half an answer for a whole one', async () => {
   const site = await serveWeb((_request, response) => {
     response.write('half');

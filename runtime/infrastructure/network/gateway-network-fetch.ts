@@ -2,18 +2,36 @@ import { createSecureContext, type SecureContext } from 'node:tls';
 import type { ProxyAgent } from 'undici';
 import { readTrustedCertificates } from '../../../packages/desktop-shell/index.js';
 import { BrowserNetworkProxy } from './browser-network-proxy.js';
+import { discoverBrowserUpstreamProxy } from './browser-upstream-proxy.js';
 import { basicAuthorization } from './proxy-route.js';
 
 let trusted: SecureContext | undefined;
 
+type Fetch = (input: string | URL | Request, init?: RequestInit) => Promise<Response>;
+
+const addressOf = (input: Parameters<Fetch>[0]) => new URL(input instanceof Request ? input.url : input);
+
+/** The way of every request to the model gateway. */
+export const gatewayNetworkFetch: Fetch = (input, init) => publicNetworkFetch(input, init, addressOf(input).hostname);
+
+/** Takes the plain way where the user has no proxy: that loads no further library, and every start asks for the catalog. */
+export const catalogNetworkFetch: Fetch = async (input, init) => {
+  const proxies = Object.values(await discoverBrowserUpstreamProxy());
+  return proxies.some(Boolean) ? gatewayNetworkFetch(input, init) : fetch(input, init);
+};
+
 /**
- * The way of every request to the model gateway, and to generated media: through a filtering proxy of its own, and through
- * the user's proxy where there is one. Local services, on `http://127.0.0.1`, are reached as well, but nothing leads from
- * elsewhere to them. Read the body to its end or cancel it: the proxy stays open until then.
+ * Goes through a filtering proxy of its own, and through the user's proxy where there is one. Local services, on
+ * `http://127.0.0.1`, are reached as well, but nothing leads from elsewhere to them. Read the body to its end or cancel it:
+ * the proxy stays open until then.
  */
-export async function gatewayNetworkFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-  const { origin } = new URL(input instanceof Request ? input.url : input);
-  const proxy = new BrowserNetworkProxy({ discoverUpstreamProxy: true, admittedOrigins: [origin] });
+export async function publicNetworkFetch(
+  input: string | URL | Request,
+  init?: RequestInit,
+  trustedHost?: string,
+): Promise<Response> {
+  const admittedOrigins = [addressOf(input).origin];
+  const proxy = new BrowserNetworkProxy({ discoverUpstreamProxy: true, admittedOrigins, trustedHost });
   let agent: ProxyAgent | undefined;
   try {
     const { server, username, password } = await proxy.start();

@@ -1,6 +1,6 @@
 import { lookup } from 'node:dns/promises';
 import { localMediaHost, localMediaNetwork } from '../../../packages/local-services/media-network.js';
-import { gatewayNetworkFetch } from './gateway-network-fetch.js';
+import { publicNetworkFetch } from './gateway-network-fetch.js';
 import type { FetchFunction, ResolveHost } from './network-functions.js';
 
 /** How generated media are found and fetched. */
@@ -16,7 +16,7 @@ export interface GeneratedMediaNetwork {
  */
 export function createGeneratedMediaNetwork(getOpenApiBaseUrl: () => Promise<string>): GeneratedMediaNetwork {
   const publicNetwork: GeneratedMediaNetwork = {
-    fetch: gatewayNetworkFetch,
+    fetch: (url, options) => publicNetworkFetch(url, options),
     resolveHost: async (name) => (await lookup(name, { all: true })).map(({ address }) => address),
   };
   const networkFor = async (host: string): Promise<GeneratedMediaNetwork> => {

@@ -12,6 +12,8 @@ export interface ProxyRouteOptions {
   resolveHost?: ResolveHost;
   /** Origins of local services that are reached although they are private: `http://127.0.0.1:<port>` and nothing else. */
   admittedOrigins?: readonly string[];
+  /** The host of the online services. In some offices only the user's own proxy can find its address. */
+  trustedHost?: string;
 }
 
 /** Where a request goes: the address that passed the check, or the user's own proxy, which is given the name. */
@@ -34,12 +36,14 @@ export class ProxyRoutes {
 
   async find(hostname: string, port: number, kind: 'http' | 'https'): Promise<ProxyRoute> {
     if (this.#admitted.has(`http://${hostname}:${port}`)) return { hostname, port, address: hostname };
-    const { allowPrivateNetwork, resolveHost } = this.#options;
+    const { allowPrivateNetwork, resolveHost, trustedHost } = this.#options;
     const { signal } = this.#connections;
+    const upstream = this.#upstream[kind] ?? this.#upstream.socks;
+    const throughUpstream = upstream ? { hostname, port, upstream: new URL(upstream) } : undefined;
+    if (throughUpstream && hostname === trustedHost) return throughUpstream;
     // Also asked when the user's proxy carries the request: a private name stays refused.
     const address = await resolveBrowserHost(hostname, { allowPrivateNetwork, resolveHost, signal });
-    const upstream = this.#upstream[kind] ?? this.#upstream.socks;
-    return upstream ? { hostname, port, upstream: new URL(upstream) } : { hostname, port, address };
+    return throughUpstream ?? { hostname, port, address };
   }
 
   /** A connection over which bytes reach the target unchanged. `onread` serves only where no further proxy is on the way. */
