@@ -18,8 +18,12 @@ interface ReplicaRow {
   etag: string | null;
 }
 
-/** The files of the sample projects may go with an update, so any other copy is better. */
-const bestFirst = `state = 'available' DESC, connector_id = 'sample.workspace', updated_at DESC, id`;
+/**
+ * The files of the sample projects may go with an update, and those in project folders may be edited by anybody, so any other
+ * copy is better.
+ */
+const bestFirst = `state = 'available' DESC, connector_id = 'sample.workspace',
+  state = 'available' AND connector_id LIKE 'project.workspace:%', updated_at DESC, id`;
 
 export function resolveReplicaForRuntime(
   context: AssetFabricContext,

@@ -9,7 +9,7 @@ const openAssetFabric = (...sessionIds: string[]) => assetFabricIn(createWorkspa
 const contentDigest = 'a'.repeat(64);
 
 describe('replicas', () => {
-  test('the best is available, no sample, and the newest', () => {
+  test('the best is available, no sample, in no project folder, and the newest', () => {
     const { fabric, ingest } = openAssetFabric('atlas/1');
     const { versionId } = ingest('atlas/1', 'cat');
     expect(() => fabric.resolveReplicaForRuntime('atlas/1', versionId)).toThrow(
@@ -18,8 +18,8 @@ describe('replicas', () => {
     const record = (connectorId: string) =>
       fabric.recordAvailableFileReplica('atlas/1', versionId, { connectorId, runtimeLocator: `/${connectorId}` });
     const best = () => fabric.resolveReplicaForRuntime('atlas/1', versionId);
-    const workspace = record('project.workspace:1');
     const managed = record('managed.library');
+    const workspace = record('project.workspace:1');
     const sample = record('sample.workspace');
     expect(best().replicaId).toBe(managed);
     fabric.markReplicaOffline('atlas/1', versionId, managed);
