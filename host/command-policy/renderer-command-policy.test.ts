@@ -184,6 +184,8 @@ const cases: Case[] = [
       { width: undefined, pieces: many(16).map(() => piece) },
     ],
     [
+      { sessionId: 'never shown' },
+      { sessionId: undefined },
       { width: undefined, rotate: 0, flipVertical: false },
       { width: 16_385 },
       { quality: undefined },

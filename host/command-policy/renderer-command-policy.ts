@@ -76,7 +76,10 @@ const isCanvasCommand = (type: string): boolean =>
  * commands bring their conversation to the front, so they are only for the one that is there.
  */
 const staysWithItsCanvas = (type: string): boolean =>
-  isCanvasCommand(type) || type.startsWith('material.library.') || type === 'music.track.use';
+  isCanvasCommand(type) ||
+  type.startsWith('material.library.') ||
+  type === 'music.track.use' ||
+  type === 'image.transform.run';
 
 /** The type ends up in logs and on the screen, so only a plain name is repeated. */
 const shownType = (type: unknown): string =>

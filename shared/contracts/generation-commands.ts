@@ -27,6 +27,7 @@ export const generationCommands = {
     refuse(
       'Invalid image transformation parameters',
       {
+        sessionId: shownSession,
         sourceNodeId: id(),
         versionId: id(240),
         width: optional(wholeNumber(1, 16_384)),
@@ -46,7 +47,7 @@ export const generationCommands = {
       ({ width, height, crop, pieces, rotate, flipHorizontal, flipVertical }) =>
         [width, height, crop, pieces, rotate, flipHorizontal, flipVertical].some(Boolean) && !(crop && pieces),
     ),
-    pass({ sessionId: anyText, targetNodeId: optional(anyText) }),
+    pass({ targetNodeId: optional(anyText) }),
   ),
   // Which parameters a model has, its catalog says to the host.
   'vevavi.directGenerateImage': fromPage(
