@@ -1,4 +1,5 @@
 import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
+import { startUnreferencedTimer } from '../kernel/unreferenced-timer.js';
 import type { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
 import type { Services } from '../store/store-services.js';
 
@@ -12,6 +13,8 @@ export interface CardRun {
   /** Just created. */
   runId: string;
   work(signal: AbortSignal): Promise<unknown>;
+  /** Takes back what the work has done before it failed or was stopped. May be called again. */
+  takeBack?(): void;
   /** What its card says afterwards. */
   completed: string;
   describeFailure(error: unknown): string;
@@ -23,7 +26,7 @@ export interface CardRun {
  */
 export async function carryOutCardRun(
   { services, runs, notifySnapshot }: CardRunParts,
-  { runId, work, completed, describeFailure }: CardRun,
+  { runId, work, takeBack, completed, describeFailure }: CardRun,
 ): Promise<void> {
   const { agentRunReads, agentRunUpdates } = services;
   let signal: AbortSignal | undefined;
@@ -35,16 +38,38 @@ export async function carryOutCardRun(
     });
     agentRunUpdates.update(runId, { status: 'completed', progress: 100, detail: completed, approval: null });
   } catch (error) {
-    if (!isLeftToNextStart({ signal }) && agentRunReads.get(runId)?.status !== 'cancelled') {
+    const end = () => {
+      takeBack?.();
+      if (agentRunReads.get(runId)?.status === 'cancelled') return;
       agentRunUpdates.update(runId, {
         status: 'failed',
         progress: 100,
         detail: describeFailure(error),
         approval: null,
       });
-    }
+    };
+    if (!isLeftToNextStart({ signal })) doOnceThereIsRoom(end, notifySnapshot);
     throw error;
   } finally {
     notifySnapshot();
+  }
+}
+
+const pauseMs = 1_000;
+
+/** While the disk is full nothing can be written down. The user hears of that, and the end is made up for. */
+function doOnceThereIsRoom(work: () => void, onMadeUpFor: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    if (!['SQLITE_FULL', 'ENOSPC', 'EDQUOT'].includes((error as { code: string }).code)) throw error;
+    startUnreferencedTimer(pauseMs, () => {
+      try {
+        doOnceThereIsRoom(work, onMadeUpFor);
+        onMadeUpFor();
+      } catch (failure) {
+        console.error('[Agent Runtime] The next start ends what has failed at a card', failure);
+      }
+    });
   }
 }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
-import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
 import { failureText } from '../modules/durable-task/durable-task-errors.js';
 import type { Services } from '../store/store-services.js';
 import {
@@ -35,16 +34,12 @@ export function createImageTransformCommandHandler(dependencies: ImageTransformC
           const toolName = IMAGE_TRANSFORM_AGENT_TOOL_NAME;
           agentRunUpdates.update(runId, { toolName, detail: copy('agent.run.imageTransformRunning') });
           const call = { agentRunId: runId, sessionId, modelToolName: toolName, signal };
-          const made = capabilityRuntime.executeModelTools(
+          return capabilityRuntime.executeModelTools(
             inputs.map((input) => ({ ...call, toolCallId: pieces ? newPieceCallId() : randomUUID(), input })),
           );
-          if (!pieces) return made;
-          return made.catch((error) => {
-            // Half of the pieces are of no use, and a second try would make them again. The next start goes on with the rest.
-            if (!isLeftToNextStart({ signal })) services.vevaviRevisions.takeBack(sessionId, runId);
-            throw error;
-          });
         },
+        // Half of the pieces are of no use, and a second try would make them again.
+        ...(pieces && { takeBack: () => services.vevaviRevisions.takeBack(sessionId, runId) }),
         completed: copy('agent.run.imageTransformCompleted'),
         describeFailure: (error) => failureText(error, copy('agent.run.imageTransformFailed')),
       });

@@ -180,6 +180,31 @@ it('leaves no piece when the disk is full at the third of four, and makes each o
   expect(canvas().nodes.filter(({ id }) => id !== sourceNodeId)).toHaveLength(4);
 });
 
+it('leaves no piece when the database has no room at the third of four, and the card is free again once it has', async () => {
+  const { transform, draft, canvas, services, sourceNodeId, database, runs } = await openPicture();
+  const targetNodeId = await draft('split');
+  const limit = (pages: number) => database.pragma(`max_page_count = ${pages}`);
+  const pictures = () => canvas().nodes.map(({ id, data }) => ({ id, items: data.items?.map((item) => item.id) }));
+  const before = pictures();
+  const pieces = [0, 20, 40, 60].map((left) => ({ left, top: 0, width: 20, height: 60 }));
+  const { piArtifactCollectionDelivery: delivery } = services;
+  const deliver = delivery.deliver.bind(delivery);
+  const delivered = vi.spyOn(delivery, 'deliver').mockImplementation((...call) => {
+    if (delivered.mock.calls.length > 2) {
+      database.exec('VACUUM');
+      limit(database.pragma('page_count', { simple: true }) as number);
+    }
+    return deliver(...call);
+  });
+  await expect(transform({ targetNodeId, pieces })).rejects.toThrow('database or disk is full');
+  delivered.mockRestore();
+  limit(1_000_000);
+  await vi.waitFor(() => expect(runs()).toMatchObject([{ status: 'failed' }]), { timeout: 10_000 });
+  expect(pictures()).toEqual(before);
+  await transform({ targetNodeId, pieces });
+  expect(canvas().nodes.filter(({ id }) => id !== sourceNodeId)).toHaveLength(4);
+});
+
 it('lays the pieces as they lie in the picture, clear of other cards, and one undo takes them back', async () => {
   const { transform, draft, canvas, corners, send, sessionId, services, vevaviId } = await openPicture();
   const targetNodeId = await draft('split');
