@@ -83,6 +83,12 @@ function save(path: string, text: string): void {
 
 const copyFolder = (from: string, to: string) => cpSync(from, to, { recursive: true, preserveTimestamps: true });
 
+function plugIn(me: Person): void {
+  for (const { root } of me.projects) {
+    if (!existsSync(root) && existsSync(`${root} away`)) renameSync(`${root} away`, root);
+  }
+}
+
 /** For tests: what two people do, each with an application of their own, and what becomes of their folders. */
 export const steps = {
   create: ({ me, name }: Turn) => me.create(name('Film')),
@@ -234,11 +240,7 @@ export const steps = {
   /** The drive with the folder is taken away, */
   unplug: inProject(({ project }) => renameSync(project.root, `${project.root} away`)),
   /** and comes back. */
-  plugIn({ me }: Turn) {
-    for (const { root } of me.projects) {
-      if (!existsSync(root) && existsSync(`${root} away`)) renameSync(`${root} away`, root);
-    }
-  },
+  plugIn: ({ me }: Turn) => plugIn(me),
   remove: inProject(({ me, project }) => {
     me.app.services.projectDeletion.delete(project.id);
     me.shelf.set(project.root, me.work.get(project.id)!);
@@ -335,6 +337,15 @@ export type Choice = [step: Step, isFirst: boolean, number: number];
 /** Fails when somebody does not find again what they have made. */
 export async function workTogether(choices: readonly Choice[]): Promise<void> {
   const people = [new Person(), new Person()] as const;
+  try {
+    await work(people, choices);
+    for (const me of people) findAll(me);
+  } finally {
+    for (const me of people) me.app.dispose();
+  }
+}
+
+async function work(people: readonly [Person, Person], choices: readonly Choice[]): Promise<void> {
   let count = 0;
   const name = (kind: string) => {
     count += 1;
@@ -351,11 +362,11 @@ export async function workTogether(choices: readonly Choice[]): Promise<void> {
     await steps[kind]({ me, other, number, name });
     await turnForOthers();
   }
-  for (const me of people) {
-    steps.plugIn({ me, other: me, number: 0, name });
-    me.restart();
-    for (const removed of me.shelf) me.open(...removed);
-    for (const [projectId, work] of me.work) expect(me.look(projectId)).toEqual(work);
-    me.app.dispose();
-  }
+}
+
+function findAll(me: Person): void {
+  plugIn(me);
+  me.restart();
+  for (const removed of me.shelf) me.open(...removed);
+  for (const [projectId, work] of me.work) expect(me.look(projectId)).toEqual(work);
 }

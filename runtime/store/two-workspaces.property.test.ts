@@ -8,8 +8,9 @@ import { type Choice, type Step, steps, workTogether } from './two-people-fixtur
  * else.
  */
 const { TRY_SECONDS } = process.env;
-const seconds = Number(TRY_SECONDS ?? 60);
 const histories = TRY_SECONDS ? { numRuns: Number.MAX_SAFE_INTEGER } : { numRuns: 60, seed: 2 };
+/** Each is a test of its own: until a test ends, all that it has opened stays in memory. */
+const minutes = Array.from({ length: Math.ceil(Number(TRY_SECONDS ?? 60) / 60) }, (_, minute) => minute + 1);
 
 /** What once went wrong. */
 const examples: Choice[][] = [
@@ -54,19 +55,29 @@ const examples: Choice[][] = [
     ['share', true, 0],
     ['handOver', true, 0],
   ],
+  // The package is damaged while the project has no canvas.
+  [
+    ['deleteCanvas', true, 0],
+    ['damageFolder', true, 0],
+    ['addCanvas', true, 0],
+  ],
 ];
 
-it('two people find again what they have made, whatever becomes of their folders', {
-  timeout: (seconds + 60) * 1_000,
-}, async () => {
-  // What is damaged or away is told to the log each time.
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  const making: Step[] = ['write', 'import', 'say', 'think', 'rewrite', 'editOutside'];
-  const step = fc.constantFrom(...(Object.keys(steps) as Step[]), ...making);
-  const choices = fc.array(fc.tuple(step, fc.boolean(), fc.nat(20)), { maxLength: 40, size: 'max' });
-  await fc.assert(fc.asyncProperty(choices, workTogether), {
-    plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(seconds * 1_000)],
-    ...histories,
-    examples: examples.map((example): [Choice[]] => [example]),
-  });
-});
+it.each(minutes)(
+  'two people find again what they have made, whatever becomes of their folders (minute %i)',
+  {
+    timeout: 300_000,
+  },
+  async () => {
+    // What is damaged or away is told to the log each time.
+    for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+    const making: Step[] = ['write', 'import', 'say', 'think', 'rewrite', 'editOutside'];
+    const step = fc.constantFrom(...(Object.keys(steps) as Step[]), ...making);
+    const choices = fc.array(fc.tuple(step, fc.boolean(), fc.nat(20)), { maxLength: 40, size: 'max' });
+    await fc.assert(fc.asyncProperty(choices, workTogether), {
+      plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(60_000)],
+      ...histories,
+      examples: examples.map((example): [Choice[]] => [example]),
+    });
+  },
+);

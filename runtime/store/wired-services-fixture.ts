@@ -9,8 +9,7 @@ import { createWorkspaceStore } from './store.js';
 
 /** For tests: the services of a new workspace, or of one that is there. They go with the test. */
 export function openWiredServices(workspace: TestWorkspaceDatabase = createWorkspaceDatabase()) {
-  const { connection: database, path, folder, dispose } = workspace;
-  onTestFinished(dispose);
+  const { connection: database, path, folder } = workspace;
   const deltas: VevaviDocumentDelta[] = [];
   const { services, bootstrap, close } = createWorkspaceStore(database, {
     schemaReady: true,
@@ -20,6 +19,18 @@ export function openWiredServices(workspace: TestWorkspaceDatabase = createWorks
     onVevaviDocumentDelta: (delta) => void deltas.push(delta),
   });
   services.setAppLocale('en-US');
+  /** Ends this process without a last word. */
+  const kill = () => {
+    services.vevaviWorkspacePersistence.flush = () => {};
+    services.projectPackageSchedule.flush = () => {};
+    close();
+    database.close();
+  };
+  const dispose = () => {
+    kill();
+    workspace.dispose();
+  };
+  onTestFinished(dispose);
   return {
     database,
     folder,
@@ -30,7 +41,7 @@ export function openWiredServices(workspace: TestWorkspaceDatabase = createWorks
     /** Ends this process, in order or not, and gives what the next one has after its start, with another database or not. */
     startAgain({ isKilled = false, database: putBack }: { isKilled?: boolean; database?: Buffer } = {}) {
       if (!isKilled) close();
-      database.close();
+      kill();
       if (putBack) writeFileSync(path, putBack);
       const connection = openSQLiteConnection(path);
       const next = openWiredServices({

@@ -15,7 +15,7 @@ import { activeProjectKey } from '../conversation/session-selection.js';
 import { catalogName, requireProjectName } from './catalog-names.js';
 import type { MaintenanceOptions } from './project-workspace.js';
 import { readingProjectFolder } from './reading-project-folder.js';
-import { recoverMissingVevavies } from './recover-missing-vevavies.js';
+import { readListingPackage, recoverMissingVevavies } from './recover-missing-vevavies.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { PortableProjects, ProjectPackages, VevaviFolders } from './workspace-neighbours.js';
 import type {
@@ -239,8 +239,8 @@ export class WorkspaceCreationService {
   #restoreVevavies(projectId: string): SessionActivationResult | undefined {
     const { catalog, portableProjects } = this.#deps;
     const path = catalog.projectHasVevavi(projectId) ? undefined : catalog.getProjectRoot(projectId);
-    const manifest = path === undefined ? undefined : readPortableProjectManifest(path);
-    if (path === undefined || !manifest?.canvases.length) return undefined;
+    const manifest = path === undefined ? undefined : readListingPackage(path);
+    if (path === undefined || !manifest) return undefined;
     const { name } = manifest;
     return portableProjects.restore({
       name,
