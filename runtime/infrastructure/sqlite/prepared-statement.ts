@@ -13,9 +13,20 @@ export function preparedStatement<Values extends unknown[] | object = unknown[],
 ) {
   const known = statements.get(database) ?? new Map<string, Statement>();
   statements.set(database, known);
-  const statement = known.get(sql) ?? database.prepare(sql);
+  const statement = known.get(sql) ?? database.prepare(withSettledPlan(sql));
   known.set(sql, statement);
   // Whoever had it before may have wanted the first column alone.
   if (statement.reader) statement.pluck(false);
   return statement as unknown as ReturnType<typeof database.prepare<Values, Row>>;
 }
+
+/**
+ * SQLite compiles a statement again once a value has changed that might speak for another plan, which is so for nearly every
+ * join; and the driver takes the values back after each run. A plus before the value changes nothing but that.
+ */
+function withSettledPlan(sql: string): string {
+  return sql.replace(quotedOrValue, (found) => (isValue.test(found) ? `+${found}` : found));
+}
+
+const quotedOrValue = /'[^']*'|"[^"]*"|--.*|(?<!\w)(?:\?|[@:$][a-z])\w*/gi;
+const isValue = /^[?@:$]/;
