@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { copyContentAside } from './copy-content.js';
+import { copyContentAside, copyOwnContentAside } from './copy-content.js';
 import { flushFile } from './flush-file.js';
 import { readOwnSha256 } from './identify-file.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
@@ -43,16 +43,17 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     if (!before.isFile()) return;
     const first = begin();
     await copyContentAside(file, first);
-    await flushFile(first);
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
-    offerCopy(sha256, first);
-    for (let made = 1; made < copiesOfEach; made += 1) {
+    const made = [first];
+    while (made.length < copiesOfEach) {
       const path = begin();
-      await copyContentAside(first, path);
-      await flushFile(path);
-      offerCopy(sha256, path);
+      await copyOwnContentAside(first, path);
+      made.push(path);
     }
+    // Together: the disk writes them at once.
+    await forEachAtOnce(made, async (path) => void (await flushFile(path)));
+    for (const path of made) offerCopy(sha256, path);
   };
   const writeText = async (text: string) => {
     const path = begin();

@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { flushFile, flushFileNow } from './flush-file.js';
 import { noteName } from './flush-names.js';
+import { smallFileBytes } from './identify-file.js';
 import { placeFile } from './place-file.js';
 import { takeReadyCopy, takeReadyText } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
@@ -47,6 +48,12 @@ export async function copyContentAside(source: string, target: string): Promise<
   await copyFile(source, target, mode);
   openToReadersOfFolder(before, target);
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
+}
+
+/** Copies a file that was just written. A small one is copied before another thread could begin. */
+export async function copyOwnContentAside(source: string, target: string): Promise<void> {
+  if (statSync(source).size < smallFileBytes) copyFileSync(source, target, mode);
+  else await copyFile(source, target, mode);
 }
 
 /**

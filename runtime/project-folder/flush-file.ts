@@ -1,13 +1,22 @@
-import { accessSync, constants, fsyncSync, openSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { accessSync, closeSync, constants, fsync, fsyncSync, openSync } from 'node:fs';
+import { promisify } from 'node:util';
 import { withOpenFile } from './identify-file.js';
 
-/** Answers whether what the file holds survives a power cut from now on. */
+const flush = promisify(fsync);
+
+/**
+ * Answers whether what the file holds survives a power cut from now on. Only the flush itself leaves this thread, because
+ * to wait for another takes longer than opening a file.
+ */
 export async function flushFile(path: string): Promise<boolean> {
   const flag = flagToFlush(path);
   if (!flag) return false;
-  const file = await open(path, flag);
-  await file.sync().finally(() => file.close());
+  const file = openSync(path, flag);
+  try {
+    await flush(file);
+  } finally {
+    closeSync(file);
+  }
   return true;
 }
 

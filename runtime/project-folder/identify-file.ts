@@ -6,13 +6,13 @@ import {
   fstatSync,
   lstatSync,
   openSync,
-  read,
+  readFileSync,
   readSync,
   statSync,
 } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
-import { promisify } from 'node:util';
+import { type FileHandle, open, readFile } from 'node:fs/promises';
 import { knownSha256, largeFileBytes, rememberOwnSha256, rememberSha256 } from '../../platform/known-content.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
 
 export interface FileContentIdentity {
@@ -28,6 +28,9 @@ export interface FileIdentityMessages {
 }
 
 const chunkBytes = 1024 ** 2;
+
+/** A file of ours below this size is read or copied before another thread would have begun. */
+export const smallFileBytes = 256 * 1024;
 
 /** Windows lacks both flags. Without O_NONBLOCK a named pipe would keep us waiting for somebody who writes to it. */
 const followingLinks = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -75,33 +78,17 @@ export async function readOwnSha256(filePath: string): Promise<string> {
   const status = statSync(filePath, { bigint: true });
   const known = knownSha256(status);
   if (known !== undefined) return known;
-  const isSmall = status.size < largeFileBytes;
-  const sha256 = isSmall
-    ? Buffer.from(await webcrypto.subtle.digest('SHA-256', await readAside(filePath, Number(status.size)))).toString(
-        'hex',
-      )
-    : (await readFileIdentity(filePath, ownFileMessages)).contentHash;
+  const sha256 = await hashOwnFile(filePath, Number(status.size));
   rememberOwnSha256(status, sha256);
   return sha256;
 }
 
-/** Only the reading itself leaves this thread: each time that one waits for another takes longer than opening a file. */
-async function readAside(filePath: string, byteSize: number): Promise<Buffer<ArrayBuffer>> {
-  const content = Buffer.allocUnsafe(byteSize);
-  const descriptor = openSync(filePath, refusingLinks);
-  try {
-    for (let position = 0; position < byteSize; ) {
-      const { bytesRead } = await readPart(descriptor, content, position, byteSize - position, position);
-      if (bytesRead === 0) throw new Error(ownFileMessages.cutShort);
-      position += bytesRead;
-    }
-    return content;
-  } finally {
-    closeSync(descriptor);
-  }
+async function hashOwnFile(filePath: string, byteSize: number): Promise<string> {
+  if (byteSize < smallFileBytes) return sha256Hex(readFileSync(filePath));
+  if (byteSize >= largeFileBytes) return (await readFileIdentity(filePath, ownFileMessages)).contentHash;
+  return Buffer.from(await webcrypto.subtle.digest('SHA-256', await readFile(filePath))).toString('hex');
 }
 
-const readPart = promisify(read);
 const ownFileMessages = { notRegular: 'Copy is not a regular file', cutShort: 'Copy changed while it was read' };
 
 /** Whether the identity of the file can be had at once: it is small, or was read before. */
