@@ -83,7 +83,7 @@ function SelectionOutline({
     onDragTargetChange(undefined);
   };
   const onPointerUp = (event: PointerEvent) => {
-    if (dragged.current) {
+    if (pressedAt.current && dragged.current) {
       event.stopPropagation();
       const point = clientPoint(event);
       const target = targetAt(point);

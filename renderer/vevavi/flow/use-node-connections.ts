@@ -3,6 +3,7 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { isCalledOff } from '../rules/drag-ends.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { clientPointOf } from './client-point.js';
 import { draftPlaceAround } from './draft-place.js';
@@ -22,17 +23,21 @@ export async function connectNodes(
   }
 }
 
-type ConnectionHandlers = Required<Pick<VevaviFlowViewProps, 'onConnect' | 'onConnectEnd'>>;
+type ConnectionHandlers = Required<Pick<VevaviFlowViewProps, 'onConnectEnd'>>;
 
 /** Connects cards by a drag from the output of one to another one, or to the empty canvas for a new one. */
 export function useNodeConnections(context: VevaviContext): ConnectionHandlers {
   return useMemo(
     () => ({
-      onConnect: ({ source, target }) => void connectNodes(context, [source], target),
-
-      onConnectEnd(event, { isValid, fromNode, fromHandle }) {
-        // The view has made the connection already, or the drag came from an input, which leads nowhere else.
-        if (isValid || !fromNode || fromHandle?.type !== 'source') return;
+      onConnectEnd(event, { isValid, fromNode, fromHandle, toNode }) {
+        if (!fromNode || isCalledOff(event)) return;
+        if (isValid && toNode) {
+          const [source, target] = fromHandle?.type === 'source' ? [fromNode, toNode] : [toNode, fromNode];
+          void connectNodes(context, [source.id], target.id);
+          return;
+        }
+        // A drag from an input leads nowhere else.
+        if (fromHandle?.type !== 'source') return;
         const clientPoint = clientPointOf(event);
         const isCard = (nodeId: string) =>
           context.conversation?.nodes.find(({ id }) => id === nodeId)?.kind !== 'group' && nodeId !== fromNode.id;

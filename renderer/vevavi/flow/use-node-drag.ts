@@ -3,6 +3,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { isCalledOff } from '../rules/drag-ends.js';
 import {
   absoluteNodePositions,
   type DraggedNode,
@@ -14,7 +15,6 @@ import {
 } from '../rules/group-assignment.js';
 import { clientPointOf } from './client-point.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
-import { releasePointer } from './pointer-release.js';
 
 type DragHandlers = Required<
   Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onSelectionDragStart' | 'onNodeDrag' | 'onNodeDragStop'>
@@ -68,7 +68,7 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
       onNodeDragStop(event, node, nodes) {
         const { current } = drag;
         endDrag(context, drag);
-        if (!current || !isStillOpen(context, current.start)) return;
+        if (!current || isCalledOff(event) || !isStillOpen(context, current.start)) return;
         const dragged = nodes.length ? nodes : [node];
         const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
         void sendMove(context, current.start, {
@@ -79,21 +79,7 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
     };
   }, [context]);
 
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      const { current } = drag;
-      if (event.key !== 'Escape' || !current) return;
-      // It calls off the drag alone. Nothing is sent, and the cards go back.
-      event.stopPropagation();
-      endDrag(context, drag);
-      releasePointer(current.latest?.clientPoint ?? { x: 0, y: 0 });
-    };
-    window.addEventListener('keydown', onKeyDown, { capture: true });
-    return () => {
-      window.removeEventListener('keydown', onKeyDown, { capture: true });
-      endDrag(context, drag);
-    };
-  }, [context]);
+  useEffect(() => () => endDrag(context, drag), [context]);
   return handlers;
 }
 

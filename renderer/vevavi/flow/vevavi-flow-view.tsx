@@ -7,12 +7,12 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+import { useDragEnds } from '../rules/drag-ends.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
-import { useLostReleases } from './pointer-release.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
@@ -42,7 +42,7 @@ export function VevaviFlowView({
   children,
   ...flow
 }: VevaviFlowViewProps): ReactNode {
-  useLostReleases();
+  useDragEnds();
   const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes, vevaviNodes);
   const isGliding = useIsGliding(relocations);
   const isLarge = isLargeVevavi(vevaviNodes);

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { CreativeNodeData, NodeResize } from '../context/creative-node-data.js';
+import { isCalledOff } from '../rules/drag-ends.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { AssetGrid, useAssetGridGeometry } from './asset-grid.js';
 import { CardBars } from './card-bars.js';
@@ -50,9 +51,10 @@ export function ContentCard({
 
   const startResize = useCallback(() => setResizing(true), []);
   const finishResize = useCallback<OnResizeEnd>(
-    (_event, { x, y, width, height }) => {
+    ({ sourceEvent }, { x, y, width, height }) => {
       // From here on the card has the size that it is given, or none again.
       setResizing(false);
+      if (isCalledOff(sourceEvent)) return;
       const size = normalizeVevaviNodeResize(width, height, bounds);
       if (!size) return;
       const resize: CardResize = { nodeId: id, ...size, geometrySessionId, position: { x, y } };

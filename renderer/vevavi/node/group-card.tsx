@@ -3,6 +3,7 @@ import { type ReactNode, useCallback } from 'react';
 import { normalizeVevaviNodeResize, VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { isCalledOff } from '../rules/drag-ends.js';
 import { GroupNode } from './group-node.js';
 import { NodeHandles } from './node-handles.js';
 
@@ -18,7 +19,8 @@ export function GroupCard({
   const { t } = useLocale();
   const { mergedSelection = false, groupReferenceNodeCount: count = 0, onResize, geometrySessionId } = data;
   const finishResize = useCallback<OnResizeEnd>(
-    (_event, { width, height }) => {
+    ({ sourceEvent }, { width, height }) => {
+      if (isCalledOff(sourceEvent)) return;
       const size = normalizeVevaviNodeResize(width, height, VEVAVI_GROUP_RESIZE_BOUNDS);
       if (size) onResize?.({ nodeId: id, ...size, geometrySessionId });
     },

@@ -208,6 +208,23 @@ test('Escape calls off a drag, and a drag whose release got lost ends where the 
   expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: 40, y: 0 }]]);
 });
 
+test.each([
+  ['a resize', '.react-flow__resize-control.bottom.right'],
+  ['a connection', '.react-flow__handle.source'],
+])('Escape calls off %s', async (_gesture, grip) => {
+  const page = await open();
+  await page.click('a');
+  const isUnderWay = () => document.querySelector('.is-user-sized, .react-flow__connection') !== null;
+  await page.mouse('mousedown', page.card('a').querySelector(grip)!, { x: 500, y: 500 }, { buttons: 1 });
+  await page.mouse('mousemove', document.body, { x: 600, y: 600 }, { buttons: 1 });
+  await page.settle();
+  expect(isUnderWay()).toBe(true);
+  await page.key('Escape');
+  await page.mouse('mouseup', document.body, { x: 600, y: 600 });
+  await page.settle();
+  expect([isUnderWay(), page.selected(), page.news()]).toEqual([false, ['a'], []]);
+});
+
 test('several selected cards move together, and a click on one of them selects it alone', async () => {
   const page = await open();
   await page.click('a');

@@ -1,0 +1,86 @@
+import { useEffect } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+
+/** What the pointer drags since its button was pressed, and where it was last seen. */
+interface Drag extends Point {
+  pressed?: Element;
+  pointerId: number;
+}
+
+const callingOff = new WeakSet<object>();
+
+/** Whether a drag has ended with this event because the user has called it off. Then everything stays as it was before. */
+export function isCalledOff(event: object): boolean {
+  return callingOff.has(event);
+}
+
+/**
+ * Ends drags on the canvas without their release. Escape calls one off. And a release gets lost when a dialog of the system or
+ * another window has the pointer at that moment: what is dragged would follow it without a button until the next press.
+ */
+export function useDragEnds(): void {
+  useEffect(() => {
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    let pointerId = 0;
+    let held: Drag | undefined;
+    const dragOf = ({ buttons, clientX: x, clientY: y }: MouseEvent, pressed?: Element) =>
+      buttons ? { x, y, pressed, pointerId } : undefined;
+    window.addEventListener(
+      'pointerdown',
+      (event) => {
+        pointerId = event.pointerId;
+      },
+      options,
+    );
+    window.addEventListener(
+      'mousedown',
+      (event) => {
+        held = dragOf(event, event.target instanceof Element ? event.target : undefined);
+      },
+      options,
+    );
+    window.addEventListener(
+      'mouseup',
+      () => {
+        held = undefined;
+      },
+      options,
+    );
+    window.addEventListener(
+      'mousemove',
+      (event) => {
+        const last = held;
+        held = last && dragOf(event, last.pressed);
+        if (!last || held) return;
+        event.stopImmediatePropagation();
+        document.body.dispatchEvent(releaseOf(last));
+      },
+      options,
+    );
+    window.addEventListener(
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape' || !held?.pressed?.closest('.react-flow')) return;
+        // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same key.
+        if (!held.pressed.matches('.react-flow__pane')) event.stopPropagation();
+        callOff(held);
+      },
+      options,
+    );
+    return () => listening.abort();
+  }, []);
+}
+
+function callOff(drag: Drag): void {
+  const { pressed, pointerId, x: clientX, y: clientY } = drag;
+  for (const type of ['pointercancel', 'pointerup']) {
+    pressed?.dispatchEvent(new PointerEvent(type, { pointerId, isPrimary: true, bubbles: true, clientX, clientY }));
+  }
+  const release = releaseOf(drag);
+  callingOff.add(release);
+  document.body.dispatchEvent(release);
+}
+
+const releaseOf = ({ x: clientX, y: clientY }: Point) =>
+  new MouseEvent('mouseup', { view: window, bubbles: true, clientX, clientY });
