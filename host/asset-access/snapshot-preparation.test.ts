@@ -113,8 +113,9 @@ test.each([
   ['large.json', 'file', ' '.repeat(2 ** 21 + 1), undefined],
   ['program.py', 'file', 'a\0b', undefined],
   ['chinese.py', 'file', Buffer.from('# \xb2\xe8', 'latin1'), '# 茶'],
-  ['letter.txt', 'file', 'Dear', undefined],
-] as const)('shows the beginning of %s if it is code', async (name, kind, content, excerpt) => {
+  ['letter.txt', 'file', 'Dear', 'Dear'],
+  ['letter.rtf', 'file', 'Dear', undefined],
+] as const)('shows the beginning of %s if it is a text', async (name, kind, content, excerpt) => {
   const { snapshots, addFile } = openAssetAccess(temporaryFolder());
   const item = addFile(name, kind, content);
   const { localPath } = item;

@@ -24,6 +24,8 @@ const languages: ReadonlyMap<string, string> = new Map([
   ['.sql', 'SQL'],
   ['.yaml', 'YAML'],
   ['.yml', 'YAML'],
+  ['.txt', 'TXT'],
+  ['.csv', 'CSV'],
 ]);
 
 export function codePreviewLanguage(fileName: string): string | undefined {

@@ -7,6 +7,7 @@ describe('code previews', () => {
     ['Report.PY', 'Python'],
     ['C:\\work\\page.htm', 'HTML'],
     ['a/b.d.cts', 'TypeScript'],
+    ['notes.txt', 'TXT'],
     ['archive.tar.gz', undefined],
     ['home/.zshrc', undefined],
     ['home/.sh', undefined],

@@ -46,15 +46,11 @@ function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): Reac
   }
 }
 
-/** Files whose text the card has, while the host sends nothing of them. */
-const plainText = /\.(?:txt|csv)$/i;
-
 function ItemInWords({ item, node }: { item?: ArtifactItem; node?: VevaviNode }): ReactNode {
   const { t } = useLocale();
-  // Of code files the host sends the beginning.
+  // Of files with text the host sends the beginning.
   if (item?.previewText) return <pre className="viewer__text is-code">{item.previewText}</pre>;
-  const description = node?.data.description;
-  if (description && (!item || plainText.test(item.name))) return <pre className="viewer__text">{description}</pre>;
+  if (!item && node?.data.description) return <pre className="viewer__text">{node.data.description}</pre>;
   return (
     <div className="viewer__nothing">
       <Icon name="file" />

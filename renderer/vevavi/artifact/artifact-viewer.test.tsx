@@ -198,11 +198,11 @@ test('a text that the user has not seen is replaced only by a second save', asyn
 });
 
 test('a text that another program has put into the folder can be read', () => {
-  const item = asset('todo.txt', 'file', { previewUrl: undefined });
+  const item = asset('todo.txt', 'file', { previewUrl: undefined, previewText: 'Buy tea' });
   const node = sampleNode({
     id: 'todo',
     kind: 'instruction',
-    data: { title: 'todo.txt', items: [item], description: 'Buy tea' },
+    data: { title: 'todo.txt', items: [item], description: 'Local file' },
   });
   const page = renderPage(<ArtifactContentPane item={item} node={node} />);
   expect(page.container.textContent).toBe('Buy tea');

@@ -10,8 +10,8 @@ interface FitView {
   duration?: number;
 }
 
-/** The tool bars above and below the canvas lie over none of it, nor over the titles above its cards. */
-const vevaviPadding = { x: '5%', top: '84px', bottom: '72px' } as const;
+/** Nothing lies over the canvas or cuts it off: tool bars, the titles above its cards, the plus beside them. */
+const vevaviPadding = { x: '44px', top: '84px', bottom: '72px' } as const;
 
 /** Brings the whole canvas into view. */
 export async function fitVevavi(flow: FlowControl, view: FitView): Promise<void> {

@@ -106,7 +106,7 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   const by = context.conversation && newestChange(context.conversation);
   view.update(({ textSteps }) => ({ textSteps: { ...textSteps, begun: { nodeId, by } } }));
   view.selectNodes([nodeId]);
-  await showNewCard(context, nodeId);
+  await showCards(context, [nodeId]);
   return nodeId;
 }
 
@@ -125,38 +125,34 @@ export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undef
   return { x: middle.x + free.x - wished.x, y: middle.y };
 }
 
-/** Gives the focus to a card that has just come, and moves the view only if a part of it lies out of sight. */
-export async function goOnWith(context: VevaviContext, nodeId: string): Promise<void> {
-  await showNewCard(context, nodeId);
-  // Who has begun to write meanwhile must not lose a letter.
-  if (!isWritable(document.activeElement)) await giveFocus(nodeId);
-}
-
-/** Selects cards that have come, and goes on with the first of them. */
+/** Selects cards that have come, brings all of them into view and gives the first one the focus. */
 export async function goOnWithCards(context: VevaviContext, nodeIds: string[]): Promise<void> {
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds);
-  // The focus would stay at an earlier card, which looks as if that were selected too.
-  await goOnWith(context, first);
+  await showCards(context, nodeIds);
+  // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
+  // must not lose a letter.
+  if (!isWritable(document.activeElement)) await giveFocus(first);
 }
 
 /** Selects what the library has put on the canvas while it covered it, and brings all of it into view. */
-export async function showPlacedCards({ view, flow, stage }: VevaviContext): Promise<void> {
+export async function showPlacedCards(context: VevaviContext): Promise<void> {
+  const { view } = context;
   const { placedNodeIds } = view.getState();
   if (!placedNodeIds) return;
   view.update({ placedNodeIds: undefined });
   view.selectNodes(placedNodeIds);
-  await appearance(() => placedNodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
-  if (!flow || !stage.current) return;
-  await bringIntoView(flow, stage.current, placedNodeIds, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
+  await showCards(context, placedNodeIds);
 }
 
-async function showNewCard({ flow, stage }: VevaviContext, nodeId: string): Promise<void> {
-  await appearance(() => flow?.getInternalNode(nodeId)?.measured.width);
+/** Moves the view only if a part of them lies out of sight, and away from them only where several need it. */
+async function showCards({ flow, stage }: VevaviContext, nodeIds: string[]): Promise<void> {
+  await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
   const zoom = flow.getZoom();
-  await bringIntoView(flow, stage.current, [nodeId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+  const minZoom = nodeIds.length > 1 ? 0.05 : zoom;
+  await bringIntoView(flow, stage.current, nodeIds, { minZoom, maxZoom: zoom, duration: 240 });
 }
 
 /** Gives the card the focus, so that keys work on it. */
@@ -205,7 +201,6 @@ export async function restoreNode(context: VevaviContext, nodeId: string): Promi
   const restored = await invoke({ type: 'vevavi.node.restore', sessionId: conversation.id, nodeIds: [nodeId] });
   returningNodeId = undefined;
   if (!restored?.nodeIds?.includes(nodeId)) return;
-  view.selectNodes([nodeId]);
   view.update({ trashOpen: false, recentlyRestoredNodeId: nodeId });
   setTimeout(
     () =>
@@ -214,5 +209,5 @@ export async function restoreNode(context: VevaviContext, nodeId: string): Promi
       ),
     restoredNodeHighlightMs,
   );
-  await goOnWith(context, nodeId);
+  await goOnWithCards(context, [nodeId]);
 }
