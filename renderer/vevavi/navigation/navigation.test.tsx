@@ -12,7 +12,11 @@ beforeEach(() => localStorage.clear());
 const nodes = [
   sampleNode({ id: 'below', position: { x: 0, y: 300 }, data: { title: 'Harbour' } }),
   sampleNode({ id: 'right', position: { x: 400, y: 0 }, data: { title: 'Stairs' } }),
-  sampleNode({ id: 'left', kind: 'instruction', data: { title: 'Brief', items: undefined, description: 'One jar' } }),
+  sampleNode({
+    id: 'left',
+    kind: 'instruction',
+    data: { title: 'Brief', contentKind: 'text', items: undefined, description: 'One jar' },
+  }),
 ];
 
 test.each([

@@ -7,6 +7,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { hasOpenList } from '../../app/ui/has-open-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
@@ -39,7 +40,12 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       className="generation-bar tool-bar"
       aria-label={label}
       aria-describedby={noteId}
-      onKeyDown={submitWithKey}
+      onKeyDown={(event) => {
+        submitWithKey(event);
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing || hasOpenList(event.currentTarget)) return;
+        event.stopPropagation();
+        onDismiss();
+      }}
       onSubmit={(event) => {
         event.preventDefault();
         if (!problem) onSubmit();

@@ -3,6 +3,7 @@ import type { MessageFamily } from '../../app/locale/message-family.js';
 export const nodeMessages = {
   'node.contextMenu': ['{{title}} 节点菜单', '{{title}} node menu'],
   'node.kind.group': ['组', 'Group'],
+  'node.kind.file': ['文件', 'File'],
   'node.kind.draft': ['草稿', 'Draft'],
   'node.kind.source': ['素材', 'Asset'],
   'node.kind.outputSlot': ['输出位', 'Output slot'],

@@ -20,17 +20,19 @@ function Canvas(): ReactNode {
   );
 }
 
-test('Tab goes from a card to its bar, whatever lies between, and back', () => {
+test('Tab goes from a card to its bar, whatever lies between, and back, as Escape does', () => {
   const page = renderPage(<Canvas />);
   const [grip, other] = page.container.querySelectorAll('button');
-  const tab = (shiftKey = false) => {
-    const event = new KeyboardEvent('keydown', { key: 'Tab', shiftKey, bubbles: true, cancelable: true });
+  const press = (key: string, shiftKey = false) => {
+    const event = new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true });
     act(() => void document.activeElement?.dispatchEvent(event));
     return document.activeElement;
   };
-  grip!.focus();
-  expect(tab()?.textContent).toBe('Crop');
-  expect(tab(true)).toHaveProperty('dataset.id', 'card');
+  for (const back of [() => press('Tab', true), () => press('Escape')]) {
+    grip!.focus();
+    expect(press('Tab')?.textContent).toBe('Crop');
+    expect(back()).toHaveProperty('dataset.id', 'card');
+  }
   other!.focus();
-  expect(tab()).toBe(other);
+  expect(press('Tab')).toBe(other);
 });

@@ -1,17 +1,27 @@
-import { type RefObject, useEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { claimFocus } from '../../app/ui/claim-focus.js';
+import { hasOpenList } from '../../app/ui/has-open-list.js';
 import { reachableIn } from '../../app/ui/reachable-elements.js';
 
 /**
  * Lets the Tab key go from a card to its bar and back. The bars lie behind all cards in the page, and a canvas may have
- * thousands.
+ * thousands. Escape goes back, too, and a bar that closes leaves the focus to its card.
  */
 export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: string | null): void {
   useEffect(() => {
     if (nodeId === null) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      const card = document.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`);
-      if (event.key !== 'Tab' || event.defaultPrevented || !bar.current || !card) return;
-      const [first] = reachableIn(bar.current);
+      const { current: element } = bar;
+      const card = cardOf(nodeId);
+      if (event.defaultPrevented || !element || !card) return;
+      const isInBar = element.contains(event.target as Node);
+      if (event.key === 'Escape' && isInBar && !event.isComposing && !hasOpenList(element)) {
+        // The canvas would let go of the card.
+        event.stopPropagation();
+        card.focus({ preventScroll: true });
+      }
+      if (event.key !== 'Tab') return;
+      const [first] = reachableIn(element);
       const leavesBar = event.shiftKey && event.target === first;
       const leavesCard = !event.shiftKey && event.target === (reachableIn(card).at(-1) ?? card);
       const target = leavesBar ? card : leavesCard ? first : undefined;
@@ -22,4 +32,15 @@ export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: str
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
   }, [bar, nodeId]);
+  useLayoutEffect(() => {
+    const { current: element } = bar;
+    return () => {
+      if (nodeId === null || !element?.contains(document.activeElement)) return;
+      // Whoever has pressed a tool goes on at the card that it has made.
+      claimFocus(() => document.querySelector<HTMLElement>(`${cardSelector(nodeId)}.selected`));
+    };
+  }, [bar, nodeId]);
 }
+
+const cardSelector = (nodeId: string) => `.react-flow__node[data-id="${CSS.escape(nodeId)}"]`;
+const cardOf = (nodeId: string) => document.querySelector<HTMLElement>(cardSelector(nodeId));

@@ -11,6 +11,7 @@ import type {
 } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { fitCards, isInView } from '../flow/fit-cards.js';
+import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
 import { nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
@@ -58,7 +59,9 @@ export async function cancelNodeTool(
   if (!conversation) return;
   await geometry.settled();
   const gone = await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: [draft.id] });
-  if (gone) view.selectNodes([source.id]);
+  if (!gone) return;
+  view.selectNodes([source.id]);
+  nodeElement(source.id)?.focus({ preventScroll: true });
 }
 
 /** The picture fills the draft. Of several, all others appear beside the source. */

@@ -12,7 +12,7 @@ import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { nodePresentation } from '../node/node-presentation.js';
-import { nodeKindLabel } from '../rules/node-kind-label.js';
+import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { withoutEnglishRole } from '../rules/without-english-role.js';
 import { type GroupIndex, groupIndex } from './group-index.js';
@@ -92,7 +92,7 @@ interface Scene extends NodeProjectionInput, GroupIndex {
 }
 
 function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): Omit<ProjectedNode, 'data'> {
-  const { id, kind, position, data } = node;
+  const { id, kind, position } = node;
   const group = node.groupId ? groups.get(node.groupId) : undefined;
   const isGroup = kind === 'group';
   const { x, y } = group?.position ?? { x: 0, y: 0 };
@@ -115,7 +115,7 @@ function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): O
     zIndex: isGroup ? 0 : 2,
     selected: selected.has(id),
     className: classes.filter(Boolean).join(' '),
-    ariaLabel: `${nodeKindLabel(kind, data.eyebrow, locale)}: ${nodeTitle(node, t)}`,
+    ariaLabel: `${nodeListLabel(node, locale)}: ${nodeTitle(node, t)}`,
     domAttributes: withoutEnglishRole,
     ...(isGroup ? groupSize(node) : cardSize(node)),
   };

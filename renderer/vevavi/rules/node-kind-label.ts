@@ -33,11 +33,12 @@ const labelsByContent: Readonly<Record<string, MessageKey>> = {
   video: 'node.draftKind.video',
   audio: 'node.draftKind.audio',
   html: 'node.draftKind.html',
+  file: 'node.kind.file',
 };
 
-/** What a list calls a card: a picture, a video and so on, where the card holds one. */
+/** What lists and screen readers call a card: a picture, a text and so on, where the card holds one. */
 export function nodeListLabel(node: VevaviNode, locale: AppLocale): string {
   const [item, ...others] = node.data.items ?? [];
-  const content = item && !others.length ? labelsByContent[nodeContentKind(node) ?? item.kind] : undefined;
+  const content = others.length ? undefined : labelsByContent[nodeContentKind(node) ?? item?.kind ?? ''];
   return content ? translate(locale, content) : nodeKindLabel(node.kind, node.data.eyebrow, locale);
 }

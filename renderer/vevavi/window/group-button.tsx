@@ -2,9 +2,11 @@ import type { ReactNode } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { nodeElement } from '../flow/stage-elements.js';
 
 /** Offers to make a group of the selection, where that is possible. */
 export function GroupButton({
@@ -19,7 +21,11 @@ export function GroupButton({
   const isOffered = useActiveVevavi(({ nodes }) => canBeGrouped(selectedNodeIds, nodes));
   if (!isOffered) return null;
   const create = async () => {
-    if (await onCreateGroup(context, selectedNodeIds)) context.view.selectNodes([]);
+    if (!(await onCreateGroup(context, selectedNodeIds))) return;
+    context.view.selectNodes([]);
+    const { groupId = '' } = context.conversation?.nodes.find(({ id }) => id === selectedNodeIds[0]) ?? {};
+    // The button has gone with the selection, and the keyboard would be nowhere.
+    claimFocus(() => nodeElement(groupId));
   };
   return (
     <button type="button" className="btn stage__group" data-diagnostic-action="group" onClick={create}>
