@@ -145,6 +145,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     await clearAbandonedBrowsers(agentBrowserFolder(launch.artifactRoot));
     for (const name of ['skill-script', 'component-processes'])
       await clearAbandonedTasks(join(launch.scratchRoot, name));
+    await commands.projectShell.clearLeftFolders();
     await services.repairProjectFiles(signal);
   },
   closeTargets: [

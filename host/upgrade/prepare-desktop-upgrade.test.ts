@@ -1,5 +1,15 @@
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
@@ -125,9 +135,17 @@ const schemaOf = (path: string) => {
 describe('data of an earlier release', () => {
   it('are backed up before they are upgraded', async () => {
     const root = earlierData();
+    const backups = join(root, 'state/backups');
+    mkdirSync(backups, { recursive: true });
+    for (const [day, release] of ['oldest', 'older', 'last'].entries()) {
+      const backup = join(backups, `workspace-before-${release}.sqlite`);
+      writeFileSync(backup, '');
+      utimesSync(backup, day, day);
+    }
     const phases: string[] = [];
     const { layout, state } = await prepare(root, { onPhase: (phase) => phases.push(phase) });
     expect(phases).toEqual(['preparing', 'backing_up', 'migrating']);
+    expect(readdirSync(backups)).toEqual(['workspace-before-last.sqlite', basename(state.backupRelativePath!)]);
     expect(state).toMatchObject({
       sourceVersions: { workspaceSchema: 6, storageLayout: 4 },
       steps: [

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
 import { hasWorkspaceData } from '../../platform/workspace-database.js';
@@ -43,12 +43,24 @@ export async function ensurePreUpgradeBackup(
     const copy = join(staging, 'workspace.sqlite');
     await runInUpgradeThread('copyWorkspaceDatabase', layout.databasePath, copy);
     renameSync(copy, path);
+    removeOldBackups(root);
     return locator;
   } catch (cause) {
     throw new DesktopUpgradeError('backup_failed', 'Unable to create verified Desktop upgrade backup', { cause });
   } finally {
     rmSync(staging, { recursive: true, force: true });
   }
+}
+
+const keptBackups = 2;
+
+/** Each holds the whole database, and nobody goes back further than to the release before the last one. */
+function removeOldBackups(root: string): void {
+  const backups = readdirSync(root)
+    .filter((name) => /^workspace-before-.*\.sqlite$/.test(name))
+    .map((name) => ({ path: join(root, name), madeAt: statSync(join(root, name)).mtimeMs }));
+  backups.sort((left, right) => right.madeAt - left.madeAt);
+  for (const { path } of backups.slice(keptBackups)) rmSync(path, { force: true });
 }
 
 export const backupStagingPrefix = '.workspace-backup-';

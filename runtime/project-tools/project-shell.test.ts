@@ -190,6 +190,27 @@ describe.skipIf(!isConfined)('a command', () => {
   });
 });
 
+it('leaves no temporary files behind, and no home of a conversation that is gone', async () => {
+  const { shell, services, sessionId, folder } = open(async () => ({ exitCode: 0, output: '' }));
+  const { sessionId: deleted } = services.workspaceCreation.createManagedProject('Deleted');
+  const places = [sessionId, deleted].map((id) => shell.locations(id)[0]!.displayPath);
+  const outside = join(folder, 'outside');
+  for (const place of [...places, outside]) {
+    for (const name of ['.home/.cache', '.shell/tmp']) mkdirSync(join(place, name), { recursive: true });
+    writeFileSync(join(place, '.shell/tmp/film.mov'), 'large');
+  }
+  writeFileSync(join(places[0]!, 'notes.md'), 'made by the agent');
+  const linked = services.sessionCreation.create({
+    vevaviId: services.sessionTranscripts.getStorage(sessionId).vevaviId,
+  });
+  symlinkSync(join(outside, '.shell'), join(shell.locations(linked)[0]!.displayPath, '.shell'));
+  services.projectDeletion.delete(services.sessionTranscripts.getStorage(deleted).projectId);
+  await shell.clearLeftFolders();
+  expect(readdirSync(places[0]!)).toEqual(['.home', 'notes.md']);
+  expect(existsSync(places[1]!)).toBe(false);
+  expect(existsSync(join(outside, '.shell/tmp/film.mov'))).toBe(true);
+});
+
 it('counts no command as running that could not start', async () => {
   const { shell, sessionId, runs } = open(() => Promise.reject(new Error('no proxy')));
   await expect(shell.run({ sessionId, command: 'ls' })).rejects.toThrow('no proxy');

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, rmSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { ProjectShellLocation, ProjectShellRun, ProjectShellSnapshot } from '../../shared/contracts/workspace.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -15,7 +15,9 @@ import type {
 import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
 import type { ProjectShellRunOutcome } from '../modules/workspace/project-workspace.js';
 import { canonicalProjectRoot } from '../project-folder/project-paths.js';
+import { storageIdentitySegment } from '../project-folder/storage-identities.js';
 import type { Services } from '../store/store-services.js';
+import { clearLeftFolders, commandHomeName, commandShellName } from './clear-left-folders.js';
 import { type ApplicationFolders, foldersClosedToCommands } from './folders-closed-to-commands.js';
 import { projectShellLimits, validateProjectShellCommand } from './project-shell-command.js';
 import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
@@ -103,6 +105,16 @@ export class ProjectShellService {
     const active = this.#active.get(sessionId);
     if (active?.runId !== runId) throw new Error('Shell Run is not currently running');
     active.cancellation.abort(new Error('Shell Run was cancelled'));
+  }
+
+  /** Deletes what earlier commands have left behind. For after the start: there may be much. */
+  async clearLeftFolders(): Promise<void> {
+    const segments = (ids: Iterable<string>) => new Set([...ids].map(storageIdentitySegment));
+    const existing = segments(this.#deps.services.sessionTranscripts.listStorage().map(({ sessionId }) => sessionId));
+    await clearLeftFolders(this.#locations.projects, (folder) => {
+      const name = basename(folder);
+      return { exists: existing.has(name), isWorking: segments(this.#active.keys()).has(name) };
+    });
   }
 
   /** Stops every command. */
@@ -276,8 +288,8 @@ interface ShellFolders {
 }
 
 const keptFolders = (workspace: string): ShellFolders => ({
-  home: makeFolder(workspace, '.home'),
-  temporary: makeFolder(workspace, '.shell', 'tmp'),
+  home: makeFolder(workspace, commandHomeName),
+  temporary: makeFolder(workspace, commandShellName, 'tmp'),
 });
 
 /**
@@ -285,10 +297,10 @@ const keptFolders = (workspace: string): ShellFolders => ({
  * `usercustomize.py`, and earlier commands, about which nobody was asked, may have left that there.
  */
 function makeFoldersForOnce(workspace: string): ShellFolders {
-  const folder = join(makeFolder(workspace, '.shell'), 'allowed');
+  const folder = join(makeFolder(workspace, commandShellName), 'allowed');
   const remove = () => rmSync(folder, { recursive: true, force: true });
   remove(); // the application may have been killed during an earlier one
-  const make = (name: string) => makeFolder(workspace, '.shell', 'allowed', name);
+  const make = (name: string) => makeFolder(workspace, commandShellName, 'allowed', name);
   return { home: make('home'), temporary: make('tmp'), remove };
 }
 

@@ -10,11 +10,12 @@ export type ShellLocationServices = Services<'projectWorkspaceQueries' | 'sessio
 /** The folders of conversations: one of its own for each, and that of its project. */
 export class ShellLocations {
   readonly #services: ShellLocationServices;
-  readonly #projects: string;
+  /** Holds the folders of all conversations, by project. */
+  readonly projects: string;
 
   constructor(services: ShellLocationServices, workspaceRoot: string) {
     this.#services = services;
-    this.#projects = join(workspaceRoot, 'projects');
+    this.projects = join(workspaceRoot, 'projects');
   }
 
   /** Lists the locations; that of the conversation comes first. */
@@ -44,7 +45,7 @@ export class ShellLocations {
       string,
       string,
     ];
-    const path = join(this.#projects, project, 'canvases', canvas, 'sessions', session);
+    const path = join(this.projects, project, 'canvases', canvas, 'sessions', session);
     mkdirSync(path, { recursive: true });
     return realpathSync.native(path);
   }
