@@ -48,7 +48,10 @@ async function openCli(host?: HostDetectionOptions) {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const cli = new AmbrelCliService({
     projectShell: {
-      locations: () => [{ id: 'project', label: 'Film', kind: 'project', displayPath: project }],
+      locations: () => [
+        { id: 'session', label: 'Session workspace', kind: 'session', displayPath: temporaryFolder() },
+        { id: 'project', label: 'Film', kind: 'project', displayPath: project },
+      ],
     },
     sessionsRoot: join(temporaryFolder(), 'sessions'),
     cliPath,
@@ -57,7 +60,6 @@ async function openCli(host?: HostDetectionOptions) {
     commandExecution: createPlatformCommandExecution(host),
     sandbox: detectHostRuntimes(host).sandbox,
   });
-  const call = { sessionId: 'session', cwdId: 'project' };
   return {
     services,
     project,
@@ -65,12 +67,13 @@ async function openCli(host?: HostDetectionOptions) {
     accessToken,
     requireApproval,
     getCredential,
-    inspect: (...args: string[]) => cli.run({ ...call, mode: 'inspect', args }),
+    inspect: (...args: string[]) => cli.run({ sessionId: 'session', mode: 'inspect', args }),
     execute: (args: string[], changes: Partial<AmbrelCliRunInput> = {}) => {
       const assetVersionIds = changes.managedAssets?.map(({ assetRef }) => assetRef.versionId);
       const input = { mode: 'execute', args, cwdId: 'project', assetVersionIds };
       return cli.run({
-        ...call,
+        sessionId: 'session',
+        cwdId: 'project',
         mode: 'execute',
         args,
         approval: { agentRunId: 'run', toolCallId: 'call', input },

@@ -215,7 +215,8 @@ export class AmbrelCliService {
     const wanted = !cwdId || cwdId === sessionId ? 'session' : cwdId;
     const location = this.#deps.projectShell.locations(sessionId).find(({ id }) => id === wanted);
     if (!location) throw new Error('Ambrel CLI working directory is outside the current Project');
-    return { label: location.label, path: canonicalProjectRoot(location.displayPath) };
+    const { label, kind, displayPath } = location;
+    return { label, path: kind === 'session' ? displayPath : canonicalProjectRoot(displayPath) };
   }
 
   async #whileCancellable<T>(
