@@ -26,6 +26,8 @@ export interface WorkspaceCommandDependencies {
     | 'vevaviNodeCreations'
     | 'vevaviStateReads'
     | 'vevaviFileScan'
+    | 'vevaviWorkspacePersistence'
+    | 'cardCopies'
     | 'activeWorkspaceQueries'
   >;
 }
@@ -96,12 +98,16 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
       const options = { deleteWorkspaceDirectory: deleteWorkspaceDirectory === true };
       // The library goes on listing pictures of the canvas, and some may be in its folder alone.
       // On a full disk, the user may delete them to make room.
+      let deleteCopies: (() => Promise<void>) | undefined;
       if (options.deleteWorkspaceDirectory) {
         await services.vevaviFileScan.keepContents(vevaviId).catch((error) => {
           console.error(`Pictures of Vevavi ${vevaviId} go with its folder`, error);
         });
+        const workspace = services.vevaviWorkspacePersistence.get(vevaviId);
+        deleteCopies = workspace && services.cardCopies.ofVevavi(vevaviId, workspace.projectRoot);
       }
       services.workspaceVevaviDeletion.delete(vevaviId, options);
+      await deleteCopies?.();
       return { vevaviId };
     },
     'vevavi.setActive': ({ vevaviId }) => {

@@ -15,6 +15,7 @@ import { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-acces
 import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-artifact-library-read-repository.js';
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
 import { VevaviItemIndex } from '../modules/assets/vevavi-item-index.js';
+import { SQLiteCardCopies } from '../modules/workspace/sqlite-card-copies.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -35,6 +36,7 @@ export interface AssetServices {
   /** Runs after the start, on which it would weigh, and before a project is removed. */
   repairProjectFiles(signal: AbortSignal, onlyProjectId?: string): Promise<void>;
   materialLibrary: MaterialLibraryService;
+  cardCopies: SQLiteCardCopies;
   /** Called after a damaged database was set aside, with its path. */
   recoverPersonalLibrary(sessionId: string, damagedDatabase: string): void;
   materialProjections: MaterialProjectionService;
@@ -87,6 +89,7 @@ export function wireAssets(
     projectArtifactDeliveryService: deliveries,
     listEarlyItems: () => listEarlyItems(database, { assetIngest, unitOfWork: built.unitOfWork }),
     repairProjectFiles: (...options) => repairProjectFiles({ repository, deliveries }, ...options),
+    cardCopies: new SQLiteCardCopies(database),
     materialLibrary: new MaterialLibraryService({
       assetFabric,
       managedAssetImports: built.managedAssetImports,
