@@ -67,6 +67,7 @@ export function wireReadModels(
     sessions: activeSession,
     vevavies: built.vevaviStateReads,
     items: built.vevaviItems,
+    projects: built.workspaceCatalog,
     createStreamId: createId,
     onUnreadable: ({ vevaviId, error }) => console.error(`Vevavi ${vevaviId} cannot be shown`, error),
   });

@@ -45,6 +45,8 @@ export interface VevaviSummary {
 
 export interface ActiveVevavi extends VevaviSummary {
   documentRevision: number;
+  /** The folder of the project could not be found when the canvas was read. */
+  isFolderAway?: true;
   nodes: VevaviNode[];
   trash: VevaviNode[];
   edges: VevaviEdge[];

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useState } from 'react';
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
@@ -33,6 +33,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
   const [isDragging, setDragging] = useState(false);
   const isCovered = libraryOpen && !isDragging;
   const strayClicks = useStrayClicks();
+  useAwayFolder(context);
   useEffect(() => {
     if (!libraryOpen) void showPlacedCards(context);
   }, [libraryOpen, context]);
@@ -81,6 +82,16 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
       )}
     </section>
   );
+}
+
+/** Says once that the files of the canvas are missing, before the user works on and wonders. */
+function useAwayFolder({ setError }: VevaviContext): void {
+  const { t } = useLocale();
+  const awayId = useActiveVevavi(({ id, isFolderAway }) => (isFolderAway ? id : undefined));
+  const tell = useEffectEvent(() => setError(t('agentError.detail.projectFolderUnavailable.message')));
+  useEffect(() => {
+    if (awayId !== undefined) tell();
+  }, [awayId]);
 }
 
 /** A click on a tool serves the cards: the next key is for them, not for the tool. */

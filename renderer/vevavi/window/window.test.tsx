@@ -47,6 +47,20 @@ test('the window opens on the home, goes to a canvas, and comes back when the ca
   expect(text()).toContain('Recent projects');
 });
 
+test('a canvas whose folder is away says so when it is opened', async () => {
+  const snapshot = sampleSnapshot();
+  const desktop = new FakeAmbrelDesktop();
+  const { user, text } = await openWindow(desktop);
+  await act(async () => {
+    const activeVevavi = { ...snapshot.activeVevavi!, isFolderAway: true as const };
+    desktop.push({ type: 'snapshot.changed', snapshot: { ...snapshot, activeVevavi } });
+    await new Promise(requestAnimationFrame);
+  });
+  expect(text()).not.toContain('cannot be found');
+  await user.press('Spring tea');
+  expect(text()).toContain('The folder of this Project cannot be found');
+});
+
 test('after its last canvas a project is left, unless the canvas could not be deleted', async () => {
   const { user, desktop, text, sent } = await openWindow();
   const deleteVevavi = async () => {

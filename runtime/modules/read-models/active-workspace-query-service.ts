@@ -2,11 +2,13 @@ import type { ActiveWorkspaceDelta, ActiveWorkspaceSnapshot } from '../../../sha
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
+import { isFolderAway } from '../../project-folder/project-paths.js';
 import type { VevaviItemIndex } from '../assets/vevavi-item-index.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import { activeSessionKey, type SessionSelection } from '../conversation/session-selection.js';
 import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
+import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { ActiveSessionQueryService } from './active-session-query-service.js';
 import { RevisionStream } from './revision-stream.js';
 
@@ -19,6 +21,7 @@ export interface ActiveWorkspaceQueryDependencies {
   sessions: Pick<ActiveSessionQueryService, 'get'>;
   vevavies: Pick<VevaviStateReadService, 'getVevavi' | 'activeAgentNodeIds' | 'filterActiveNodeIds'>;
   items: Pick<VevaviItemIndex, 'know'>;
+  projects: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
   createStreamId: () => string;
   /** Hears why a snapshot shows no canvas although one is selected. */
   onUnreadable: (failure: { vevaviId: string; error: unknown }) => void;
@@ -126,16 +129,18 @@ export class ActiveWorkspaceQueryService {
 
   #read({ sessionId, vevaviId, projectId, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
     if (sessionId === undefined || vevaviId === undefined) return {};
-    const { vevavies, items, sessions } = this.#deps;
+    const { vevavies, items, sessions, projects } = this.#deps;
     const vevavi = vevavies.getVevavi(vevaviId, { includeStructureNodes: true, omitProjectFiles: true });
     // The host asks next for the files of all of them.
     items.know(vevaviId, vevavi);
+    const projectRoot = projects.getProjectRoot(vevavi.projectId);
+    const isAway = projectRoot !== undefined && isFolderAway(projectRoot);
     return {
       activeSessionId: sessionId,
       activeVevaviId: vevaviId,
       activeProjectId: projectId,
       activeAgentNodeIds: agentNodeIds,
-      activeVevavi: shownVevavi(vevavi),
+      activeVevavi: { ...shownVevavi(vevavi), ...(isAway && { isFolderAway: true }) },
       activeSession: sessions.get(sessionId),
     };
   }

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
@@ -43,6 +44,14 @@ describe('the active workspace', () => {
     const { activeVevavi } = snapshot();
     expect(activeVevavi!.nodes.map(({ id }) => id)).toEqual([groupId, source, target]);
     expect(activeVevavi).toMatchObject({ nodeCount: 2, edges: [{ source, target }] });
+  });
+
+  it('says that the folder of the project is away', () => {
+    const { workspaceCreation, workspaceCatalog } = store.services;
+    const { projectId } = workspaceCreation.createManagedProject('Film');
+    expect(snapshot().activeVevavi).not.toHaveProperty('isFolderAway');
+    rmSync(workspaceCatalog.getProjectRoot(projectId)!, { recursive: true });
+    expect(snapshot().activeVevavi).toMatchObject({ projectId, isFolderAway: true });
   });
 
   it('tells on which cards agents work without reading the canvas again', () => {
