@@ -180,6 +180,17 @@ test('the view follows an answer until the user scrolls up, and older entries co
   expect((await view(page)).toEnd).toBe(0);
 
   await page.hover('.agent-panel__timeline');
+  // On a touchpad, in small steps and while the answer grows.
+  const growing = answer(page, 'growing', 60);
+  for (let step = 0; step < 12; step += 1) await page.mouse.wheel(0, -12);
+  await growing;
+  expect((await view(page)).toEnd).toBeGreaterThan(144);
+  await page.mouse.wheel(0, 10_000);
+  await page.waitForFunction(() => {
+    const timeline = document.querySelector('.agent-panel__timeline')!;
+    return timeline.scrollHeight - timeline.scrollTop - timeline.clientHeight < 1;
+  });
+
   await page.mouse.wheel(0, -500);
   await page.waitForFunction(() => {
     const timeline = document.querySelector('.agent-panel__timeline')!;

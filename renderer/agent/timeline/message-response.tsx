@@ -22,7 +22,7 @@ export const MessageResponse = memo(function MessageResponse({
 }): ReactNode {
   const blocks = markdownBlocks(useRevealedText(text, animating));
   return (
-    <div className="answer" dir="auto" lang={textLanguage(text)}>
+    <div className="answer" lang={textLanguage(text)}>
       {blocks.map((block, index) => (
         <MarkdownBlock key={index} text={animating && index === blocks.length - 1 ? growingMarkdown(block) : block} />
       ))}
@@ -30,8 +30,20 @@ export const MessageResponse = memo(function MessageResponse({
   );
 });
 
+/** The parts of an answer that are written in lines. Each of them may be in another script. */
+const written = /^(?:p|h\d|ul|ol|blockquote|table)$/;
+
+/** Lets every part of an answer run in the direction of its own script. */
+function withDirections() {
+  return ({ children }: { children: { tagName?: string; properties?: Record<string, unknown> }[] }) => {
+    for (const { tagName = '', properties } of children)
+      if (properties && written.test(tagName)) properties.dir = 'auto';
+  };
+}
+
 const markdownOptions: Options = {
   remarkPlugins: [remarkGfm, remarkCjkFriendly],
+  rehypePlugins: [withDirections],
   urlTransform: (address) => (address === musicPackageAnchor ? address : defaultUrlTransform(address)),
   components: {
     a: ({ node: _, ...attributes }) => <MessageLink {...attributes} />,

@@ -41,8 +41,13 @@ export function useStickToBottom(
   useEffect(() => {
     const element = scroller.current;
     if (!enabled || !element) return;
+    // The first scrolling is our own, to the end.
+    let lastTop = 0;
     const follow = () => {
-      if (following.current) element.scrollTop = element.scrollHeight;
+      if (!following.current) return;
+      element.scrollTop = element.scrollHeight;
+      // While the text grows, a small step up by the user would otherwise look like one down.
+      lastTop = element.scrollTop;
     };
 
     // The browser moves the view up, too, where a text that is drawn anew is short for a moment.
@@ -60,13 +65,12 @@ export function useStickToBottom(
       if (event.target === document.body || element.contains(event.target as Node)) onInput(event);
     };
 
-    // The first scrolling is our own, to the end.
-    let lastTop = 0;
     const onScroll = ({ timeStamp }: Event) => {
       const isByUser = isPressed || timeStamp - lastInput < glide;
-      // Only who moves up wants to leave: after our own scrolling the text may have grown already.
-      if (distanceToEnd(element) <= nearEnd) following.current = true;
-      else if (element.scrollTop < lastTop && isByUser && userCanLeave) following.current = false;
+      // Only who moves up wants to leave, however small the steps of a touchpad are: after our own scrolling the text may have
+      // grown already.
+      if (element.scrollTop < lastTop && isByUser && userCanLeave) following.current = false;
+      else if (distanceToEnd(element) <= nearEnd) following.current = true;
       lastTop = element.scrollTop;
     };
     // Who opens something wants to see its beginning.
