@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
 
-/** What somebody has made in a project: titles of cards with their texts or pictures, and what was said. */
+/** What somebody has made in a project: titles of cards and collections with what they show, and what was said. */
 export type Work = Map<string, string>;
 
 export interface ListedProject {
@@ -49,7 +49,29 @@ export class Person {
   }
 
   cardsOf(vevaviId: string): VevaviNode[] {
-    return this.app.services.vevaviStateReads.getVevavi(vevaviId).nodes;
+    return this.app.services.vevaviStateReads.getVevavi(vevaviId).nodes.filter(({ kind }) => kind !== 'group');
+  }
+
+  /** The pictures in the library of a project, with the collections that hold them. */
+  picturesOf(projectId: string): { assetId: string; content: string; collection: string | null }[] {
+    const stored = this.app.database
+      .prepare<[string], { assetId: string; versionId: string; collection: string | null }>(
+        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, folder.name AS collection
+         FROM asset_fabric_catalog_entries AS entry JOIN asset_fabric_scopes AS scope ON scope.id = entry.scope_id
+         JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
+         LEFT JOIN asset_fabric_folder_members AS member ON member.asset_id = entry.asset_id
+         LEFT JOIN asset_fabric_folders AS folder ON folder.id = member.folder_id AND folder.scope_id = entry.scope_id
+         WHERE scope.name = 'Project ' || ? AND media_kind = 'image' AND removed_at IS NULL`,
+      )
+      .all(projectId);
+    const files = this.app.rows('asset_fabric_replicas');
+    return stored.map(({ versionId, ...picture }) => {
+      const paths = files
+        .filter(({ version_id }) => version_id === versionId)
+        .map((file) => String(file.runtime_locator));
+      const path = paths.find((path) => existsSync(path));
+      return { ...picture, content: path === undefined ? 'away' : readFileSync(path, 'utf8') };
+    });
   }
 
   /** Where the file of the card lies. */
@@ -64,19 +86,26 @@ export class Person {
       .rows('memories')
       .filter(({ project }) => project === projectId)
       .map(({ content }) => [String(content), 'remembered'] as const);
-    return new Map([...remembered, ...this.canvasesOf(projectId).flatMap((vevaviId) => [...this.lookAt(vevaviId)])]);
+    const collected = this.picturesOf(projectId).flatMap(({ collection, content }) =>
+      collection === null ? [] : [[collection, content] as const],
+    );
+    const shown = this.canvasesOf(projectId).flatMap((vevaviId) => [...this.lookAt(vevaviId)]);
+    return new Map([...remembered, ...collected, ...shown]);
   }
 
   lookAt(vevaviId: string): Work {
     const { conversationSessionQueries, vevaviStateReads } = this.app.services;
     const { sessions } = conversationSessionQueries.snapshot();
     const conversations = sessions.filter((session) => session.vevaviId === vevaviId).map(({ id }) => id);
-    const { nodes, edges } = vevaviStateReads.getVevavi(vevaviId);
+    const { nodes, edges } = vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
     const titles = new Map(nodes.map(({ id, data }) => [id, data.title]));
     return new Map([
       ...conversations.flatMap((sessionId) => this.#conversation(sessionId)),
       ...nodes.map(({ data }) => [data.title, this.#contentOf(data, conversations[0]!)] as const),
       ...edges.map(({ source, target }) => [`${titles.get(source)} → ${titles.get(target)}`, 'related'] as const),
+      ...nodes.flatMap(({ data, groupId }) =>
+        groupId ? [[`${data.title} → ${titles.get(groupId)}`, 'grouped'] as const] : [],
+      ),
     ]);
   }
 

@@ -112,9 +112,14 @@ export const steps = {
     me.app.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content });
     work.set(content, 'said');
   }),
-  think: onCanvas(({ me, sessionId, work, name }) => {
+  /** The agent works on a message, and is interrupted or not. */
+  think: onCanvas(({ me, sessionId, work, number, name }) => {
+    const content = name('Look at the sky');
+    me.app.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content });
+    work.set(content, 'said');
     const text = name('The sky');
     me.app.write(sessionId, text);
+    if (number % 2) me.app.recordTranscript(sessionId);
     work.set(JSON.stringify({ text }), 'thought');
   }),
   rewrite: onText(({ me, vevaviId, nodeId, title, work, name }) => {
@@ -151,6 +156,28 @@ export const steps = {
     if (!card) return;
     me.app.services.vevaviNodeTrash.remove(vevaviId, [card.id]);
     for (const title of work.keys()) if (title.split(' → ').includes(card.data.title)) work.delete(title);
+  }),
+  group: onCanvas(({ me, vevaviId, work, number, name }) => {
+    const free = me.cardsOf(vevaviId).filter(({ groupId }) => !groupId);
+    const start = number % Math.max(1, free.length - 1);
+    const members = free.slice(start, start + 2);
+    if (members.length < 2) return;
+    const title = name('Scene');
+    const nodeIds = members.map(({ id }) => id);
+    me.app.services.vevaviGrouping.createGroup(vevaviId, { title, description: title, nodeIds });
+    work.set(title, title);
+    for (const { data } of members) work.set(`${data.title} → ${title}`, 'grouped');
+  }),
+  /** A picture in a collection stays, whatever becomes of its card. */
+  collect: onCanvas(({ me, project, sessionId, work, number, name }) => {
+    const picture = pick(me.picturesOf(project.id), number);
+    if (!picture) return;
+    const { assetFabric } = me.app.services;
+    const title = name('Skies');
+    const scopeId = assetFabric.ensureSessionProject(sessionId);
+    const collectionId = assetFabric.createCatalogFolder(sessionId, scopeId, title);
+    assetFabric.addFolderMembers(sessionId, collectionId, [picture.assetId]);
+    work.set(title, picture.content);
   }),
   talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
   remember: onCanvas(({ me, project, work, name }) => {
@@ -241,7 +268,8 @@ export const steps = {
   unplug: inProject(({ project }) => renameSync(project.root, `${project.root} away`)),
   /** and comes back. */
   plugIn: ({ me }: Turn) => plugIn(me),
-  remove: inProject(({ me, project }) => {
+  remove: inProject(async ({ me, project }) => {
+    await me.app.services.repairProjectFiles(new AbortController().signal, project.id);
     me.app.services.projectDeletion.delete(project.id);
     me.shelf.set(project.root, me.work.get(project.id)!);
     me.work.delete(project.id);

@@ -19,6 +19,7 @@ import { WorkspaceCreationService } from '../modules/workspace/workspace-creatio
 import type { WorkspaceDeletionRepository } from '../modules/workspace/workspace-deletion.js';
 import type {
   PortableProjects,
+  ProjectMaterials,
   ProjectPackages,
   VevaviFolders,
   VevaviMeasurements,
@@ -110,6 +111,7 @@ function neighbours({ services }: StoreContext): {
   vevaviFolders: VevaviFolders;
   measurements: VevaviMeasurements;
   projectPackages: ProjectPackages;
+  projectMaterials: ProjectMaterials;
   portableProjects: PortableProjects;
 } {
   return {
@@ -123,6 +125,9 @@ function neighbours({ services }: StoreContext): {
       persistProjectPackage: (projectId) => services.projectPackageSchedule.tryToPersist(projectId),
       completeProjectFolder: (projectId) => services.projectPackageSchedule.completeProjectFolder(projectId),
       findLastPackage: (projectRoot) => services.projectPackageProjections.findLastPackage(projectRoot),
+    },
+    projectMaterials: {
+      countKeptMaterials: (projectId) => services.projectArtifactDeliveryService.countKeptMaterials(projectId),
     },
     portableProjects: {
       restore: (input) => services.portableProjectRestore.restore(input),

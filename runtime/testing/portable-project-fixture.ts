@@ -10,6 +10,8 @@ export type Installation = ReturnType<typeof openInstallation>;
 export function openInstallation(store = openWiredServices()) {
   const { services, database, folder } = store;
   const agentDataRoot = join(folder, 'agent');
+  const recordTranscript = (sessionId: string) =>
+    reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
 
   return {
     ...store,
@@ -37,8 +39,9 @@ export function openInstallation(store = openWiredServices()) {
       mkdirSync(dirname(transcriptPath), { recursive: true });
       appendFileSync(transcriptPath, `${JSON.stringify({ text })}\n`);
     },
+    recordTranscript,
     endRun(sessionId: string, runId: string): void {
-      reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
+      recordTranscript(sessionId);
       services.agentRunUpdates.update(runId, { status: 'completed' });
     },
     readTranscript: (sessionId: string) =>

@@ -42,8 +42,13 @@ export interface CardWithoutFile {
   dataJson: string;
 }
 
-export interface UndeliveredMaterial extends Pick<StoredProjectDelivery, 'versionId' | 'projectId' | 'projectRoot'> {
-  sessionId: string;
+export interface UndeliveredMaterial extends ProjectDeliveryKey {
+  projectRoot: string;
+  /** Absent while the project has no canvas. */
+  sessionId?: string;
+  /** Absent for what was never read. */
+  contentHash?: string;
+  totalBytes: number;
   places: readonly string[];
 }
 
@@ -62,6 +67,9 @@ export interface ProjectArtifactDeliveryRepository {
   listDeliveries(): StoredProjectDelivery[];
   /** The cards without a file of their own, in projects that have a folder. */
   listCardsWithoutFile(): CardWithoutFile[];
-  /** The materials that would not come back with the folders of their projects, and the places where they lie. */
-  listUndeliveredMaterials(): UndeliveredMaterial[];
+  /**
+   * The materials that would not come back with the folder of their project, and the places where they lie. Those of all
+   * projects unless one is named.
+   */
+  listUndeliveredMaterials(projectId?: string): UndeliveredMaterial[];
 }

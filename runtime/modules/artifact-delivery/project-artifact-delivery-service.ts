@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { posix } from 'node:path';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
@@ -21,6 +21,7 @@ import type {
   DeliveredProjectFile,
   ProjectArtifactDeliveryRepository,
   ProjectDeliveryKey,
+  UndeliveredMaterial,
 } from './project-artifact-delivery-repository.js';
 import { findProjectFile, normalizeProjectFilePath } from './project-file.js';
 import {
@@ -169,18 +170,40 @@ export class ProjectArtifactDeliveryService {
    * with the folder. Joins the transaction of the caller.
    */
   countAsDelivered(sessionId: string, versionId: string): void {
-    const { repository, projectWorkspaces, assetFabric } = this.#deps;
+    const { projectWorkspaces, assetFabric } = this.#deps;
     const { id: projectId, folder } = projectWorkspaces.get(sessionId);
     if (!folder) return;
     const { contentDigest, totalBytes } = assetFabric.getVersion(sessionId, versionId);
-    const copy = assetFabric
-      .listAvailableReplicas(sessionId, versionId)
-      .flatMap(({ runtimeLocator }) => pathInProject(folder.path, runtimeLocator) ?? [])
+    const places = assetFabric.listAvailableReplicas(sessionId, versionId).map(({ runtimeLocator }) => runtimeLocator);
+    this.countKeptMaterial({
+      versionId,
+      projectId,
+      folderId: folder.id,
+      projectRoot: folder.path,
+      contentHash: contentDigest,
+      totalBytes,
+      places,
+    });
+  }
+
+  /**
+   * Counts the materials of the project as delivered whose canvas or card is gone: the copies that these have kept go with
+   * the folder. Nobody wants to see them there again, but whoever opens it finds them in the library.
+   */
+  countKeptMaterials(projectId: string): void {
+    for (const material of this.#deps.repository.listUndeliveredMaterials(projectId)) this.countKeptMaterial(material);
+  }
+
+  /** Whether there is such a copy. */
+  countKeptMaterial({ projectRoot, places, contentHash, totalBytes, ...material }: UndeliveredMaterial): boolean {
+    const copy = places
+      .filter((path) => existsSync(path))
+      .flatMap((path) => pathInProject(projectRoot, path) ?? [])
       .find(isHidden);
-    if (copy === undefined || !contentDigest || !totalBytes) return;
-    const key = { versionId, projectId, folderId: folder.id };
-    repository.upsertPendingDelivery(key, { role: 'source', contentHash: contentDigest, totalBytes });
-    repository.markDeliveryCompleted(key, copy);
+    if (copy === undefined || !contentHash || !totalBytes) return false;
+    this.#deps.repository.upsertPendingDelivery(material, { role: 'source', contentHash, totalBytes });
+    this.#deps.repository.markDeliveryCompleted(material, copy);
+    return true;
   }
 
   /**

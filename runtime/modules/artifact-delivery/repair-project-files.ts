@@ -1,5 +1,4 @@
 import { lstatSync } from 'node:fs';
-import { isNativePathInside } from '../../../platform/native-path.js';
 import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { nodeItems } from '../assets/node-items.js';
@@ -22,7 +21,10 @@ export interface ProjectFileRepairDependencies {
     ProjectArtifactDeliveryRepository,
     'listDeliveries' | 'listCardsWithoutFile' | 'listUndeliveredMaterials'
   >;
-  deliveries: Pick<ProjectArtifactDeliveryService, 'deliverVersion' | 'ensureProjectFileForVersion'>;
+  deliveries: Pick<
+    ProjectArtifactDeliveryService,
+    'deliverVersion' | 'ensureProjectFileForVersion' | 'countKeptMaterial'
+  >;
 }
 
 /**
@@ -35,7 +37,7 @@ export async function repairProjectFiles(
   signal: AbortSignal,
   onlyProjectId?: string,
 ): Promise<void> {
-  for (const { sessionId, versionId, role, isDelivery } of missingFiles(repository, onlyProjectId)) {
+  for (const { sessionId, versionId, role, isDelivery } of missingFiles({ repository, deliveries }, onlyProjectId)) {
     try {
       if (isDelivery) await deliveries.deliverVersion(sessionId, versionId, role);
       else await deliveries.ensureProjectFileForVersion(sessionId, versionId, role);
@@ -54,7 +56,7 @@ export async function repairProjectFiles(
 }
 
 function missingFiles(
-  repository: ProjectFileRepairDependencies['repository'],
+  { repository, deliveries }: ProjectFileRepairDependencies,
   onlyProjectId: string | undefined,
 ): MissingProjectFile[] {
   const missing = new Map<string, MissingProjectFile>();
@@ -80,11 +82,10 @@ function missingFiles(
       add({ ...card, versionId: assetRef.versionId, role: kind === 'source' ? 'source' : 'output', isDelivery: false });
     }
   }
-  for (const { projectRoot, places, ...material } of repository.listUndeliveredMaterials()) {
-    // That of a deleted canvas lies among the hidden versions. Nobody wants to see it again, but whoever opens the folder anew.
-    const isHidden = onlyProjectId === undefined && places.some((path) => isNativePathInside(projectRoot, path));
-    if (isHidden || !isAvailable(projectRoot)) continue;
-    add({ ...material, role: 'source', isDelivery: false });
+  for (const material of repository.listUndeliveredMaterials(onlyProjectId)) {
+    const { projectId, versionId, sessionId, projectRoot } = material;
+    if (!isAvailable(projectRoot) || deliveries.countKeptMaterial(material) || sessionId === undefined) continue;
+    add({ projectId, versionId, sessionId, role: 'source', isDelivery: false });
   }
   return [...missing.values()];
 }

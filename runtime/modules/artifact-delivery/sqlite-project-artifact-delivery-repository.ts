@@ -1,4 +1,5 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import { takenAwayError } from '../../project-folder/project-assets.js';
 import type {
@@ -128,11 +129,15 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
       .all();
   }
 
-  listUndeliveredMaterials(): UndeliveredMaterial[] {
+  listUndeliveredMaterials(projectId?: string): UndeliveredMaterial[] {
     // What was made in a conversation is in the package, with the versions of its card.
     return this.#database
-      .prepare<[], Omit<UndeliveredMaterial, 'places'> & { places: string }>(
-        `SELECT entry.pinned_version_id AS versionId, folder.project_id AS projectId, canonical_path AS projectRoot,
+      .prepare<
+        [string | null],
+        Omit<UndeliveredMaterial, 'places'> & { sessionId: string | null; contentHash: string | null; places: string }
+      >(
+        `SELECT entry.pinned_version_id AS versionId, folder.project_id AS projectId, folder.id AS folderId,
+                canonical_path AS projectRoot, content_digest AS contentHash, total_bytes AS totalBytes,
                 (SELECT id FROM sessions WHERE project_id = folder.project_id ORDER BY rowid LIMIT 1) AS sessionId,
                 (SELECT json_group_array(runtime_locator) FROM asset_fabric_replicas
                  WHERE version_id = entry.pinned_version_id AND state = 'available') AS places
@@ -140,7 +145,8 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
          JOIN asset_fabric_scopes AS scope ON scope.kind = 'project' AND scope.name = 'Project ' || folder.project_id
          JOIN asset_fabric_catalog_entries AS entry ON entry.scope_id = scope.id AND entry.removed_at IS NULL
          JOIN asset_fabric_objects AS asset ON asset.id = entry.asset_id AND asset.shape = 'file'
-         WHERE sessionId IS NOT NULL
+         JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
+         WHERE folder.project_id = coalesce(?, folder.project_id)
            AND NOT EXISTS (SELECT 1 FROM project_artifact_deliveries AS delivery
                            WHERE delivery.version_id = entry.pinned_version_id
                              AND delivery.project_id = folder.project_id)
@@ -150,7 +156,12 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
              WHERE json_valid(item_json) AND made IS NOT NULL)
          ORDER BY entry.rowid`,
       )
-      .all()
-      .map((material) => ({ ...material, places: JSON.parse(material.places) as string[] }));
+      .all(projectId ?? null)
+      .map(({ sessionId, contentHash, places, ...material }) => ({
+        ...material,
+        ...optionalText('sessionId', sessionId),
+        ...optionalText('contentHash', contentHash),
+        places: JSON.parse(places) as string[],
+      }));
   }
 }

@@ -29,6 +29,7 @@ function setUp() {
     ]),
     assetFabric: new AssetFabricSQLite({ database, now }),
     measurements: { clearVevavi: vi.fn() },
+    projectMaterials: { countKeptMaterials: vi.fn() },
     filesystem: new NodeWorkspaceVevaviDeletionFilesystem(),
   };
   const project = workspace.createProject('Campaign');

@@ -28,6 +28,11 @@ export interface ProjectPackages {
   findLastPackage(projectRoot: string): string | undefined;
 }
 
+export interface ProjectMaterials {
+  /** Lets the project keep in its folder what is left in its library alone. */
+  countKeptMaterials(projectId: string): void;
+}
+
 export interface PortableProjectRestoreInput {
   name: string;
   folderInput: ProjectFolderInput;

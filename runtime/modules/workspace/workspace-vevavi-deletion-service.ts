@@ -6,7 +6,7 @@ import type { WorkspaceSessionRetentionCoordinator } from '../session-retention/
 import type { MaintenanceOptions, VevaviWorkspace } from './project-workspace.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
 import type { WorkspaceDeletionRepository, WorkspaceVevaviDeletionFilesystem } from './workspace-deletion.js';
-import type { ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
+import type { ProjectMaterials, ProjectPackages, VevaviFolders, VevaviMeasurements } from './workspace-neighbours.js';
 
 export interface WorkspaceVevaviDeletionDependencies {
   catalog: Pick<
@@ -21,6 +21,7 @@ export interface WorkspaceVevaviDeletionDependencies {
   vevaviFolders: VevaviFolders;
   measurements: VevaviMeasurements;
   projectPackages: ProjectPackages;
+  projectMaterials: ProjectMaterials;
   now: () => string;
 }
 
@@ -63,6 +64,7 @@ export class WorkspaceVevaviDeletionService {
       if (isFolderWanted) this.#putAway(workspace);
       else if (workspace) filesystem.delete(workspace);
       if (workspace) this.#forgetFolder(workspace);
+      this.#deps.projectMaterials.countKeptMaterials(projectId);
     } finally {
       this.#deps.projectPackages.persistProjectPackage(projectId);
     }
