@@ -32,6 +32,8 @@ interface Selection {
   sessionId?: string;
   vevaviId?: string;
   projectId?: string;
+  /** A canvas looks different without its files, and again when they are back. */
+  isFolderAway?: boolean;
   agentNodeIds: string[];
 }
 
@@ -69,9 +71,9 @@ export class ActiveWorkspaceQueryService {
     liveAgentNodeIds?: LiveAgentNodeIds,
   ): ActiveWorkspaceDelta | undefined {
     const selection = this.#resolveSelection(sessionCatalog, liveAgentNodeIds);
-    const { sessionId, vevaviId, agentNodeIds } = selection;
+    const { sessionId, vevaviId, isFolderAway, agentNodeIds } = selection;
     const shown = this.#shown ?? selection;
-    if (sessionId !== shown.sessionId) return this.#showAnother(selection);
+    if (sessionId !== shown.sessionId || isFolderAway !== shown.isFolderAway) return this.#showAnother(selection);
     const isChanged = this.#take(selection);
     if (!isChanged || sessionId === undefined || vevaviId === undefined) return undefined;
     return this.#stream.delta<WorkspaceChange>({
@@ -107,7 +109,14 @@ export class ActiveWorkspaceQueryService {
     if (!session) return nothing;
     const { id: sessionId, vevaviId, projectId } = session;
     if (sessionId !== activeId) activation.activateSession(sessionId);
-    return { sessionId, vevaviId, projectId, agentNodeIds: this.#projectAgentNodeIds(vevaviId, liveAgentNodeIds) };
+    const projectRoot = this.#deps.projects.getProjectRoot(projectId);
+    return {
+      sessionId,
+      vevaviId,
+      projectId,
+      isFolderAway: projectRoot !== undefined && isFolderAway(projectRoot),
+      agentNodeIds: this.#projectAgentNodeIds(vevaviId, liveAgentNodeIds),
+    };
   }
 
   #projectAgentNodeIds(vevaviId: string, liveAgentNodeIds: LiveAgentNodeIds = () => []): string[] {
@@ -127,20 +136,18 @@ export class ActiveWorkspaceQueryService {
     };
   }
 
-  #read({ sessionId, vevaviId, projectId, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
+  #read({ sessionId, vevaviId, projectId, isFolderAway, agentNodeIds }: Selection): Partial<ActiveWorkspaceSnapshot> {
     if (sessionId === undefined || vevaviId === undefined) return {};
-    const { vevavies, items, sessions, projects } = this.#deps;
+    const { vevavies, items, sessions } = this.#deps;
     const vevavi = vevavies.getVevavi(vevaviId, { includeStructureNodes: true, omitProjectFiles: true });
     // The host asks next for the files of all of them.
     items.know(vevaviId, vevavi);
-    const projectRoot = projects.getProjectRoot(vevavi.projectId);
-    const isAway = projectRoot !== undefined && isFolderAway(projectRoot);
     return {
       activeSessionId: sessionId,
       activeVevaviId: vevaviId,
       activeProjectId: projectId,
       activeAgentNodeIds: agentNodeIds,
-      activeVevavi: { ...shownVevavi(vevavi), ...(isAway && { isFolderAway: true }) },
+      activeVevavi: { ...shownVevavi(vevavi), ...(isFolderAway && { isFolderAway }) },
       activeSession: sessions.get(sessionId),
     };
   }

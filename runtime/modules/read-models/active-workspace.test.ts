@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
 import { activeSessionKey } from '../conversation/session-selection.js';
@@ -49,9 +49,14 @@ describe('the active workspace', () => {
   it('says that the folder of the project is away', () => {
     const { workspaceCreation, workspaceCatalog } = store.services;
     const { projectId } = workspaceCreation.createManagedProject('Film');
+    const root = workspaceCatalog.getProjectRoot(projectId)!;
     expect(snapshot().activeVevavi).not.toHaveProperty('isFolderAway');
-    rmSync(workspaceCatalog.getProjectRoot(projectId)!, { recursive: true });
-    expect(snapshot().activeVevavi).toMatchObject({ projectId, isFolderAway: true });
+    renameSync(root, `${root} away`);
+    expect(refresh()).toMatchObject({ type: 'replace', value: { activeVevavi: { projectId, isFolderAway: true } } });
+    expect(refresh()).toBeUndefined();
+    renameSync(`${root} away`, root);
+    expect(refresh()).toMatchObject({ type: 'replace' });
+    expect(snapshot().activeVevavi).not.toHaveProperty('isFolderAway');
   });
 
   it('tells on which cards agents work without reading the canvas again', () => {
