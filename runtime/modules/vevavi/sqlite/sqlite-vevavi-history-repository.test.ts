@@ -116,3 +116,15 @@ it('lists both stacks together, the newest first, within its limits', () => {
   expect(list()).toEqual(['redo3', 'undo2', 'undo1']);
   expect([list(0), list(2.9)]).toEqual([['redo3'], ['redo3', 'undo2']]);
 });
+
+it.each(['{"nodes":[{', 'null', '{"nodes":[null],"edges":[]}'])('passes over the damaged step %s', (damaged) => {
+  const { revisions, documents, historyStacks, vevaviId, addNodes, database } = openVevavi();
+  addNodes({ id: 'a' });
+  for (const x of [1, 2, 3]) {
+    historyStacks.record(vevaviId, { reason: `${x}` }, () =>
+      documents.updateNodePositions(vevaviId, [{ nodeId: 'a', x, y: 0 }]),
+    );
+  }
+  database.prepare("UPDATE vevavi_revisions SET snapshot_json = ? WHERE reason = '3'").run(damaged);
+  expect(revisions.restoreLatest(vevaviId, 'undo')).toMatchObject({ restored: true, reason: '2' });
+});

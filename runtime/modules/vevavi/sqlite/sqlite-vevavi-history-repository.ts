@@ -1,8 +1,10 @@
+import { isRecord } from '../../../../shared/values/is-record.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { readSoundRows } from '../../../infrastructure/sqlite/damaged-values.js';
 import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { preparedStatement } from '../../../infrastructure/sqlite/prepared-statement.js';
 import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
+import { isText } from '../../../project-folder/outside-values.js';
 import {
   historyDifference,
   isSameNode,
@@ -200,7 +202,7 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
         id: String(row.id),
         direction: row.direction === 'redo' ? 'redo' : 'undo',
         reason: String(row.reason),
-        step: JSON.parse(String(row.snapshot_json)) as StoredVevaviHistoryEntry['step'],
+        step: readStep(String(row.snapshot_json)),
       }),
     );
   }
@@ -212,4 +214,14 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
 
 function byId<Row extends { id: string }>(rows: readonly Row[]): Map<string, Row> {
   return new Map(rows.map((row) => [row.id, row]));
+}
+
+/** Fails for one that is damaged. */
+function readStep(json: string): StoredVevaviHistoryEntry['step'] {
+  const step: unknown = JSON.parse(json);
+  const areRows = (rows: unknown) => Array.isArray(rows) && rows.every((row) => isRecord(row) && isText(row.id));
+  if (isRecord(step) && areRows(step.nodes) && areRows(step.edges)) {
+    return step as unknown as StoredVevaviHistoryEntry['step'];
+  }
+  throw new Error('It is no step of undo');
 }
