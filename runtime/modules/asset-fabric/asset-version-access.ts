@@ -58,6 +58,9 @@ const versionWithScope = `
     coalesce((${throughCatalog}), (${throughReference}), (${throughContainer})) AS scope_id
   FROM asset_fabric_versions AS version JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id`;
 
+/** Put together once: it is asked for every file of an import. */
+const versionById = `${versionWithScope} WHERE version.id = @versionId`;
+
 /** Whatever uses a version passes here first: nobody is believed for knowing its id. */
 export function requireVersionAccess(
   context: AssetFabricContext,
@@ -67,7 +70,7 @@ export function requireVersionAccess(
   assertSession(context, sessionId);
   const version = preparedStatement<[object], AssetVersionRow & { scope_id: string | null }>(
     context.database,
-    `${versionWithScope} WHERE version.id = @versionId`,
+    versionById,
   ).get({ sessionId, versionId });
   if (!version?.scope_id) throw new Error('Asset version does not exist or is inaccessible');
   return version as AssetVersionAccessRow;

@@ -18,6 +18,8 @@ export interface NodeFileReplacement {
   node: VevaviDocumentNode;
   /** The name in the folder of the canvas: that of the card's file, or a free one. */
   filePath: string;
+  /** The absolute path to it, if the caller has looked at the way there. */
+  target?: string;
   /** Where the new content lies. Nobody changes it there. */
   source: string;
   contentHash: string;
@@ -29,7 +31,7 @@ export interface NodeFileReplacement {
 export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFileReplacement): number {
   const { workspace, node, filePath, source, contentHash, revision, journal } = replacement;
   const { vevaviRoot } = workspace;
-  const target = resolveVevaviPath(vevaviRoot, filePath);
+  const target = replacement.target ?? resolveVevaviPath(vevaviRoot, filePath);
   const earlier = node.filePath === undefined ? undefined : resolveVevaviPath(vevaviRoot, node.filePath);
   const backup = earlier && existsSync(earlier) ? backupOf(earlier) : undefined;
   noteFileWrite(workspace, journal, {

@@ -35,6 +35,8 @@ export interface StoredNodeContent {
   /** A file with the same content, which nobody changes. */
   copy: string;
   fileMtimeMs: number;
+  /** The card's file. */
+  file: string;
 }
 
 /** The revision gets its copy first: until that is there and right, the folder of the canvas stays as it is. */
@@ -57,13 +59,14 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
       workspace,
       node,
       filePath,
+      target,
       source: copy,
       contentHash,
       journal,
       revision: { id, isNew: true },
     });
   const locator = withForwardSlashes(relative(resolve(projectRoot), copy));
-  return { revision: { id, locator, ...identity }, copy, fileMtimeMs };
+  return { revision: { id, locator, ...identity }, copy, fileMtimeMs, file: target };
 }
 
 function copyForRevision({ workspace, node, filePath, writeTo, journal }: NewNodeContent): RevisionCopy {

@@ -3,7 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { copyContent, writeFlushedText } from '../../project-folder/copy-content.js';
-import { projectRelativePath, resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -87,7 +87,10 @@ export class VevaviFileBindingService {
         expectedHash,
         journal,
       });
-      const data = this.#withOwnFile(node.data, sessionId, item, workspace, filePath);
+      const data = this.#withOwnFile(node.data, sessionId, item, {
+        localPath: stored.file,
+        projectRelativePath: `${workspace.directory}/${filePath}`,
+      });
       documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs, data });
       keeper.readVersionFrom(stored.copy, workspace, sessionId, item);
       return nodeRevisions.record(vevaviId, nodeId, {
@@ -195,16 +198,11 @@ export class VevaviFileBindingService {
     data: VevaviNodeData,
     sessionId: string,
     item: ArtifactItem,
-    { projectRoot, vevaviRoot }: VevaviWorkspace,
-    filePath: string,
+    { localPath, projectRelativePath }: { localPath: string; projectRelativePath: string },
   ): VevaviNodeData {
     if (!Array.isArray(data.items)) return data;
-    const localPath = resolveVevaviPath(vevaviRoot, filePath);
     const { folder } = this.#deps.host.getProjectWorkspace(sessionId);
-    const projectFile = folder && {
-      cwdId: folder.id,
-      projectRelativePath: projectRelativePath(projectRoot, localPath),
-    };
+    const projectFile = folder && { cwdId: folder.id, projectRelativePath };
     const bound = { ...item, localPath, ...(projectFile && { projectFile }) };
     return { ...data, items: data.items.map((present) => (present.id === item.id ? bound : present)) };
   }
