@@ -25,7 +25,7 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
     expect(application.processes().length).toBeGreaterThan(2);
     await reopened.close();
     expect(await first.ended).toEqual([0, null]);
-    await vi.waitFor(() => expect(application.processes()).toEqual([]), 5_000);
+    await application.ended();
     expect(first.errorText()).toBe('');
   });
 
@@ -47,7 +47,7 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
     const start = application.start();
     expect(await start.ended).toEqual([0, null]);
     expect(start.errorText()).toContain('Ambrel couldn’t start\nYour local data is ready, but');
-    expect(application.processes()).toEqual([]);
+    await application.ended();
   });
 
   test('says in the upgrade window why it does not start, and starts anew from there', async () => {
@@ -77,7 +77,7 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
     await upgrade.evaluate(() => void ambrelDesktop.retryDesktopUpgrade()).catch(() => {});
     await once(start.process, 'exit');
     await (await application.page()).close();
-    await vi.waitFor(() => expect(application.processes()).toEqual([]), 5_000);
+    await application.ended();
   });
 
   test('a user who leaves during the start has broken nothing', async () => {
@@ -89,7 +89,7 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
     start.process.kill('SIGTERM');
     expect(await start.ended).toEqual([0, null]);
     expect(start.errorText()).toBe('');
-    expect(application.processes()).toEqual([]);
+    await application.ended();
 
     rmSync(obstacle);
     application.start();

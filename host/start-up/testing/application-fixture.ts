@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
-import { onTestFinished, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
 import { freePort } from '../../../platform/free-port.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
@@ -24,6 +24,8 @@ export interface TestApplication {
   page(kind?: 'settings' | 'upgrade'): Promise<Page>;
   /** Everything that was started for this application and still runs. */
   processes(title?: string): number[];
+  /** The host has ended, and its browser; the last helpers of that one need a moment longer. */
+  ended(): Promise<void>;
 }
 
 /** A folder as the build leaves it, with an empty page and a runtime that does as told. */
@@ -48,6 +50,7 @@ export async function createTestApplication(): Promise<TestApplication> {
   return {
     folder,
     processes,
+    ended: () => vi.waitFor(() => expect(processes()).toEqual([]), 5_000),
     start() {
       const env = { ...process.env, AMBREL_STAGE: 'dev', AMBREL_USER_DATA_PATH: join(folder, 'data'), LANG: 'en_US' };
       const child = spawn(process.execPath, [program, folder, String(port)], { env });

@@ -49,12 +49,11 @@ async function launchWithFreeProfile(options: BrowserOptions): Promise<Browser> 
 
 /** `undefined` when another browser still holds the profile. */
 async function launch(options: BrowserOptions): Promise<Browser | undefined> {
-  const languageSettings = await readableFileNames();
   const child = spawn(options.executable, browserSwitches(options), {
     // A session of its own: Ctrl+C in a terminal is for this process, which closes its windows in order.
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: { ...browserEnvironment(options), ...languageSettings },
+    env: { ...browserEnvironment(options), ...readableFileNames() },
   });
   const errorText = collectErrorText(child);
   const ended = new Promise<BrowserEnd>((resolve, reject) => {

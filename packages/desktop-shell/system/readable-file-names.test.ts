@@ -15,7 +15,7 @@ it.runIf(process.platform === 'linux').each([
   ],
   ['it has letters of its own', { LANG: 'de_DE' }, 'ISO-8859-1', { LC_ALL: 'C.UTF-8', LANGUAGE: 'de_DE' }],
   ['none is set', { LC_ALL: 'C', LANGUAGE: 'fr' }, '', { LC_ALL: 'C.UTF-8', LANGUAGE: 'fr' }],
-])('every file name can be read where %s', async (_, environment, charmap, added) => {
+])('every file name can be read where %s', (_, environment, charmap, added) => {
   fakeProgram('locale', `echo ${charmap}`);
-  expect(await readableFileNames(environment)).toEqual(added);
+  expect(readableFileNames(environment)).toEqual(added);
 });

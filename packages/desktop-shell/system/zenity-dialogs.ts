@@ -56,7 +56,7 @@ export class ZenityDialogs implements ShellDialogs {
     const ended = new AbortController();
     try {
       return await runProgram(program, args, {
-        environment: { GSETTINGS_BACKEND: 'memory', ...(await readableFileNames()) },
+        environment: { GSETTINGS_BACKEND: 'memory', ...readableFileNames() },
         // Its file dialog takes no notice of `--attach`.
         onStart: (processId) => {
           if (ownerId) holdInFront(processId, ownerId, ended.signal).catch((error) => console.warn(error));

@@ -19,7 +19,7 @@ export interface TabOwner {
 
 interface Tab {
   owner: TabOwner;
-  prepared: Promise<void>;
+  prepared: Promise<unknown>;
 }
 
 /** The browser that shows the application's windows: its tabs, and the requests of everything in them. */
@@ -29,6 +29,8 @@ export class ApplicationBrowser {
   readonly #tabs = new Map<string, Tab>();
   #starting: Promise<Browser> | undefined;
   #browser: Browser | undefined; // while it runs
+  /** What every page may do and what none may. */
+  #restrictions: Promise<unknown> = Promise.resolve();
   #openings: Promise<void> = Promise.resolve();
   #awaited: { owner: TabOwner; address: string; arrived(): void; refused(reason: Error): void } | undefined;
   readonly #gone = new AbortController();
@@ -76,12 +78,16 @@ export class ApplicationBrowser {
     session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.#tabs.get(targetId)?.owner.page.crash(status, errorCode);
     });
-    await Promise.all([
-      interceptRequests(browser, (request) => this.#requests.decide(request, this.#tabs.get(request.frameId))),
-      session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
+    // The browser takes a third of a second to answer these. A window may open meanwhile, but its page waits for them.
+    this.#restrictions = Promise.all([
       session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       // For all pages; every other permission is refused without a question to the user.
       session.send('Browser.grantPermissions', { permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] }),
+    ]);
+    this.#restrictions.catch(() => undefined); // the first page reports it
+    await Promise.all([
+      interceptRequests(browser, (request) => this.#requests.decide(request, this.#tabs.get(request.frameId))),
+      session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     ]);
     this.#browser = browser;
     void browser.ended.then((end) => this.#end(end));
@@ -119,7 +125,8 @@ export class ApplicationBrowser {
     if (this.#awaited?.address === url) {
       const { owner, arrived } = this.#awaited;
       this.#awaited = undefined;
-      const prepared = owner.prepare(browser, targetId);
+      const prepared = Promise.all([owner.prepare(browser, targetId), this.#restrictions]);
+      prepared.catch(() => undefined); // so does each request of the page
       this.#tabs.set(targetId, { owner, prepared });
       arrived();
     } else if (!this.#isWelcome(browser, url)) {

@@ -26,7 +26,7 @@ export class PageRequests {
 
   async decide(
     request: InterceptedRequest,
-    tab: { owner: { page: ApplicationPage }; prepared: Promise<void> } | undefined,
+    tab: { owner: { page: ApplicationPage }; prepared: Promise<unknown> } | undefined,
   ): Promise<RequestVerdict> {
     if (!tab || !request.document) return (await this.#answer(request)) ?? new Response('Not Found', { status: 404 });
 
