@@ -48,10 +48,10 @@ const collapsed = { ...frame, data: { ...frame.data, collapsed: true } };
 
 it.each<[string, FixtureNode[], [x: number, y: number]]>([
   ['stay where they cover nothing', [card('a', 0, 240)], [0, 0]],
-  ['go just beside a card that they would hide', [card('a', 250, 90)], [0, -34]],
+  ['go just beside a card that they would hide', [card('a', 250, 90)], [0, -54]],
   ['stay within an open group', [{ ...frame, x: 0 }], [0, 0]],
-  ['do not lie across its frame', [{ ...frame, x: 250, y: 80 }], [0, -44]],
-  ['hide no collapsed group', [{ ...collapsed, x: 0, y: -100 }], [0, 104]],
+  ['do not lie across its frame', [{ ...frame, x: 250, y: 80 }], [0, -64]],
+  ['hide no collapsed group', [{ ...collapsed, x: 0, y: -100 }], [0, 124]],
   ['do not mind the members of a collapsed group', [collapsed, { ...card('a', 0, 0), groupId: 'group' }], [0, 0]],
 ])('cards that somebody brings %s', (_case, nodes, [x, y]) => {
   const { addNodes, sessionId, ...canvas } = openVevaviGeometry();

@@ -2,7 +2,7 @@ import type { Point, Rectangle, Size } from '../../../../shared/contracts/founda
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
 import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
-import { arrivalRowLength } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import { arrivalRowLength, IMPORTED_ASSET_NODE_GAP } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
@@ -127,7 +127,8 @@ export class VevaviNodePlacementService {
       !collapsed.has(group.id) && overlapOf(groupBounds(group), block) === block.width * block.height;
     const hidden = new RectangleGrid([...seen, ...groupFrames(nodes.filter((node) => !hasRoomForAll(node)))]);
     if (cards.every((card) => hidden.isFree(card))) return cards.map(({ x, y }) => ({ x, y }));
-    const taken = [...seen, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
+    // As much as they keep among themselves: titles stand above cards.
+    const taken = [...seen, ...groupFrames(nodes)].map((other) => grownBy(IMPORTED_ASSET_NODE_GAP, other));
     return asBlockBeside(new RectangleGrid(taken), cards);
   }
 
