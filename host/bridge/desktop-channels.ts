@@ -42,7 +42,7 @@ export const desktopChannels: Readonly<Record<keyof AmbrelDesktop, string>> = Ob
   revealProjectFolder: 'desktop:revealProjectFolder',
   deleteProject: 'desktop:deleteProject',
   selectAssets: 'desktop:selectAssets',
-  subscribeAssetImport: 'desktop:assetImport.chosen',
+  subscribeAssetImport: 'desktop:assetImport.left',
   importDroppedAssets: 'desktop:importDroppedAssets',
   importGeneratedImage: 'desktop:importGeneratedImage',
   exportVevavi: 'desktop:exportVevavi',

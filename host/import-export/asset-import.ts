@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { replaceForbiddenCharacters } from '../../platform/file-names.js';
+import type { LocalAssetImport } from '../../shared/contracts/assets.js';
 import { commandLimits } from '../../shared/contracts/command-limits.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
@@ -15,6 +16,8 @@ import { withStagedFile } from './staged-file.js';
 const maxSourceNodes = 40;
 const maxNodeIdLength = 200;
 const maxNameLength = 120;
+/** After each of these, the user hears how far an import into the library has come. */
+const libraryFilesAtOnce = 20;
 
 const mediaExtensions = 'png jpg jpeg webp gif avif mp4 mov m4v webm mp3 wav m4a html htm pdf'.split(' ');
 
@@ -57,11 +60,21 @@ export class AssetImport {
     });
     if (!paths.length) return null;
     audience.assertUnchanged('Session or window grant changed during asset selection');
-    pushToWindows([windows.mainWindow], 'desktop:assetImport.chosen', paths.length);
-    const sources = target.destination === 'vevavi' ? { sourceNodeIds } : {};
+    const tellLeft = (fileCount: number) => pushToWindows([windows.mainWindow], 'desktop:assetImport.left', fileCount);
+    tellLeft(paths.length);
     return this.#dependencies.copies.finish(async () => {
       const assets = await inspectLocalAssets(paths);
-      return runtime.invoke({ type: 'asset.addMany', sessionId, assets, ...target, ...sources });
+      const sources = target.destination === 'vevavi' ? { sourceNodeIds } : {};
+      const add = (some: LocalAssetImport[]) =>
+        runtime.invoke({ type: 'asset.addMany', sessionId, assets: some, ...target, ...sources });
+      if (target.destination === 'vevavi') return add(assets);
+      // The library shows the newest first. So the last one goes first, and they stand there as they were chosen.
+      assets.reverse();
+      while (assets.length > libraryFilesAtOnce) {
+        await add(assets.splice(0, libraryFilesAtOnce));
+        tellLeft(assets.length);
+      }
+      return add(assets);
     });
   }
 

@@ -53,8 +53,8 @@ function openFiles() {
     save: vi.fn(async (_: SaveDialogOptions): Promise<string | undefined> => undefined),
     showError: async () => {},
   };
-  const chosenCounts: unknown[] = [];
-  const page = { push: (_channel: string, count: unknown) => void chosenCounts.push(count) };
+  const leftCounts: unknown[] = [];
+  const page = { push: (_channel: string, count: unknown) => void leftCounts.push(count) };
   const window = { page } as unknown as ShellWindow;
   const windows = { locale: 'en-US', mainWindow: window } as unknown as WindowAccess;
   const { grants, registry, resolver: descriptors } = access;
@@ -72,7 +72,7 @@ function openFiles() {
     access,
     grants,
     sent,
-    chosenCounts,
+    leftCounts,
     exported,
     dialogs,
     window,
@@ -125,7 +125,7 @@ test('dropped files and those in dropped folders are imported once each, without
 });
 
 test('files that the user chooses go where the page asked, unless another session has come meanwhile', async () => {
-  const { assets, root, sent, chosenCounts, dialogs, grants } = openFiles();
+  const { assets, root, sent, leftCounts, dialogs, grants } = openFiles();
   const song = join(root, 'song.mp3');
   writeFileSync(song, 'la');
   expect(await assets.selectAssets({ sessionId: 'session' })).toBeNull();
@@ -133,7 +133,7 @@ test('files that the user chooses go where the page asked, unless another sessio
   dialogs.open.mockResolvedValue([song]);
   await assets.selectAssets({ sessionId: 'session', sourceNodeIds: ['a', 'a'], position: here });
   await assets.selectAssets({ sessionId: 'session', destination: 'library' });
-  expect(chosenCounts).toEqual([1, 1]);
+  expect(leftCounts).toEqual([1, 1]);
   const song1 = [expect.objectContaining({ name: 'song.mp3', kind: 'audio' })];
   const command = { type: 'asset.addMany', sessionId: 'session', assets: song1 };
   expect(sent).toEqual([
@@ -141,6 +141,16 @@ test('files that the user chooses go where the page asked, unless another sessio
     { ...command, destination: 'library' },
   ]);
 
+  // They come to the library in parts, so that the user sees how far it is, and stand there as they were chosen.
+  const songs = Array.from({ length: 45 }, (_, index) => join(root, `${index}.mp3`));
+  for (const path of songs) writeFileSync(path, path);
+  dialogs.open.mockResolvedValue(songs);
+  await assets.selectAssets({ sessionId: 'session', destination: 'library' });
+  expect(leftCounts.slice(2)).toEqual([45, 25, 5]);
+  const parts = sent.splice(2) as { assets: { localPath: string }[] }[];
+  expect(parts.flatMap((part) => part.assets.map(({ localPath }) => localPath))).toEqual(songs.toReversed());
+
+  dialogs.open.mockResolvedValue([song]);
   for (const input of [
     { destination: 'trash' },
     { destination: 'library', position: here },

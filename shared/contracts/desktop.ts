@@ -160,7 +160,7 @@ export interface AmbrelDesktop {
     destination: 'vevavi' | 'library',
     position?: Point,
   ): Promise<RuntimeCommandCompleted | null>;
-  /** Tells how many files were chosen with `selectAssets`, before they are copied. */
+  /** Tells how many of the files that were chosen with `selectAssets` are still to come, first all of them. */
   subscribeAssetImport(listener: (fileCount: number) => void): () => void;
   importDroppedAssets(
     sessionId: string,

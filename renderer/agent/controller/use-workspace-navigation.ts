@@ -42,7 +42,7 @@ function workspaceNavigation({
     replica.setUnreadCompletedSessionIds((unread) => removeSetMember(unread, sessionId));
 
   const showVevavi = (sessionId: string, initialPrompt?: string) => {
-    // The user may have left it open for the projects, and it is the canvas that they ask for now.
+    // It is the canvas that they ask for now.
     library.hideMaterialLibrary();
     setVevaviInitialPrompt(initialPrompt ? { sessionId, value: initialPrompt } : undefined);
     setAppView('workspace');

@@ -1,6 +1,7 @@
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { boxAfterKey, boxesBetween, captionHeight, contactSheet, type SheetBox } from './contact-sheet.js';
+import { type Box, boxAfterKey } from '../../app/ui/box-after-key.js';
+import { boxesBetween, captionHeight, contactSheet } from './contact-sheet.js';
 
 const ratios = fc.array(fc.double({ min: 0.5, max: 2.6, noNaN: true }), { maxLength: 60 });
 const width = fc.integer({ min: 240, max: 3_000 });
@@ -25,7 +26,7 @@ test('every picture keeps its shape, lies on the sheet, and covers no other', as
 
 test('keys lead along the rows, and to the nearest picture above and below', () => {
   // Three rows of four, but for the last one.
-  const boxes = Array.from({ length: 10 }, (_, index): SheetBox => {
+  const boxes = Array.from({ length: 10 }, (_, index): Box => {
     const wide = index < 4 ? 100 : 120;
     return { left: (index % 4) * wide, top: Math.floor(index / 4) * 200, width: wide - 10, height: 140 };
   });
@@ -47,7 +48,7 @@ test('finds what can be seen', () => {
   expect(boxesBetween(boxes, 0, 1).start).toBe(0);
   expect(boxesBetween(boxes, height, height + 100)).toEqual({ start: 100, end: 100 });
   const { start, end } = boxesBetween(boxes, 1_000, 1_200);
-  const isAbove = ({ top, height: tall }: SheetBox) => top + tall + captionHeight <= 1_000;
+  const isAbove = ({ top, height: tall }: Box) => top + tall + captionHeight <= 1_000;
   expect([isAbove(boxes[start - 1]!), isAbove(boxes[start]!)]).toEqual([true, false]);
   expect(boxes[end]!.top).toBeGreaterThanOrEqual(1_200);
   expect(end - start).toBeLessThan(15);

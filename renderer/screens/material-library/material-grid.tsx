@@ -10,9 +10,10 @@ import {
 } from 'react';
 import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { type Box, boxAfterKey } from '../../app/ui/box-after-key.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { useNewest } from '../../app/ui/use-newest.js';
-import { boxAfterKey, boxesBetween, contactSheet } from './contact-sheet.js';
+import { boxesBetween, contactSheet } from './contact-sheet.js';
 import { type MaterialAction, MaterialLibraryItemCard } from './material-library-item-card.js';
 import { materialItemKey, materialLibraryQuery } from './material-library-page.js';
 import { useLoadingOnScroll } from './use-loading-on-scroll.js';
@@ -44,7 +45,7 @@ export function MaterialGrid({
   menuKey?: string;
   isSelected(item: MaterialLibraryItem): boolean;
   onAct(index: number, action: MaterialAction): void;
-  onLoadMore(): Promise<unknown>;
+  onLoadMore(): Promise<MaterialLibraryPage | undefined>;
   /** Hears which places of the page are drawn. */
   onLook(start: number, end: number): void;
 }): ReactNode {
@@ -59,6 +60,15 @@ export function MaterialGrid({
   const loading = useLoadingOnScroll({ page, scroller, onLoadMore, height });
   useEffect(() => onLook(near.start, near.end), [onLook, near.start, near.end]);
   const keys = useKeysOnSheet({ items, scroller });
+  const remember = useSteadyView({ items, boxes, scroller });
+
+  // Whoever goes to the end arrives there when all is read, unless they have gone elsewhere meanwhile.
+  const endFrom = useRef<number>(undefined);
+  useEffect(() => {
+    if (loading.isLoading || endFrom.current === undefined) return;
+    if (keys.isThere && keys.place === endFrom.current) keys.goTo(items.length - 1);
+    endFrom.current = undefined;
+  });
 
   const newest = useNewest(onAct);
   const [act] = useState(() => (index: number, action: MaterialAction) => {
@@ -77,6 +87,7 @@ export function MaterialGrid({
     const stepsDown = Math.floor((scroller.current?.scrollTop ?? 0) / step);
     // The margin leaves time enough to draw the next cards between the frames.
     startTransition(() => setTop(stepsDown * step));
+    remember();
     loading.check();
   };
   const shown = Array.from({ length: near.end - near.start }, (_, offset) => near.start + offset);
@@ -97,6 +108,10 @@ export function MaterialGrid({
       const next = boxAfterKey(boxes, index, { key: event.key, viewHeight: size.height });
       if (next === undefined) return;
       keys.goTo(next);
+      if (event.key === 'End') {
+        endFrom.current = next;
+        loading.loadAll();
+      }
     }
     event.preventDefault();
   };
@@ -141,6 +156,34 @@ export function MaterialGrid({
       )}
     </div>
   );
+}
+
+/** What the user looks at stays where it is when others come or go above it, or the sheet gets another width. */
+function useSteadyView({
+  items,
+  boxes,
+  scroller,
+}: {
+  items: readonly MaterialLibraryItem[];
+  boxes: readonly Box[];
+  scroller: React.RefObject<HTMLElement | null>;
+}): () => void {
+  const seen = useRef<{ key: string; hidden: number }>(undefined);
+  const remember = () => {
+    const top = scroller.current?.scrollTop ?? 0;
+    const index = boxesBetween(boxes, top, top).start;
+    const item = items[index];
+    // At the top the newest are to be seen.
+    seen.current = item && top > 0 ? { key: materialItemKey(item), hidden: top - boxes[index]!.top } : undefined;
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another layout can move anything.
+  useLayoutEffect(() => {
+    const { current: before } = seen;
+    const index = before ? items.findIndex((item) => materialItemKey(item) === before.key) : -1;
+    if (before && index >= 0) scroller.current!.scrollTop = boxes[index]!.top + before.hidden;
+    remember();
+  }, [boxes]);
+  return remember;
 }
 
 /** Where the keys are on the sheet: one place, from which the arrow keys go on. */

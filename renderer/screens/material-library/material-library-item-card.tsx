@@ -3,10 +3,10 @@ import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import type { Box } from '../../app/ui/box-after-key.js';
 import { formatByteSize } from '../../app/ui/format-byte-size.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import type { SheetBox } from './contact-sheet.js';
 import { MaterialLibraryPreview } from './material-library-preview.js';
 
 /** What the user does with one material. */
@@ -24,7 +24,7 @@ export interface MaterialLibraryItemCardProps {
   item: MaterialLibraryItem;
   /** The item's place in the page. */
   index: number;
-  box: SheetBox;
+  box: Box;
   selected: boolean;
   /** The one to which the Tab key leads. The arrow keys go on from there, so that the sheet is one stop among others. */
   inTabOrder: boolean;
@@ -48,7 +48,10 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   const { name, fileName, totalBytes } = item;
   const { t } = useLocale();
   const isLost = item.integrityStatus === 'offline';
-  const file = isLost ? t('material.unavailable') : `${fileName} · ${formatByteSize(totalBytes)}`;
+  const size = formatByteSize(totalBytes);
+  const file = isLost ? t('material.unavailable') : `${fileName} · ${size}`;
+  const { title, end, extension } = readName(item);
+  const isTitleOfFile = fileName === `${title}${end}${extension}`;
   const style: CSSProperties & Record<'--picture-height', string> = {
     left: box.left,
     top: box.top,
@@ -78,10 +81,13 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
         onClick={open}
       >
         <MaterialLibraryPreview item={item} />
-        <b className="cut" lang={textLanguage(name)}>
-          {titleOf(item)}
+        <b className="material__name" dir="auto" lang={textLanguage(name)}>
+          <span className="cut">{title}</span>
+          {end && <span>{end}</span>}
         </b>
-        <span className="note cut">{file}</span>
+        <span className="note cut">
+          {isTitleOfFile && !isLost ? `${extension.slice(1).toUpperCase()} · ${size}` : file}
+        </span>
       </button>
       {(props.reached || selected) && (
         <button
@@ -100,12 +106,16 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   );
 });
 
-/** The line below says what kind of file it is. */
-function titleOf({ name, fileName }: MaterialLibraryItem): string {
-  const [extension] = /\.[^.]+$/.exec(fileName) ?? [];
-  return extension && name.length > extension.length && name.endsWith(extension)
-    ? name.slice(0, -extension.length)
-    : name;
+/**
+ * The name without its extension, of which the line below tells. Pictures of a series differ in the number at the end
+ * alone, so that is never cut off.
+ */
+function readName({ name, fileName }: MaterialLibraryItem): { title: string; end: string; extension: string } {
+  const [extension = ''] = /\.[^.]+$/.exec(fileName) ?? [];
+  const isInName = extension && name.length > extension.length && name.endsWith(extension);
+  const whole = isInName ? name.slice(0, -extension.length) : name;
+  const [end = ''] = /(?<=\S)[\s_-]\d{1,6}$/.exec(whole) ?? [];
+  return { title: whole.slice(0, whole.length - end.length), end, extension };
 }
 
 const canBePlaced = ({ integrityStatus, shape }: MaterialLibraryItem) =>

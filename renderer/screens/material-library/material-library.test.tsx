@@ -142,20 +142,37 @@ test('the sheet is one stop for the Tab key, and everything on it can be done by
   expect([here(), selected()]).toEqual(['Fay', []]);
 });
 
-test('importing says how many files come, and can begin once at a time', async () => {
-  const { user, desktop, text } = await openLibrary([material('Ada')]);
+test('the End key leads to the last material, however many were read by then', async () => {
+  const many = Array.from({ length: 130 }, (_, index) => material(`Still ${index + 1}`));
+  const { cards } = await openLibrary(many);
+  await act(async () => cards()[0]!.querySelector<HTMLElement>('.material__open')!.focus());
+  const end = new KeyboardEvent('keydown', { key: 'End', bubbles: true });
+  await act(async () => void document.activeElement!.dispatchEvent(end));
+  await settle(100);
+  expect(document.activeElement?.querySelector('b')?.textContent).toBe('Still 130');
+});
+
+test('importing says how many files are to come, begins once at a time, and leaves a search alone', async () => {
+  const { user, desktop, text, living, names } = await openLibrary([material('Ada'), material('Bo')]);
   let finish = () => {};
   desktop.answer('selectAssets', () => new Promise((resolve) => (finish = () => resolve(null))));
   await user.press('Import');
   expect(text()).not.toContain('Importing');
   await act(async () => desktop.pushAssetImport(2_400));
   expect([text(), (user.button('Import') as HTMLButtonElement).disabled]).toEqual([
-    expect.stringContaining('Importing 2400 files…'),
+    expect.stringContaining('Importing, 2400 files to go…'),
     true,
   ]);
+  await settle();
+  await user.press('Search');
+  await user.write('Search assets', 'Bo');
+  await user.submit();
+  await settle();
+  living.items = [material('Bob'), material('Cy'), ...living.items];
   finish();
   await settle();
   expect(text()).not.toContain('Importing');
+  expect(names()).toEqual(['Bob', 'Bo']);
 });
 
 test('a removed material can be brought back for a while', async () => {

@@ -14,7 +14,7 @@ export const materialMessages = {
   'material.label': ['素材库', 'Materials'],
   'material.actions': ['素材库操作', 'Material library actions'],
   'material.import': ['导入', 'Import'],
-  'material.importing': ['正在导入 {{count}} 个文件…', 'Importing {{count}} {{count:file|files}}…'],
+  'material.importing': ['正在导入，还剩 {{count}} 个文件…', 'Importing, {{count}} {{count:file|files}} to go…'],
   'material.searchWithConditions': [
     '搜索，已应用 {{count}} 个条件',
     'Search, {{count}} {{count:filter|filters}} applied',

@@ -121,19 +121,21 @@ export function materialLibrary(
       if (!sessionId) return;
       setError(null);
       const setCount = (count: number) => {
+        // Without a filter that would hide what is to come. What the user looks for from then on stays.
+        if (importingCount === 0 && count > 0) void pages.load(sessionId);
         importingCount = count;
         publish();
       };
       // While the user still chooses, nothing is on its way.
       const stopHearing = ambrelDesktop()?.subscribeAssetImport(setCount);
       try {
-        const imported = await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
-        // With no filter that could hide what has just come.
-        if (imported) await pages.load(sessionId);
+        await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
       } catch (error) {
         setError(wording.errorMessage(error, 'app.error.assetImport'));
       } finally {
         stopHearing?.();
+        // Some may have come before one has failed.
+        if (importingCount > 0 && isOpen) await reload();
         setCount(0);
       }
     },

@@ -14,7 +14,7 @@ export interface MaterialLibraryState {
   materialLibrary?: MaterialLibraryPage;
   /** The newest attempt to read it did not succeed, and the user was told. */
   readFailed: boolean;
-  /** How many files are being brought in. */
+  /** How many files are still to come from an import. */
   importingCount: number;
   /** What the library's agent is told; nothing can be sent to it before this is there. */
   workspaceContext?: MaterialLibraryWorkspaceContext;

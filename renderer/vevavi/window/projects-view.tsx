@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
@@ -21,7 +21,9 @@ export function ProjectsView({
   leftProjectId?: string;
   onAppViewChange(view: AppView): void;
 }): ReactNode {
-  const { replica, navigation, actions } = useWindowParts();
+  const { replica, navigation, actions, library } = useWindowParts();
+  // It would go on reading, for a conversation that is no longer in front.
+  useEffect(() => library.hideMaterialLibrary(), [library]);
   const authSnapshot = useWorkspace((state) => state.authSnapshot);
   const listed = useWorkspace(({ snapshot }) => ({
     projects: snapshot?.projects ?? [],

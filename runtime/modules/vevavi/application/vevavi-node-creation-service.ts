@@ -1,4 +1,5 @@
 import { setImmediate as turnForOthers } from 'node:timers/promises';
+import { forEachAtOnce } from '../../../../platform/for-each-at-once.js';
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
 import type { Point } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
@@ -193,7 +194,11 @@ export class VevaviNodeCreationService {
     const { host, unitOfWork } = this.#deps;
     // Every file is copied before the first is listed.
     const managed: ImportedAsset[] = [];
-    for (const asset of assets) managed.push(host.withPictureSize(await host.manageLibraryImport(asset)));
+    const copy = async ([index, asset]: [number, ImportedAsset]) => {
+      managed[index] = host.withPictureSize(await host.manageLibraryImport(asset));
+    };
+    // Each waits for the disk, so several take hardly longer than one.
+    await forEachAtOnce([...assets.entries()], copy, copiesAtOnce);
     const listed: AssetRef[] = [];
     while (listed.length < managed.length) {
       const next = managed.slice(listed.length, listed.length + listedAtOnce);
@@ -311,6 +316,8 @@ export class VevaviNodeCreationService {
 }
 
 const idOf = ({ id }: VevaviDocumentNode) => id;
+
+const copiesAtOnce = 4;
 
 /** Each such group is one write to the disk, and short enough that nobody notices it. */
 const listedAtOnce = 50;
