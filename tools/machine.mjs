@@ -134,15 +134,14 @@ function readLibraryState() {
 }
 
 /** Gives what is to be said when it fails. */
-async function installLibraries({ note }) {
+async function installLibraries() {
   console.log('Installing the libraries (about a minute) …');
   // Nothing needs the scripts of packages: native parts come with them. Some packages want the Node.js that they bring along.
   const args = ['ci', '--ignore-scripts', '--engine-strict=false', '--loglevel=error', '--no-audit', '--no-fund'];
   const { code, errors } = await runNpm(args, 'libraries');
-  if (code) return `${errors}The libraries could not be installed: see the lines above, then run the command again.`;
-  requireRunningNode();
-  note();
-  return undefined;
+  return code
+    ? `${errors}The libraries could not be installed: see the lines above, then run the command again.`
+    : undefined;
 }
 
 /** npm itself would try for more than a minute, in silence. */
@@ -166,10 +165,17 @@ function runNpm(args, work) {
   });
 }
 
-function requireRunningNode() {
+async function requireRunningNode() {
   const carried = carriedNode();
+  let failure = carried && failureOf(carried);
+  // All that it needs and a bare system lacks.
+  if (failure?.includes('libatomic')) {
+    if (installsDebianPackages()) await installDebianPackages(['libatomic1']);
+    failure = failureOf(carried);
+    if (failure) fail('Please install libatomic (runs Node.js). On Debian or Ubuntu: sudo apt-get install libatomic1');
+  }
   // Built for the usual C library, it does not start on every Linux.
-  if (carried && spawnSync(carried, ['--version']).status !== 0) rmSync(carried);
+  if (failure) rmSync(carried);
   if (!carriedNode()) requireNode('22.19', 'The Node.js that the application brings does not run here. ');
   // npm would run our commands with it, and Windows lets no program be replaced by itself.
   if (process.platform === 'win32') {
@@ -177,6 +183,11 @@ function requireRunningNode() {
       rmSync(join(projectRoot, 'node_modules', '.bin', name), { force: true });
     }
   }
+}
+
+function failureOf(node) {
+  const { status, stderr } = spawnSync(node, ['--version'], { encoding: 'utf8' });
+  return status === 0 ? undefined : stderr || 'it does not start';
 }
 
 function installsDebianPackages() {
@@ -232,10 +243,14 @@ export async function prepareMachine(wantedPrograms, neededPrograms = wantedProg
   const libraries = readLibraryState();
   if (!libraries.isInstalled) await requireRegistry();
   const [failure] = await Promise.all([
-    libraries.isInstalled ? undefined : installLibraries(libraries),
+    libraries.isInstalled ? undefined : installLibraries(),
     installsPrograms && installDebianPackages(packagesOf(missing)),
   ]);
   if (failure) fail(failure);
+  if (!libraries.isInstalled) {
+    await requireRunningNode();
+    libraries.note();
+  }
   // Not what apt-get says counts: a program that is installed already may lie outside PATH.
   if (installsPrograms) adviseOn(findMissing(wantedPrograms), neededPrograms);
   // By this name parts of the application look for a Node.js, and npm's own may be too old for them.
