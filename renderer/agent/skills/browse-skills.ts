@@ -1,5 +1,6 @@
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { holdsWords } from '../../../shared/values/find-words.js';
 import { type SkillCategory, skillCategory } from './skill-categories.js';
 import { skillCopy } from './skill-copy.js';
 
@@ -21,17 +22,16 @@ export function browseSkills(
   { view, category, search }: SkillBrowsing,
   locale: AppLocale,
 ): PiSkillSummary[] {
-  const wanted = search.trim().toLowerCase();
   const isInCategory = (skill: PiSkillSummary) =>
     category === 'all' || (category === 'featured' ? featured.has(skill.name) : skillCategory(skill) === category);
   const isInView = (skill: PiSkillSummary) => {
     if (view === 'favorites') return favorites.has(skill.name);
     return view === 'custom' ? skill.source === 'custom' : isInCategory(skill);
   };
-  return skills.filter((skill) => isInView(skill) && searchedText(skill, locale).includes(wanted));
+  return skills.filter((skill) => isInView(skill) && holdsWords(search.trim(), searchedText(skill, locale)));
 }
 
 function searchedText(skill: PiSkillSummary, locale: AppLocale): string {
   const { title, description } = skillCopy(skill, locale);
-  return [skill.name, skill.displayName, skill.description, title, description].join(' ').toLowerCase();
+  return [skill.name, skill.displayName, skill.description, title, description].join(' ');
 }

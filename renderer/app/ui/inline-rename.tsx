@@ -64,6 +64,7 @@ export function InlineRename({
       <input
         ref={field}
         className="input"
+        dir="auto"
         aria-label={label}
         defaultValue={name}
         maxLength={longestName}

@@ -13,6 +13,8 @@ export async function collectCoverCandidates(input: {
   vevaviIds: ReadonlySet<string>;
   list(query: MaterialLibraryQuery): Promise<MaterialLibraryPage>;
   signal: AbortSignal;
+  /** Hears of all that were found so far. */
+  onFound?(candidates: MaterialLibraryItem[]): void;
 }): Promise<MaterialLibraryItem[]> {
   const candidates = new Map<string, MaterialLibraryItem>();
   let found = 0;
@@ -20,11 +22,13 @@ export async function collectCoverCandidates(input: {
   while (cursor !== undefined && found < enoughCandidates) {
     const page: MaterialLibraryPage = await input.list(projectCoverCandidateQuery(input.sessionId, cursor));
     input.signal.throwIfAborted();
+    const before = candidates.size;
     for (const item of page.items) {
       if (!item.previewUrl || !item.usedByVevavies.some(({ vevaviId }) => input.vevaviIds.has(vevaviId))) continue;
       candidates.set(item.versionId, item);
       found += 1;
     }
+    if (candidates.size > before) input.onFound?.([...candidates.values()]);
     cursor = page.nextCursor;
   }
   return [...candidates.values()];

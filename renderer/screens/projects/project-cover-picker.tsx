@@ -8,7 +8,7 @@ import { usePreview } from '../../app/bridge/use-preview.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { shownProjectName } from '../../app/locale/sample-names.js';
+import { shownProjectName, shownVevaviTitle } from '../../app/locale/sample-names.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -69,6 +69,7 @@ export function ProjectCoverPicker(props: ProjectCoverPickerProps): ReactNode {
       {candidates?.length === 0 && !error && <p className="cover-picker__status">{t('projects.cover.emptyImages')}</p>}
       {candidates && candidates.length > 0 && (
         <CandidateGrid
+          projectName={project.name}
           candidates={candidates}
           currentVersionId={currentVersionId}
           settingVersionId={settingVersionId}
@@ -80,11 +81,13 @@ export function ProjectCoverPicker(props: ProjectCoverPickerProps): ReactNode {
 }
 
 function CandidateGrid({
+  projectName,
   candidates,
   currentVersionId,
   settingVersionId,
   onChoose,
 }: {
+  projectName: string;
   candidates: MaterialLibraryItem[];
   currentVersionId?: string;
   settingVersionId?: string;
@@ -107,7 +110,7 @@ function CandidateGrid({
             onClick={() => setVevaviId(id)}
           >
             <Icon name="vevavi" className="icon--small" />
-            {title}
+            {shownVevaviTitle(title, projectName, t)}
           </button>
         ))}
       </nav>
@@ -182,6 +185,8 @@ function useCoverCandidates({ project, canvases, sessions }: ProjectCoverPickerP
         vevaviIds: new Set(canvases.filter(({ projectId }) => projectId === project.id).map(({ id }) => id)),
         list: (query) => desktop.listProjectCoverCandidates(query),
         signal,
+        // A large library is read for seconds.
+        onFound: setCandidates,
       });
       setCandidates(found);
     } catch (failure) {

@@ -20,11 +20,13 @@ export interface ProjectMenuActions {
 export function ProjectMenu({
   projectName,
   open,
+  inTabOrder,
   actions,
   onOpenChange,
 }: {
   projectName: string;
   open: boolean;
+  inTabOrder: boolean;
   actions: ProjectMenuActions;
   onOpenChange(open: boolean): void;
 }): ReactNode {
@@ -69,6 +71,7 @@ export function ProjectMenu({
         label={label}
         className="icon-btn--small project__more"
         ref={button}
+        tabIndex={inTabOrder ? 0 : -1}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => onOpenChange(!open)}

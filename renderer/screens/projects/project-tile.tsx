@@ -22,6 +22,8 @@ export interface ProjectTileProps {
   cover?: string;
   renaming: boolean;
   menuOpen: boolean;
+  /** The one to which the Tab key leads. The arrow keys go on from there. */
+  inTabOrder: boolean;
   actions: ProjectMenuActions;
   onRename(name: string): void;
   onRenameEnd(): void;
@@ -40,6 +42,7 @@ export function ProjectTile(props: ProjectTileProps): ReactNode {
         data-diagnostic-action="open-project"
         data-project-id={project.id}
         hidden={props.renaming}
+        tabIndex={props.inTabOrder ? 0 : -1}
         onClick={props.actions.open}
         onContextMenu={(event) => {
           event.preventDefault();
@@ -53,6 +56,7 @@ export function ProjectTile(props: ProjectTileProps): ReactNode {
         <ProjectMenu
           projectName={shownProjectName(project.name, t)}
           open={props.menuOpen}
+          inTabOrder={props.inTabOrder}
           actions={props.actions}
           onOpenChange={props.onMenuOpenChange}
         />
@@ -101,7 +105,7 @@ function ProjectFacts({ project, vevaviCount, waiting, sample }: ProjectTileProp
     <>
       <strong className="project__name">
         <Icon name="collection" />
-        <span className="cut" lang={textLanguage(name)} title={name}>
+        <span className="cut" dir="auto" lang={textLanguage(name)} title={name}>
           {name}
         </span>
       </strong>

@@ -37,6 +37,14 @@ test.each([
   expect(listedProjects(projects, { ...view, locale: 'en-US' }).map(({ id }) => id)).toEqual(expected);
 });
 
+test('projects are found and sorted as people read their names', () => {
+  const list = [project('10', 'Film 10', 1), project('2', 'Film 2', 2), project('sample', 'Sample Workflows', 3)];
+  const ids = (search: string) => listedProjects(list, { search, order: 'name', locale: 'zh-CN' }).map(({ id }) => id);
+  expect(ids('')).toEqual(['sample', '2', '10']);
+  expect(ids('10 film')).toEqual(['10']);
+  expect(ids('示例')).toEqual(['sample']);
+});
+
 test.each([
   ['/home/lin/Work/Spring tea', '~/Work/Spring tea'],
   ['C:\\Users\\Lin\\Work', '~\\Work'],

@@ -1,8 +1,19 @@
-import { type ReactNode, type RefObject, useDeferredValue, useEffect, useId, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { waitingStates } from '../../app/replica/session-sets.js';
+import { boxAfterKey } from '../../app/ui/box-after-key.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import { hasProjectFolder, listedProjects, type ProjectOrder } from './listed-projects.js';
@@ -35,10 +46,9 @@ export function RecentProjects(props: {
   // Hundreds of tiles must not hold up the typing.
   const shownSearch = useDeferredValue(search);
   const listed = listedProjects(projects, { search: shownSearch, order, locale });
-  const tiles = useProjectFocus(
-    listed.map(({ id }) => id),
-    props.leftProjectId,
-  );
+  const ids = listed.map(({ id }) => id);
+  const tiles = useProjectFocus(ids, props.leftProjectId);
+  const keys = useKeysOnTiles(ids);
 
   return (
     <section className="home__section" aria-labelledby={headingId}>
@@ -48,6 +58,7 @@ export function RecentProjects(props: {
         <label className="search">
           <Icon name="search" />
           <input
+            type="search"
             className="input"
             value={search}
             placeholder={t('projects.search.placeholder')}
@@ -57,7 +68,8 @@ export function RecentProjects(props: {
         </label>
         <SortMenu order={order} onChange={setOrder} />
       </header>
-      <div ref={tiles} className="projects">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the tiles are buttons, and this only moves between them. */}
+      <div ref={tiles} className="projects" onFocus={keys.arrive} onKeyDown={keys.press}>
         <button type="button" className="project project--new" onClick={actions.createProject}>
           <span className="project__cover picture-box">
             <Icon name="plus" />
@@ -87,6 +99,7 @@ export function RecentProjects(props: {
               cover={cover?.dataUrl}
               renaming={id === renamedId}
               menuOpen={id === menuProjectId}
+              inTabOrder={id === keys.place}
               actions={{
                 open: () => actions.openProject(id),
                 rename: () => setRenamedId(id),
@@ -124,11 +137,37 @@ function useProjectFocus(ids: string[], leftProjectId?: string): RefObject<HTMLD
     known.current = listed;
     if (place < 0) return;
     return claimFocus(() => {
-      const [create, ...projects] = tiles.current?.querySelectorAll<HTMLElement>('.project--new, .project__open') ?? [];
+      const [create, ...projects] = tiles.current?.querySelectorAll<HTMLElement>(tileSelector) ?? [];
       return projects[place] ?? projects.at(-1) ?? create;
     });
   }, [newest, leftProjectId]);
   return tiles;
+}
+
+const tileSelector = '.project--new, .project__open';
+
+/** The projects are one stop for the Tab key, and the arrow keys lead from one to the next: there may be hundreds. */
+function useKeysOnTiles(ids: string[]) {
+  const [lastPlace, setLastPlace] = useState<string>();
+  return {
+    place: lastPlace !== undefined && ids.includes(lastPlace) ? lastPlace : ids[0],
+    arrive({ target }: React.FocusEvent) {
+      const tile = target.closest('.project')?.querySelector<HTMLElement>('.project__open');
+      if (tile) setLastPlace(tile.dataset.projectId);
+    },
+    press(event: KeyboardEvent<HTMLElement>) {
+      if (event.ctrlKey || event.altKey || event.metaKey) return;
+      const tiles = [...event.currentTarget.querySelectorAll<HTMLElement>(tileSelector)];
+      const next = boxAfterKey(
+        tiles.map((tile) => tile.getBoundingClientRect()),
+        tiles.indexOf(event.target as HTMLElement),
+        { key: event.key, viewHeight: window.innerHeight },
+      );
+      if (next === undefined) return;
+      event.preventDefault();
+      tiles[next]!.focus();
+    },
+  };
 }
 
 function countByProject(canvases: VevaviSummary[]): ReadonlyMap<string, number> {

@@ -1,3 +1,4 @@
+import { holdsWords } from '../../../shared/values/find-words.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import type { AssetMember, AssetSearchOptions, AssetSummary, AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
@@ -5,7 +6,6 @@ import { storedMetadata } from './asset-json.js';
 import { assertSession, ownedScopes, readableScopes, requireScope } from './asset-scopes.js';
 import { checkedSearch } from './asset-search-options.js';
 import { type AssetVersionRow, requireVersionAccess } from './asset-version-access.js';
-import { holdsWords } from './find-words.js';
 
 /** A version as a library lists it. */
 export interface AssetSummaryRow extends AssetVersionRow {
