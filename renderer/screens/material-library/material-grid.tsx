@@ -168,20 +168,29 @@ function useSteadyView({
   boxes: readonly Box[];
   scroller: React.RefObject<HTMLElement | null>;
 }): () => void {
-  const seen = useRef<{ key: string; hidden: number }>(undefined);
+  /** The first picture in view, where it lies, and how far the sheet is scrolled beyond that. */
+  const seen = useRef<{ key: string; top: number; beyond: number }>(undefined);
+  /** Where the sheet was scrolled last to keep it. The browser tells of that too, but the user has not moved. */
+  const keptAt = useRef<number>(undefined);
   const remember = () => {
     const top = scroller.current?.scrollTop ?? 0;
+    if (top > 0 && top === keptAt.current) return;
+    keptAt.current = undefined;
     const index = boxesBetween(boxes, top, top).start;
-    const item = items[index];
+    const [item, box] = [items[index], boxes[index]];
     // At the top the newest are to be seen.
-    seen.current = item && top > 0 ? { key: materialItemKey(item), hidden: top - boxes[index]!.top } : undefined;
+    seen.current =
+      item && box && top > 0 ? { key: materialItemKey(item), top: box.top, beyond: top - box.top } : undefined;
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another layout can move anything.
   useLayoutEffect(() => {
     const { current: before } = seen;
-    const index = before ? items.findIndex((item) => materialItemKey(item) === before.key) : -1;
-    if (before && index >= 0) scroller.current!.scrollTop = boxes[index]!.top + before.hidden;
-    remember();
+    const box = before && boxes[items.findIndex((item) => materialItemKey(item) === before.key)];
+    // Scrolling that is under way would end here.
+    if (!box || box.top === before.top) return;
+    before.top = box.top;
+    scroller.current!.scrollTop = box.top + before.beyond;
+    keptAt.current = scroller.current!.scrollTop;
   }, [boxes]);
   return remember;
 }
