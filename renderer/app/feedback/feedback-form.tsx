@@ -4,6 +4,7 @@ import { keptTexts } from '../bridge/kept-texts.js';
 import { reportClientError } from '../errors/report-client-error.js';
 import { useLocale } from '../locale/locale-provider.js';
 import { trackTelemetry } from '../replica/track-telemetry.js';
+import { submitWithKey } from '../ui/submit-with-key.js';
 import { FeedbackFields } from './feedback-fields.js';
 import { blankReport, type FeedbackReport, type FeedbackStatus, isDescription } from './feedback-report.js';
 
@@ -47,6 +48,7 @@ export function FeedbackForm(): ReactNode {
   return (
     <form
       className="settings__feedback"
+      onKeyDown={submitWithKey}
       onSubmit={(event) => {
         event.preventDefault();
         void submit();
