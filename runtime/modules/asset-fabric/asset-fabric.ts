@@ -180,6 +180,8 @@ export interface AssetFabricGateway {
     contentDigest: string;
     kind: MediaKind;
     totalBytes: number;
+    /** Looks among those that the user has removed from the library. */
+    isRemoved?: boolean;
   }): AssetRef | undefined;
   /** Looks in every library that the session reads. */
   findFileVersionByDigest(sessionId: string, contentDigest: string): AssetRef | undefined;

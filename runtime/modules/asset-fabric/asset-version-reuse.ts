@@ -1,6 +1,6 @@
 import type { AssetRef } from '../../../shared/contracts/assets.js';
-import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
+import type { AssetFabricGateway } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertContentDigest } from './asset-ingest-request.js';
 import { canonicalJson, storedMetadata } from './asset-json.js';
@@ -10,22 +10,22 @@ import { requireVersionAccess } from './asset-version-access.js';
 
 export function findOwnedFileVersionByDigest(
   context: AssetFabricContext,
-  file: { sessionId: string; scopeId: string; contentDigest: string; kind: MediaKind; totalBytes: number },
+  file: Parameters<AssetFabricGateway['findOwnedFileVersionByDigest']>[0],
 ): AssetRef | undefined {
-  const { sessionId, scopeId, contentDigest, kind, totalBytes } = file;
+  const { sessionId, scopeId, contentDigest, kind, totalBytes, isRemoved = false } = file;
   requireScope(context, sessionId, scopeId, true);
   assertContentDigest(contentDigest);
   // From the few versions with this content to their entries: a library may have thousands.
-  return preparedStatement<[string, string, string, number], AssetRef>(
+  return preparedStatement<[string, string, string, number, number], AssetRef>(
     context.database,
     `SELECT asset.id AS assetId, version.id AS versionId, asset.shape
      FROM asset_fabric_versions AS version
      CROSS JOIN asset_fabric_catalog_entries AS entry ON entry.scope_id = ? AND entry.asset_id = version.asset_id
      CROSS JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
      WHERE version.content_digest = ? AND version.media_kind = ? AND version.total_bytes = ?
-       AND entry.pinned_version_id = version.id AND entry.removed_at IS NULL AND asset.shape = 'file'
+       AND entry.pinned_version_id = version.id AND (entry.removed_at IS NOT NULL) = ? AND asset.shape = 'file'
      ORDER BY entry.updated_at DESC LIMIT 1`,
-  ).get(scopeId, contentDigest, kind, totalBytes);
+  ).get(scopeId, contentDigest, kind, totalBytes, Number(isRemoved));
 }
 
 /** Finds a file in any library that the session reads. */

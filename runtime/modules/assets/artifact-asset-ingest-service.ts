@@ -29,6 +29,7 @@ type IngestingFabric = Pick<
   AssetFabricGateway,
   | 'ensureSessionProject'
   | 'findOwnedFileVersionByDigest'
+  | 'restoreCatalogEntry'
   | 'recordAvailableFileReplica'
   | 'mergeVersionMetadata'
   | 'addSearchedName'
@@ -47,28 +48,35 @@ export class ArtifactAssetIngestService {
   ingestArtifactVersion(input: ArtifactIngest): AssetRef {
     const file = fileOf(input.item);
     const metadata = publicMetadata(input);
-    return this.#reuseImport(input, file, metadata) ?? this.#ingest(input, file, metadata);
+    return this.#reuse(input, file, metadata) ?? this.#ingest(input, file, metadata);
   }
 
-  /** Uses an import again: the same file imported twice is one asset with two places. */
-  #reuseImport(
+  /**
+   * Uses what the library has already: the same file imported twice is one asset with two places, and so is a picture on
+   * copied cards. One that the user had removed comes back with its next import, as it was.
+   */
+  #reuse(
     { sessionId, item, metadata: { provider } }: ArtifactIngest,
     { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,
     metadata: Record<string, unknown>,
   ): AssetRef | undefined {
-    if (provider !== 'local.import' || !contentDigest || !localPath || !isAvailable) return undefined;
-    const scopeId = this.#assetFabric.ensureSessionProject(sessionId);
-    const content = { contentDigest, kind: item.kind, totalBytes };
-    const existing = this.#assetFabric.findOwnedFileVersionByDigest({ sessionId, scopeId, ...content });
+    const isImport = provider === 'local.import';
+    const isCopy = provider === 'local.vevavi.reference';
+    if (!(isImport || isCopy) || !contentDigest || !localPath || !isAvailable) return undefined;
+    const fabric = this.#assetFabric;
+    const scopeId = fabric.ensureSessionProject(sessionId);
+    const content = { sessionId, scopeId, contentDigest, kind: item.kind, totalBytes };
+    const listed = fabric.findOwnedFileVersionByDigest(content);
+    const existing = listed ?? fabric.findOwnedFileVersionByDigest({ ...content, isRemoved: true });
     if (!existing) return undefined;
     const { assetId, versionId } = existing;
-    this.#assetFabric.addSearchedName(scopeId, assetId, fittingTitle(item.name));
-    this.#assetFabric.recordAvailableFileReplica(sessionId, versionId, {
-      connectorId: 'local.import',
-      runtimeLocator: localPath,
-    });
-    this.#assetFabric.mergeVersionMetadata(sessionId, versionId, metadata);
-    return this.#assetFabric.recordIngestAlias(sessionId, ingestKey(item), existing);
+    fabric.recordAvailableFileReplica(sessionId, versionId, { connectorId: 'local.import', runtimeLocator: localPath });
+    if (isImport) {
+      if (!listed) fabric.restoreCatalogEntry(sessionId, scopeId, assetId);
+      fabric.addSearchedName(scopeId, assetId, fittingTitle(item.name));
+      fabric.mergeVersionMetadata(sessionId, versionId, metadata);
+    }
+    return fabric.recordIngestAlias(sessionId, ingestKey(item), existing);
   }
 
   #ingest(

@@ -127,6 +127,19 @@ test('the same file imported twice is one asset', () => {
   expect(places.get(first.assetRef!.versionId)).toBe(2);
 });
 
+test('a copied card adds nothing to the library, and a removed favourite is one again after its next import', () => {
+  const { fabric, image, record } = openArtifacts('atlas/1');
+  const { assetRef } = record('atlas/1', image('boat'));
+  const copy = () => record('atlas/1', image('copy', 'boat'), { provider: 'local.vevavi.reference' });
+  expect(copy().assetRef).toEqual(assetRef);
+  const listed = () => fabric.searchAssets('atlas/1').items.map(({ assetId, favorite }) => [assetId, favorite]);
+  const entry = { scopeId: fabric.ensureSessionProject('atlas/1'), assetId: assetRef!.assetId };
+  fabric.setCatalogFavorite({ sessionId: 'atlas/1', ...entry, favorite: true });
+  fabric.removeCatalogEntry('atlas/1', entry.scopeId, entry.assetId);
+  record('atlas/1', image('again', 'boat'), { provider: 'local.import' });
+  expect(listed()).toEqual([[assetRef!.assetId, true]]);
+});
+
 describe('a verified item', () => {
   function openVerified(change: Partial<VerificationOutcome> = {}) {
     const opened = openArtifacts('atlas/1', 'atlas/2');
