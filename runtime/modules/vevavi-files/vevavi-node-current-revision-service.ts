@@ -13,6 +13,7 @@ import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-n
 import { textBelowTitle, textFileContent } from '../vevavi/application/created-node-data.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode, VevaviMutationPlan } from '../vevavi/domain/vevavi-document.js';
+import { titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
@@ -166,7 +167,11 @@ function shownText(
 ): ShownRevision {
   const text = isTitled ? textBelowTitle(content) : undefined;
   const description = text ?? content;
-  return { kind: 'instruction', data: { ...kept, description, ...(text === undefined && { contentKind: 'text' }) } };
+  const title = titleForNodeText(description, kept);
+  return {
+    kind: 'instruction',
+    data: { ...kept, title, description, ...(text === undefined && { contentKind: 'text' }) },
+  };
 }
 
 /** The card with a file. */

@@ -33,6 +33,16 @@ it.each([
   expect(node(nodeId).data.title).toBe(expected);
 });
 
+it('names a card by its text again, as long as nobody has given it a title', () => {
+  const { addText, fillText, setCurrent, node } = openCanvasFolder();
+  const [unnamed, named] = [addText('', 'Zero'), addText('Plan', 'Zero')];
+  const titles = () => [unnamed, named].map((nodeId) => node(nodeId).data.title);
+  for (const text of ['One', 'Two']) for (const nodeId of [unnamed, named]) fillText(nodeId, text);
+  expect(titles()).toEqual(['Two', 'Plan']);
+  for (const nodeId of [unnamed, named]) setCurrent(nodeId, 2);
+  expect(titles()).toEqual(['One', 'Plan']);
+});
+
 it('gives a picture back in every conversation of the canvas', () => {
   const { importFile, setCurrent, read, files, pathOf, node, services, vevaviId } = openCanvasFolder();
   const nodeId = importFile('sky.png', 'blue');

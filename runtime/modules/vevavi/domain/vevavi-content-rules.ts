@@ -13,7 +13,7 @@ import {
   type VevaviDocumentNode,
   type VevaviDocumentState,
 } from './vevavi-document-state.js';
-import { singleLine, titleFromNodeText } from './vevavi-node-text.js';
+import { singleLine, titleForNodeText, titleFromNodeText } from './vevavi-node-text.js';
 
 export interface VevaviNodeUpdate {
   nodeId: string;
@@ -146,7 +146,7 @@ export function materializeText(
   const data: VevaviNodeData = {
     ...kept,
     eyebrow: 'NODE FILE',
-    title: singleLine(content.title ?? '') || node.data.title || titleFromNodeText(text),
+    title: singleLine(content.title ?? '') || titleForNodeText(text, node.data),
     description: text,
     contentKind: 'text',
     ...(badge && { badge }),

@@ -303,6 +303,7 @@ describe('text put into a node', () => {
   const document = documentOf(
     node('n', { kind: 'artifact', x: 3, y: 4, data: used }),
     node('untitled', { data: { title: '' } }),
+    node('named-by-text', { data: { title: 'Hello', description: '# Hello\nthere' } }),
   );
 
   it('makes it a text card', () => {
@@ -332,6 +333,7 @@ describe('text put into a node', () => {
       { title: 'A B', badge: 'v2', prompt: ' as given ' },
     ],
     ['untitled', { title: ' ' }, { title: 'Hi' }],
+    ['named-by-text', {}, { title: 'Hi' }],
   ])('takes for %s what is given with it: %j', (nodeId, given, data) => {
     expect(document.materializeText(nodeId, { text: '# Hi', ...given }).change.data).toMatchObject(data);
   });

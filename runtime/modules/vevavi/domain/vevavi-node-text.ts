@@ -1,3 +1,5 @@
+import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+
 const longestDerivedTitle = 120;
 
 /** Titles and badges stand on one line. */
@@ -19,4 +21,9 @@ export function titleFromNodeText(text: string): string {
   ).slice(0, longestDerivedTitle);
   // Half of a character that the cut went through.
   return title.replace(/[\uD800-\uDBFF]$/, '');
+}
+
+/** The title of a card that gets another text. One that was taken from its text follows; any other somebody has given. */
+export function titleForNodeText(text: string, { title, description }: VevaviNodeData): string {
+  return title && title !== titleFromNodeText(description ?? '') ? title : titleFromNodeText(text);
 }
