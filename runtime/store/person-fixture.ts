@@ -32,16 +32,22 @@ export class Person {
     this.work.set(projectId, new Map());
   }
 
-  /** Opens a folder that holds this work. A project whose own folder is away goes on there, with all that is new in it. */
+  /** Opens a folder that holds this work. Soon the folder says who has opened it. */
   open(root: string, work: Work): string {
     const { projectId } = this.app.open(root);
-    if (!this.work.has(projectId)) this.work.set(projectId, new Map(work));
+    this.app.services.projectPackageSchedule.tryToPersist(projectId);
+    this.work.set(projectId, new Map(work));
     return projectId;
   }
 
   canvasesOf(projectId: string): string[] {
     const { canvases } = this.app.services.workspaceCatalogQueries.snapshot();
     return canvases.filter((vevavi) => vevavi.projectId === projectId).map(({ id }) => id);
+  }
+
+  archivedIn(projectId: string): string[] {
+    const { archivedVevavies } = this.app.services.workspaceCatalogQueries.snapshot();
+    return archivedVevavies.filter((vevavi) => vevavi.projectId === projectId).map(({ id }) => id);
   }
 
   sessionOf(vevaviId: string): string {
@@ -53,10 +59,10 @@ export class Person {
   }
 
   /** The pictures in the library of a project, with the collections that hold them. */
-  picturesOf(projectId: string): { assetId: string; content: string; collection: string | null }[] {
+  picturesOf(projectId: string): { assetId: string; content: string; favorite: number; collection: string | null }[] {
     const stored = this.app.database
-      .prepare<[string], { assetId: string; versionId: string; collection: string | null }>(
-        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, folder.name AS collection
+      .prepare<[string], { assetId: string; versionId: string; favorite: number; collection: string | null }>(
+        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, favorite, folder.name AS collection
          FROM asset_fabric_catalog_entries AS entry JOIN asset_fabric_scopes AS scope ON scope.id = entry.scope_id
          JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
          LEFT JOIN asset_fabric_folder_members AS member ON member.asset_id = entry.asset_id
@@ -81,14 +87,19 @@ export class Person {
     return join(vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot, filePath!);
   }
 
+  /** Takes archived canvases out of the archive. */
   look(projectId: string): Work {
     const remembered = this.app
       .rows('memories')
       .filter(({ project }) => project === projectId)
       .map(({ content }) => [String(content), 'remembered'] as const);
-    const collected = this.picturesOf(projectId).flatMap(({ collection, content }) =>
-      collection === null ? [] : [[collection, content] as const],
-    );
+    const collected = this.picturesOf(projectId).flatMap(({ collection, favorite, content }) => [
+      ...(collection === null ? [] : [[collection, content] as const]),
+      ...(favorite ? [[content, 'favourite'] as const] : []),
+    ]);
+    for (const vevaviId of this.archivedIn(projectId)) {
+      this.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
+    }
     const shown = this.canvasesOf(projectId).flatMap((vevaviId) => [...this.lookAt(vevaviId)]);
     return new Map([...remembered, ...collected, ...shown]);
   }
@@ -97,11 +108,12 @@ export class Person {
     const { conversationSessionQueries, vevaviStateReads } = this.app.services;
     const { sessions } = conversationSessionQueries.snapshot();
     const conversations = sessions.filter((session) => session.vevaviId === vevaviId).map(({ id }) => id);
-    const { nodes, edges } = vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
+    const { nodes, trash, edges } = vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
     const titles = new Map(nodes.map(({ id, data }) => [id, data.title]));
     return new Map([
       ...conversations.flatMap((sessionId) => this.#conversation(sessionId)),
       ...nodes.map(({ data }) => [data.title, this.#contentOf(data, conversations[0]!)] as const),
+      ...trash.map(({ data }) => [`${data.title}, thrown away`, this.#contentOf(data, conversations[0]!)] as const),
       ...edges.map(({ source, target }) => [`${titles.get(source)} → ${titles.get(target)}`, 'related'] as const),
       ...nodes.flatMap(({ data, groupId }) =>
         groupId ? [[`${data.title} → ${titles.get(groupId)}`, 'grouped'] as const] : [],

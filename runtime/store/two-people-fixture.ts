@@ -154,8 +154,11 @@ export const steps = {
   trash: onCanvas(({ me, vevaviId, work, number }) => {
     const card = pick(me.cardsOf(vevaviId), number);
     if (!card) return;
+    const { title } = card.data;
+    const content = work.get(title)!;
     me.app.services.vevaviNodeTrash.remove(vevaviId, [card.id]);
-    for (const title of work.keys()) if (title.split(' → ').includes(card.data.title)) work.delete(title);
+    for (const made of work.keys()) if (made.split(' → ').includes(title)) work.delete(made);
+    work.set(`${title}, thrown away`, content);
   }),
   group: onCanvas(({ me, vevaviId, work, number, name }) => {
     const free = me.cardsOf(vevaviId).filter(({ groupId }) => !groupId);
@@ -178,6 +181,20 @@ export const steps = {
     const collectionId = assetFabric.createCatalogFolder(sessionId, scopeId, title);
     assetFabric.addFolderMembers(sessionId, collectionId, [picture.assetId]);
     work.set(title, picture.content);
+  }),
+  /** A picture that stands in the library alone. */
+  stock: onCanvas(async ({ me, sessionId, work, name }) => {
+    const content = name('moon');
+    const localPath = join(me.app.folder, `${content}.png`);
+    writeFileSync(localPath, content);
+    const { vevaviNodeCreations, projectArtifactDeliveryService, assetFabric } = me.app.services;
+    const source = { id: content, name: `${content}.png`, kind: 'image', localPath, size: content.length } as const;
+    const [listed] = await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [source]);
+    const { assetId, versionId } = listed!;
+    await projectArtifactDeliveryService.deliverMaterials(sessionId, [versionId]);
+    const scopeId = assetFabric.ensureSessionProject(sessionId);
+    assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite: true });
+    work.set(content, 'favourite');
   }),
   talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
   remember: onCanvas(({ me, project, work, name }) => {
@@ -232,9 +249,19 @@ export const steps = {
   renameCanvas: onCanvas(({ me, vevaviId, name }) => {
     me.app.services.workspaceCatalogLifecycle.renameVevavi(vevaviId, name('Board'));
   }),
-  deleteCanvas: onCanvas(({ me, vevaviId, work, number }) => {
+  archive: onCanvas(({ me, vevaviId }) => me.app.services.workspaceCatalogLifecycle.archiveVevavi(vevaviId)),
+  takeOut: inProject(({ me, project, number }) => {
+    const vevaviId = pick(me.archivedIn(project.id), number);
+    if (vevaviId) me.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
+  }),
+  deleteCanvas: onCanvas(async ({ me, project, vevaviId, work, number }) => {
     const deleted = me.lookAt(vevaviId);
-    me.app.services.workspaceVevaviDeletion.delete(vevaviId, { deleteWorkspaceDirectory: number % 2 === 0 });
+    const { vevaviFileScan, cardCopies, workspaceVevaviDeletion } = me.app.services;
+    const deleteWorkspaceDirectory = number % 2 === 0;
+    if (deleteWorkspaceDirectory) await vevaviFileScan.keepContents(vevaviId);
+    const deleteCopies = cardCopies.ofVevavi(vevaviId, project.root);
+    workspaceVevaviDeletion.delete(vevaviId, { deleteWorkspaceDirectory });
+    if (deleteWorkspaceDirectory) await deleteCopies();
     for (const title of deleted.keys()) work.delete(title);
   }),
 

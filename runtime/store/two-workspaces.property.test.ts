@@ -61,6 +61,23 @@ const examples: Choice[][] = [
     ['damageFolder', true, 0],
     ['addCanvas', true, 0],
   ],
+  // A picture stands only in a collection, because its canvas is gone.
+  [
+    ['collect', true, 0],
+    ['deleteCanvas', true, 0],
+    ['copy', true, 0],
+  ],
+  // The folder moves while all canvases in it are archived.
+  [
+    ['archive', true, 0],
+    ['move', true, 0],
+  ],
+  // A copy is copied, in which everything has got other ids.
+  [
+    ['copy', true, 0],
+    ['trash', true, 3],
+    ['copy', true, 1],
+  ],
 ];
 
 it.each(minutes)(

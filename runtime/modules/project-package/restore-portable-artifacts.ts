@@ -2,8 +2,10 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { safePathComponent } from '../../../platform/file-names.js';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
+import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionsFolder } from '../../project-folder/node-file-places.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { createPortableJson } from '../../project-folder/portable-json.js';
@@ -11,6 +13,7 @@ import type { ProjectAssetManifestEntry } from '../../project-folder/project-ass
 import { isDateText } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
+import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
 import { positiveIntegerOr1, remapJson, textOrNull } from './checkpoint-values.js';
@@ -181,9 +184,11 @@ function withFile(
  * Finds the copy that the revision of a card keeps of an artifact, or else the file of the card itself. Whoever uses it
  * compares its content, so here its size will do.
  */
-function createKeptFileFinder({ project, statusOf }: PortableRestore) {
+function createKeptFileFinder(restore: PortableRestore) {
+  const { project, statusOf } = restore;
   const { projectRoot, vevavies } = project;
   const listCopies = createCopyLister(projectRoot);
+  const findCopy = createCopyFinder(restore);
   const revisions = new Map<unknown, { nodeId: string; revisionId: string; cardFile: string[] }>();
   for (const { directory, manifest } of vevavies) {
     for (const { id: nodeId, path, trashedAt, currentRevisionId, revisions: all = [] } of manifest.nodes) {
@@ -195,15 +200,40 @@ function createKeptFileFinder({ project, statusOf }: PortableRestore) {
       }
     }
   }
-  return ({ item_id }: CheckpointRow, { size }: ArtifactItem): string | undefined => {
+  return ({ item_id }: CheckpointRow, { size, contentHash }: ArtifactItem): string | undefined => {
     const revision = revisions.get(item_id);
     if (!revision) return undefined;
     const { nodeId, revisionId, cardFile } = revision;
-    return [...listCopies(nodeId, revisionId), ...cardFile].find((path) => {
+    const known = [...listCopies(nodeId, revisionId), ...cardFile].find((path) => {
       const status = statusOf(path);
       return status?.isFile() && (size === undefined || status.size === size);
     });
+    return known ?? findCopy(size, contentHash);
   };
+}
+
+/** Finds a copy by its content: the folders of copies keep their names, also where the project has got new ids since. */
+function createCopyFinder({ project, statusOf }: PortableRestore) {
+  const budget = new ReadingBudget();
+  let copies: ReadonlyMap<number | undefined, string[]> | undefined;
+  return (size?: number, contentHash?: string): string | undefined => {
+    copies ??= listsByKey(
+      listFiles(resolveProjectPath(project.projectRoot, managedRevisionsFolder)).map((path) => [
+        statusOf(path)?.size,
+        path,
+      ]),
+    );
+    const isWanted = (path: string) => budget.take(size!) && fileContentIdentity(path).contentHash === contentHash;
+    return size === undefined ? undefined : copies.get(size)?.find(isWanted);
+  };
+}
+
+/** Follows no links. */
+function listFiles(folder: string): string[] {
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) =>
+    entry.isFile() ? join(entry.parentPath, entry.name) : [],
+  );
 }
 
 /** Copies have the name that their card had at the time. */

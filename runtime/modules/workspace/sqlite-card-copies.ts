@@ -29,9 +29,10 @@ export class SQLiteCardCopies {
 
   /**
    * Gives the function that deletes the copies of a canvas once the canvas is deleted, and its files with it. One that
-   * is the last of a picture stays: the library still lists that, and other cards may show it.
+   * is the last of a picture in the project stays: the library still lists that, and other cards may show it.
    */
   ofVevavi(vevaviId: string, projectRoot: string): () => Promise<void> {
+    const projectId = this.#sql.value('SELECT project_id FROM canvases WHERE id = ?', vevaviId) ?? null;
     const nodeIds = this.#sql.values('SELECT id FROM vevavi_nodes WHERE vevavi_id = ?', vevaviId);
     const ofCards = nodeIds.flatMap((id) =>
       [managedRevisionsFolder, '.ambrel/trash'].map((kept) => `${kept}/${safePathComponent(id, 'node')}`),
@@ -42,11 +43,23 @@ export class SQLiteCardCopies {
       const found = await Promise.all(folders.map(list));
       const files = found.flat().flatMap((entry) => (entry.isDirectory() ? [] : pathOf(entry)));
       const others = this.#listOtherCopies(files);
-      for (const file of files) if (!isLastCopy(others.get(file))) await rm(file, { force: true });
+      const delivered = new Set(this.#listDelivered(projectId).map((path) => resolveProjectPath(projectRoot, path)));
+      for (const file of files) {
+        if (!delivered.has(file) && !isLastCopy(others.get(file))) await rm(file, { force: true });
+      }
       // The innermost first. Those that still hold something stay.
       const inner = found.flat().flatMap((entry) => (entry.isDirectory() ? pathOf(entry) : []));
       for (const folder of [...inner.reverse(), ...folders]) await rmdir(folder).catch(() => {});
     };
+  }
+
+  /** The copies that the package of the project names. */
+  #listDelivered(projectId: string | null): string[] {
+    return this.#sql.values(
+      `SELECT relative_path FROM project_artifact_deliveries
+       WHERE project_id = ? AND status = 'completed' AND relative_path LIKE '.ambrel/%'`,
+      projectId,
+    );
   }
 
   #listOtherCopies(files: readonly string[]): Map<string, OtherCopy[]> {

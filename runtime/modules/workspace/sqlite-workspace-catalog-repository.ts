@@ -72,8 +72,8 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
     return this.#sql.row(
       `SELECT canvases.project_id AS projectId, canvases.id AS vevaviId, sessions.id AS sessionId
        FROM project_folder_bindings JOIN canvases USING (project_id) JOIN sessions ON sessions.vevavi_id = canvases.id
-       WHERE canonical_path = ?
-       ORDER BY archived_at IS NOT NULL, ${isPlainSession} DESC, canvases.updated_at DESC, sessions.updated_at DESC
+       WHERE canonical_path = ? AND archived_at IS NULL
+       ORDER BY ${isPlainSession} DESC, canvases.updated_at DESC, sessions.updated_at DESC
        LIMIT 1`,
       path,
     );

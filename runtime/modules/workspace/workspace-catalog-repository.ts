@@ -29,7 +29,7 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
   /** Takes the id of a canvas or of one of its sessions. */
   resolveVevaviId(sessionOrVevaviId: string): string | undefined;
 
-  /** What to open for a folder that a project has already. Names an archived canvas only when no other has a session. */
+  /** What to open for a folder that a project has already. Nothing when all its canvases are archived. */
   findWorkspaceByFolderPath(path: string): SessionActivationResult | undefined;
   /** Finds a project without canvases, too. */
   findProjectIdByFolderPath(path: string): string | undefined;
