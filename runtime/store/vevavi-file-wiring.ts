@@ -8,6 +8,7 @@ import { VevaviOperationProjectionService } from '../modules/vevavi-agent/vevavi
 import { VevaviOperationRecoveryService } from '../modules/vevavi-agent/vevavi-operation-recovery-service.js';
 import { VevaviProvenanceService } from '../modules/vevavi-agent/vevavi-provenance-service.js';
 import { InterruptedFileMoves } from '../modules/vevavi-files/interrupted-file-moves.js';
+import type { KeptFile } from '../modules/vevavi-files/recover-vevavi-file-backups.js';
 import { SQLiteVevaviWorkspacePersistenceRepository } from '../modules/vevavi-files/sqlite-vevavi-workspace-persistence-repository.js';
 import { VevaviContentKeeper } from '../modules/vevavi-files/vevavi-content-keeper.js';
 import { VevaviFileBindingService } from '../modules/vevavi-files/vevavi-file-binding-service.js';
@@ -76,6 +77,10 @@ export function wireVevaviFiles(
     materialization: new VevaviNodeRevisionMaterializationService({ versionReads, assetFabric }),
     onNoFiles: (projectId: string, paths: readonly string[]) =>
       built.workspaceNotices.tellOfFiles(projectId, 'notice.noFiles', paths),
+    onKept(projectId: string, files: readonly KeptFile[]) {
+      const news = files.filter(({ contentHash }) => !nodeRevisions.holdsContent(contentHash)).map(({ path }) => path);
+      if (news.length > 0) built.workspaceNotices.tellOfFiles(projectId, 'notice.keptFiles', news);
+    },
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },
     onFailure: (vevaviId: string, error: unknown) => {
       // After the end of the store, the next start writes them.

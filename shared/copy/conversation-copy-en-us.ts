@@ -280,6 +280,8 @@ export const conversationCopyEnUs = Object.freeze({
     'These files cannot be read, and are missing from what the folder says of this Project: {{files}}. They are tried again with every change.',
   'notice.noFiles':
     'These files are links, or closed to Ambrel, and were not read: {{files}}. Their cards show what else is known of them. Put files there that Ambrel may read to go on with them.',
+  'notice.keptFiles':
+    'Ambrel ended in the middle of a change. These files had to give way, and were kept in the folder of this Project: {{files}}.',
   'notice.damagedVevavies':
     'What the folder says of these Vevavies is damaged, so they are shown as they were last backed up there: {{files}}. Changes since then may be missing.',
   'notice.leftOut':

@@ -247,6 +247,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'notice.closedFiles': '以下文件无法读取，因此没有写入随目录保存的项目信息：{{files}}。每次修改后都会重试。',
   'notice.noFiles':
     '以下文件是链接，或 Ambrel 无权读取，因此没有读取：{{files}}。相应节点显示的是项目中保留的内容。把可以读取的文件放到那里，即可继续使用。',
+  'notice.keptFiles': 'Ambrel 在修改途中意外退出。以下文件被移开，保存在这个项目的目录中：{{files}}。',
   'notice.damagedVevavies': '目录中以下画布的信息已损坏，现在显示的是上次备份时的内容：{{files}}。此后的改动可能缺失。',
   'notice.leftOut':
     '这个项目的目录中有部分信息缺失或已损坏，因此打开时没有恢复{{files}}。其他内容都在。损坏的文件已移到目录中的 {{path}}。',

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { renameSync } from '../../../platform/rename.js';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { managedRevisionPath, nodeTrashTargetPath } from '../../project-folder/node-file-places.js';
-import { resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import {
   type FileWriteNote,
@@ -22,6 +22,14 @@ export interface VevaviFileRecoveryDependencies {
   nodeRevisions: { find(nodeId: string, revisionId: string): object | undefined };
 }
 
+/** A file that has given way, by its place in the project folder. */
+export interface KeptFile {
+  path: string;
+  contentHash: string;
+}
+
+type RecoveredWorkspace = VevaviWorkspace & { keptFiles: KeptFile[] };
+
 const transientName = /\.(tmp|rollback)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 /** A file that stands in the folder only while we write another. */
@@ -32,10 +40,12 @@ export function isTransientVevaviFile(fileName: string): boolean {
 /**
  * Finishes or takes back what a process had under way in the folder of a canvas when it ended, so that the files fit the
  * rows again. Nobody may have written there since the start of this one. Only our own files are deleted: whatever else
- * has to give way is kept in the trash of the project.
+ * has to give way is kept in the trash of the project, and answered.
  */
-export function recoverVevaviFileBackups(deps: VevaviFileRecoveryDependencies, workspace: VevaviWorkspace): void {
-  const { vevaviRoot, vevaviId } = workspace;
+export function recoverVevaviFileBackups(deps: VevaviFileRecoveryDependencies, vevavi: VevaviWorkspace): KeptFile[] {
+  const { vevaviRoot, vevaviId } = vevavi;
+  const keptFiles: KeptFile[] = [];
+  const workspace = { ...vevavi, keptFiles };
   for (const notes of findFileWriteNotes(workspace)) {
     // The newest first, since one change may have written a file twice.
     for (const note of readFileWriteNotes(notes).toReversed()) {
@@ -46,13 +56,14 @@ export function recoverVevaviFileBackups(deps: VevaviFileRecoveryDependencies, w
     rmSync(notes);
   }
   const leftovers = readdirSync(vevaviRoot).filter(isTransientVevaviFile);
-  if (leftovers.length === 0) return;
+  if (leftovers.length === 0) return keptFiles;
   const cards = new Map(deps.repository.listFileScanNodes(vevaviId).map((card) => [card.filePath, card]));
   for (const name of leftovers) {
     const path = name.replace(transientName, '');
     if (name.startsWith('.tmp-', path.length)) rmSync(join(vevaviRoot, name));
     else returnBackup(workspace, join(vevaviRoot, name), join(vevaviRoot, path), cards.get(path));
   }
+  return keptFiles;
 }
 
 function isCommitted(
@@ -76,7 +87,7 @@ function removeUnusedCopy(
   rmSync(dirname(copy), { recursive: true, force: true });
 }
 
-function takeBack(workspace: VevaviWorkspace, note: FileWriteNote): void {
+function takeBack(workspace: RecoveredWorkspace, note: FileWriteNote): void {
   const { vevaviRoot } = workspace;
   const { path, contentHash, replaced } = note;
   const backup = replaced && resolveVevaviPath(vevaviRoot, replaced.backup);
@@ -93,7 +104,7 @@ function takeBack(workspace: VevaviWorkspace, note: FileWriteNote): void {
 
 /** Returns a backup whose notes are lost: what the card should have decides. */
 function returnBackup(
-  workspace: VevaviWorkspace,
+  workspace: RecoveredWorkspace,
   backup: string,
   original: string,
   card: RecoveredCard | undefined,
@@ -114,9 +125,11 @@ function hasContent(path: string, contentHash: string | null): boolean {
   return isFile === true && fileContentIdentity(path).contentHash === contentHash;
 }
 
-function setAside({ projectRoot }: VevaviWorkspace, path: string): void {
+function setAside({ projectRoot, keptFiles }: RecoveredWorkspace, path: string): void {
   if (!existsSync(path)) return;
   const target = nodeTrashTargetPath(projectRoot, 'recovered', path.replace(transientName, ''));
   mkdirSync(dirname(target), { recursive: true });
   renameSync(path, target);
+  const { contentHash } = fileContentIdentity(target);
+  keptFiles.push({ path: projectRelativePath(projectRoot, target), contentHash });
 }

@@ -142,7 +142,7 @@ it.each<[string, Record<string, string>, string]>([
   ['a file with content that no row has', { 'Plan.md': 'Half', 'Plan.md.rollback': 'One' }, 'One'],
   ['a file that is right', { 'Plan.md': 'One', 'Plan.md.rollback': 'Older' }, 'One'],
   ['an edit that nobody has seen', { 'Plan.md': 'Edited', 'Plan.md.rollback': 'Older' }, 'Edited'],
-])('clears up at the next start beside %s', (_name, left, text) => {
+])('clears up at the next start beside %s', async (_name, left, text) => {
   const { fillText, addText, database, folder, vevaviId, files, pathOf, projectRoot } = openCanvasFolder();
   const nodeId = addText('Plan', '');
   fillText(nodeId, 'One');
@@ -157,4 +157,7 @@ it.each<[string, Record<string, string>, string]>([
   expect(files()).toEqual({ 'Plan.md': `${text}\n` });
   const aside = Object.keys(left).length - 1;
   expect(aside && readdirSync(join(projectRoot, '.ambrel/trash/recovered'))).toEqual(aside && ['Plan.md']);
+  await new Promise((resolve) => setImmediate(resolve));
+  const told = database.prepare("SELECT content FROM messages WHERE content LIKE '%.ambrel/trash/recovered/Plan.md%'");
+  expect(told.all()).toHaveLength(aside);
 });

@@ -16,7 +16,7 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import type { InterruptedFileMoves } from './interrupted-file-moves.js';
 import { portableVevaviManifest } from './portable-vevavi-manifest.js';
-import { recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
+import { type KeptFile, recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
 import type {
   ProjectPackageRequests,
   StoredVevaviFolder,
@@ -31,6 +31,8 @@ export interface VevaviWorkspacePersistenceDependencies {
   interruptedFileMoves: Pick<InterruptedFileMoves, 'settleReturned'>;
   /** Hears of manifests that could not be written, where nobody waits for them. */
   onFailure: (vevaviId: string, error: unknown) => void;
+  /** Hears of files that have given way when a change was cleared up that a crash had interrupted. */
+  onKept: (projectId: string, files: readonly KeptFile[]) => void;
 }
 
 /** Looks after the folder that a canvas has in the folder of its project. */
@@ -172,7 +174,8 @@ export class VevaviWorkspacePersistenceService {
   #recover(workspace: VevaviWorkspace): void {
     try {
       clearCopies(workspace.projectRoot);
-      recoverVevaviFileBackups(this.#deps, workspace);
+      const keptFiles = recoverVevaviFileBackups(this.#deps, workspace);
+      if (keptFiles.length > 0) this.#deps.onKept(workspace.projectId, keptFiles);
     } catch (error) {
       // What is left stays in the folder, where nobody takes it for a file of the user.
       console.error(`Could not clear up the folder of Vevavi ${workspace.vevaviId}; the next start tries again`, error);

@@ -74,7 +74,7 @@ export class SQLiteWorkspaceNotices {
 
   tellOfFiles(
     projectId: string,
-    key: 'notice.closedFiles' | 'notice.noFiles' | 'notice.damagedVevavies' | 'notice.leftOut',
+    key: 'notice.closedFiles' | 'notice.noFiles' | 'notice.keptFiles' | 'notice.damagedVevavies' | 'notice.leftOut',
     paths: readonly string[],
     values: Record<string, string> = {},
   ): void {

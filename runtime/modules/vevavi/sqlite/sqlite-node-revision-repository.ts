@@ -56,6 +56,14 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
     return row && mapNodeRevision(row);
   }
 
+  /** Whether any card can go back to this content. */
+  holdsContent(contentHash: string): boolean {
+    return this.#sql.exists(
+      "SELECT 1 FROM node_revisions WHERE content_hash = ? AND availability <> 'metadata_only'",
+      contentHash,
+    );
+  }
+
   markWorkspaceRevisionMetadataOnly(revisionId: string): void {
     this.#sql.change(
       `UPDATE node_revisions SET availability = 'metadata_only', locator = NULL
