@@ -59,10 +59,10 @@ export class Person {
   }
 
   /** The pictures in the library of a project, with the collections that hold them. */
-  picturesOf(projectId: string): { assetId: string; content: string; favorite: number; collection: string | null }[] {
+  picturesOf(projectId: string): { assetId: string; content: string; collection: string | null }[] {
     const stored = this.app.database
-      .prepare<[string], { assetId: string; versionId: string; favorite: number; collection: string | null }>(
-        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, favorite, folder.name AS collection
+      .prepare<[string], { assetId: string; versionId: string; collection: string | null }>(
+        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, folder.name AS collection
          FROM asset_fabric_catalog_entries AS entry JOIN asset_fabric_scopes AS scope ON scope.id = entry.scope_id
          JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
          LEFT JOIN asset_fabric_folder_members AS member ON member.asset_id = entry.asset_id
@@ -93,10 +93,9 @@ export class Person {
       .rows('memories')
       .filter(({ project }) => project === projectId)
       .map(({ content }) => [String(content), 'remembered'] as const);
-    const collected = this.picturesOf(projectId).flatMap(({ collection, favorite, content }) => [
-      ...(collection === null ? [] : [[collection, content] as const]),
-      ...(favorite ? [[content, 'favourite'] as const] : []),
-    ]);
+    const collected = this.picturesOf(projectId).flatMap(({ collection, content }) =>
+      collection === null ? [] : [[collection, content] as const],
+    );
     for (const vevaviId of this.archivedIn(projectId)) {
       this.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
     }

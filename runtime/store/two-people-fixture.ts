@@ -74,6 +74,13 @@ function materialAtHand({ app }: Person, number: number): string | undefined {
   return pick(files, number)?.version_id as string | undefined;
 }
 
+function collect(input: { me: Person; sessionId: string; title: string; assetId: string }): void {
+  const { me, sessionId, title, assetId } = input;
+  const { assetFabric } = me.app.services;
+  const scopeId = assetFabric.ensureSessionProject(sessionId);
+  assetFabric.addFolderMembers(sessionId, assetFabric.createCatalogFolder(sessionId, scopeId, title), [assetId]);
+}
+
 /** Another program saves a file, and the clock of the file system tells this save from the last one. */
 function save(path: string, text: string): void {
   writeFileSync(path, text);
@@ -175,26 +182,22 @@ export const steps = {
   collect: onCanvas(({ me, project, sessionId, work, number, name }) => {
     const picture = pick(me.picturesOf(project.id), number);
     if (!picture) return;
-    const { assetFabric } = me.app.services;
     const title = name('Skies');
-    const scopeId = assetFabric.ensureSessionProject(sessionId);
-    const collectionId = assetFabric.createCatalogFolder(sessionId, scopeId, title);
-    assetFabric.addFolderMembers(sessionId, collectionId, [picture.assetId]);
+    collect({ me, sessionId, title, assetId: picture.assetId });
     work.set(title, picture.content);
   }),
-  /** A picture that stands in the library alone. */
+  /** A picture that stands in the library alone, in a collection. */
   stock: onCanvas(async ({ me, sessionId, work, name }) => {
     const content = name('moon');
     const localPath = join(me.app.folder, `${content}.png`);
     writeFileSync(localPath, content);
-    const { vevaviNodeCreations, projectArtifactDeliveryService, assetFabric } = me.app.services;
+    const { vevaviNodeCreations, projectArtifactDeliveryService } = me.app.services;
     const source = { id: content, name: `${content}.png`, kind: 'image', localPath, size: content.length } as const;
     const [listed] = await vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, [source]);
     const { assetId, versionId } = listed!;
     await projectArtifactDeliveryService.deliverMaterials(sessionId, [versionId]);
-    const scopeId = assetFabric.ensureSessionProject(sessionId);
-    assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite: true });
-    work.set(content, 'favourite');
+    collect({ me, sessionId, title: `All of ${content}`, assetId });
+    work.set(`All of ${content}`, content);
   }),
   talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
   remember: onCanvas(({ me, project, work, name }) => {
