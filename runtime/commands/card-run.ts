@@ -1,5 +1,5 @@
 import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
-import { startUnreferencedTimer } from '../kernel/unreferenced-timer.js';
+import { onceThereIsRoom } from '../kernel/once-there-is-room.js';
 import type { AgentRunCoordinator } from '../modules/agent-execution/application/agent-run-coordinator.js';
 import type { Services } from '../store/store-services.js';
 
@@ -47,29 +47,11 @@ export async function carryOutCardRun(
         detail: describeFailure(error),
         approval: null,
       });
+      notifySnapshot();
     };
-    if (!isLeftToNextStart({ signal })) doOnceThereIsRoom(end, notifySnapshot);
+    if (!isLeftToNextStart({ signal })) onceThereIsRoom(end);
     throw error;
   } finally {
     notifySnapshot();
-  }
-}
-
-const pauseMs = 1_000;
-
-/** While the disk is full nothing can be written down. The user hears of that, and the end is made up for. */
-function doOnceThereIsRoom(work: () => void, onMadeUpFor: () => void): void {
-  try {
-    work();
-  } catch (error) {
-    if (!['SQLITE_FULL', 'ENOSPC', 'EDQUOT'].includes((error as { code: string }).code)) throw error;
-    startUnreferencedTimer(pauseMs, () => {
-      try {
-        doOnceThereIsRoom(work, onMadeUpFor);
-        onMadeUpFor();
-      } catch (failure) {
-        console.error('[Agent Runtime] The next start ends what has failed at a card', failure);
-      }
-    });
   }
 }

@@ -2,6 +2,7 @@ import { cutText } from '../../../platform/file-names.js';
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
+import { onceThereIsRoom } from '../../kernel/once-there-is-room.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
 import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
 import { type AgentWorkspaceContext, composePromptForRun } from '../prompt/run-prompt.js';
@@ -122,8 +123,12 @@ async function work({ publishState }: PiRunEngine, context: PiRunContext): Promi
     if (services.agentRuns.getStatus(runId) === 'cancelled') return;
     const message = (error instanceof Error && error.message) || 'Agent execution failed';
     const detail = normalizeAgentToolBatchError(message);
-    services.agentRunUpdates.update(runId, { status: 'failed', progress: 100, detail, approval: null });
-    publishState(sessionId);
+    onceThereIsRoom(() => {
+      // The user may have stopped it while the disk was full.
+      if (services.agentRuns.getStatus(runId) === 'cancelled') return;
+      services.agentRunUpdates.update(runId, { status: 'failed', progress: 100, detail, approval: null });
+      publishState(sessionId);
+    });
     throw new Error(detail, { cause: error });
   }
 }
