@@ -22,6 +22,7 @@ import { MaterialMenu, type OpenMaterialMenu } from './material-menu.js';
 import { MaterialSearchForm } from './material-search-form.js';
 import { MaterialSelectionBar } from './material-selection-bar.js';
 import { MaterialSources } from './material-sources.js';
+import { useKeysInViewer } from './use-keys-in-viewer.js';
 import { addingSelection, type LibraryWork, useLibraryWork } from './use-library-work.js';
 import { useMaterialSelection } from './use-material-selection.js';
 
@@ -32,6 +33,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const importingCount = useMaterialLibraryState((state) => state.importingCount);
   const selection = useMaterialSelection(page.items);
   const work = useLibraryWork(library, selection);
+  useKeysInViewer(page.items, library);
   const [form, setForm] = useState<'search' | 'collection'>();
   const [collectionName, setCollectionName] = useState('');
   const [menu, setMenu] = useState<OpenMaterialMenu>();

@@ -152,6 +152,19 @@ test('the End key leads to the last material, however many were read by then', a
   expect(document.activeElement?.querySelector('b')?.textContent).toBe('Still 130');
 });
 
+test('in the viewer the arrow keys lead from one material to the next', async () => {
+  const { user } = await openLibrary(cats.map((name) => material(name)));
+  await user.press('View asset details: Bo');
+  await settle(100);
+  const viewer = () => document.querySelector('.artifact-dialog')?.getAttribute('aria-label');
+  const seen = [viewer()];
+  for (const key of ['ArrowRight', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft']) {
+    await user.key(key);
+    seen.push(viewer());
+  }
+  expect(seen).toEqual(['Bo', 'Cy', 'Bo', 'Ada', 'Ada'].map((name) => `Preview ${name}`));
+});
+
 test('importing says how many files are to come, begins once at a time, and leaves a search alone', async () => {
   const { user, desktop, text, living, names } = await openLibrary([material('Ada'), material('Bo')]);
   let finish = () => {};

@@ -1,5 +1,6 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { holdsWords } from '../../../shared/values/find-words.js';
 import { translate } from '../../app/locale/translate.js';
 import { nodeKindLabel, nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -11,13 +12,13 @@ export function navigatorSearchText(node: VevaviNode, locale: AppLocale): string
   const title = nodeTitle(node, (key, values) => translate(locale, key, values));
   const kinds = [nodeKindLabel(kind, eyebrow, locale), nodeListLabel(node, locale)];
   const texts = [title, description, eyebrow, ...kinds, ...items.map(({ name }) => name)];
-  return texts.filter(Boolean).join(' ').toLocaleLowerCase(locale);
+  return texts.filter(Boolean).join(' ');
 }
 
 /** The cards that match, from top to bottom and from left to right. */
 export function navigatorEntries(nodes: VevaviNode[], query: string, locale: AppLocale): VevaviNode[] {
-  const wanted = query.trim().toLocaleLowerCase(locale);
-  const found = wanted ? nodes.filter((node) => navigatorSearchText(node, locale).includes(wanted)) : nodes;
+  const words = query.trim();
+  const found = words ? nodes.filter((node) => holdsWords(words, navigatorSearchText(node, locale))) : nodes;
   return found.toSorted((one, other) => one.position.y - other.position.y || one.position.x - other.position.x);
 }
 
