@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { enableCompileCache } from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
@@ -18,10 +19,18 @@ const { env: environment } = process;
 const compiledHostDirectory = dirname(fileURLToPath(import.meta.url));
 const applicationRoot = resolve(compiledHostDirectory, '..', '..');
 const resourcesRoot = join(applicationRoot, 'resources');
+// Only the release process writes this file.
+const packaged = existsSync(join(resourcesRoot, 'distribution-manifest.json'));
+
+// Half of the time in which the runtime and we get ready went into compiling. What Node.js has compiled is kept with its build,
+// for all processes that get this environment. An installed application must stay as it was signed.
+if (!packaged) {
+  environment.NODE_COMPILE_CACHE ??= join(applicationRoot, 'compiled');
+  enableCompileCache();
+}
 
 const shell = createDesktopShell({
-  // Only the release process writes this file.
-  packaged: existsSync(join(resourcesRoot, 'distribution-manifest.json')),
+  packaged,
   version,
   applicationRoot,
   resourcesRoot,

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { agentBrowserFolder, clearAbandonedBrowsers } from './browser/start-agent-browser.js';
 import { createHandleCommand, type HandleCommand } from './commands/runtime-command-dispatch.js';
 import { createMusicPackageForSession } from './components/session-music-package.js';
@@ -140,7 +141,11 @@ const lifecycle = new RuntimeLifecycleCoordinator({
       startup ? undefined : { has: (runId) => engine.runs.isActive(runId) },
     ),
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
-  updateCli: (signal) => componentUpdates.updateCli(signal),
+  async updateCli(signal) {
+    // The first questions of the window come before a look for updates.
+    await delay(5_000, undefined, { signal, ref: false });
+    await componentUpdates.updateCli(signal);
+  },
   async repairFiles(signal) {
     await clearAbandonedBrowsers(agentBrowserFolder(launch.artifactRoot));
     for (const name of ['skill-script', 'component-processes'])

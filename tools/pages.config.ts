@@ -18,6 +18,33 @@ const firstPaintWaits: Plugin = {
   },
 };
 
+/** The main window's program is read while the small one that asks for it still starts: everybody waits for that window. */
+const mainWindowFirst: Plugin = {
+  name: 'main-window-first',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler(_page, { bundle = {} }) {
+      const wanted = new Set<string>();
+      const want = (fileName: string) => {
+        const file = bundle[fileName];
+        if (file?.type !== 'chunk' || file.isEntry || wanted.has(fileName)) return;
+        wanted.add(fileName);
+        file.imports.forEach(want);
+      };
+      const ofMainWindow = ['mount-window', 'workspace-window'];
+      for (const file of Object.values(bundle)) {
+        if (file.type === 'chunk' && ofMainWindow.includes(file.name)) want(file.fileName);
+      }
+      return [...wanted].map((fileName) => ({
+        tag: 'link',
+        attrs: { rel: 'modulepreload', href: `./${fileName}` },
+        injectTo: 'head',
+      }));
+    },
+  },
+};
+
 /**
  * Compiles the screen of a canvas as a whole while it is loaded, which happens in the background. Function by function, when
  * the first canvas opens, it would hold up that very moment.
@@ -35,7 +62,7 @@ const compiledAhead: Plugin = {
 export default defineConfig({
   root: 'renderer',
   base: './',
-  plugins: [react(), firstPaintWaits, compiledAhead],
+  plugins: [react(), firstPaintWaits, mainWindowFirst, compiledAhead],
   build: {
     target: 'chrome120',
     assetsInlineLimit: 0,

@@ -53,7 +53,13 @@ export default defineConfig({
     rolldownOptions: {
       onLog: ignoreMovedMarks,
       input: Object.fromEntries(Object.entries(programs).filter(([, file]) => existsSync(file))),
-      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js', banner: notesItsUser },
+      output: {
+        entryFileNames: '[name].js',
+        chunkFileNames: 'chunks/[name]-[hash].js',
+        banner: notesItsUser,
+        // As for the pages: Node.js reads a program with a single Chinese character more slowly.
+        charset: 'ascii',
+      },
     },
   },
 });

@@ -81,7 +81,10 @@ async function prepareWorkspace(host: DesktopHost): Promise<void> {
   if (host.shutdown.quitting) throw new Error('The application was quit while it started');
   host.runtime = createRuntimeClient(host, prepared);
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'starting', canRetry: false });
-  await bootstrapRuntime(host, host.runtime, prepared);
+  const bootstrap = bootstrapRuntime(host, host.runtime, prepared);
+  // Node.js loads its classes for answers when the first one is made, which would hold up the page: now we only wait.
+  setImmediate(() => new Response());
+  await bootstrap;
   await finishProjectDeletions(applicationDataRoot, host.runtime);
 }
 

@@ -43,6 +43,7 @@ const maxQueuedEvents = 500;
 const maxBatchEvents = 25;
 const maxEventAgeMs = 72 * 60 * 60 * 1_000;
 const flushIntervalMs = 30_000;
+const firstFlushMs = 5_000;
 const uploadTimeoutMs = 15_000;
 /** Each command of a page is an event, and none may wait for the disk. */
 const writeDelayMs = 1_000;
@@ -65,7 +66,8 @@ export class DesktopTelemetryService {
 
   start(): void {
     this.#flushTimer ??= setInterval(() => void this.flush(), flushIntervalMs).unref();
-    if (this.#events.length > 0) void this.flush();
+    // What earlier starts have left can wait until the window has opened: whoever sends first loads a lot of code.
+    if (this.#events.length > 0) setTimeout(() => void this.flush(), firstFlushMs).unref();
   }
 
   /** False when the catalogue does not allow it. */

@@ -30,6 +30,7 @@ export interface SkillPackageUpdatesDependencies {
 const downloadTimeoutMs = 120_000;
 /** What a package may have at most, on its way here and on the disk. */
 const usualLimits = { downloadedBytes: 100 * 1024 ** 2, unpackedBytes: 500 * 1024 ** 2 };
+const firstUpdateMs = 5_000;
 const updateIntervalMs = 6 * 60 * 60 * 1_000;
 const stagingPrefix = `.${skillPackageName}-update-`;
 const backupPrefix = `${skillPackageName}.backup-`;
@@ -76,13 +77,12 @@ export class SkillPackageUpdates {
     });
   }
 
-  /** Looks for an update at once, and then every six hours. Gives what ends it. */
+  /** Looks for an update once the window has opened, and then every six hours. Gives what ends it. */
   startAutoUpdate(onError: (error: unknown) => void): () => void {
     const update = () => void this.update().catch(onError);
-    update();
-    const timer = setInterval(update, updateIntervalMs);
-    timer.unref();
-    return () => clearInterval(timer);
+    const timers = [setTimeout(update, firstUpdateMs), setInterval(update, updateIntervalMs)];
+    for (const timer of timers) timer.unref();
+    return () => timers.forEach(clearInterval);
   }
 
   /** Whoever asks while another is at work gets the status as it is. */
