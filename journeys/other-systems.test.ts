@@ -5,12 +5,14 @@ import { openApplication } from './open-application.js';
 import { type OtherSystem, obstacleToWindows, simulateMacOS, simulateWindows } from './stand-ins/other-system.js';
 import { User } from './user.js';
 
-const arrives = { timeout: 60_000 };
+const arrives = { timeout: 150_000 };
 const name = '春茶 Spring tea';
 
 if (obstacleToWindows) console.warn(`The journey on Windows is left out: ${obstacleToWindows}`);
 
-test('a newcomer to macOS finds again what they have made', () => makeAndFindAgain(simulateMacOS()));
+test('a newcomer to macOS finds again what they have made', { timeout: 400_000 }, async () => {
+  await makeAndFindAgain(simulateMacOS());
+});
 
 test.skipIf(obstacleToWindows)(
   'a newcomer to Windows finds again what they have made',

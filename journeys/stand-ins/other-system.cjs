@@ -8,7 +8,7 @@ const { connect, Socket } = require('node:net');
 const { join } = require('node:path');
 const { PassThrough } = require('node:stream');
 
-const { AMBREL_JOURNEY_BROWSER } = process.env;
+const { AMBREL_JOURNEY_BROWSER, AMBREL_SHELL_DEBUG_PORT } = process.env;
 const isWindows = process.platform === 'win32';
 const browser = isWindows
   ? 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe'
@@ -20,9 +20,6 @@ function translate(program, args) {
   const answer = (name, ...words) => [process.execPath, [join(__dirname, 'system-program.cjs'), name, ...words]];
   const [, name] = standIns.exec(program) ?? [];
   if (name) return answer(name, ...args);
-  // Without a display, a second start opens no window in the running browser.
-  const address = program === browser && args.find((arg) => arg.startsWith('--app='));
-  if (address) return answer('app-window', address.slice('--app='.length));
   if (program === browser) return [AMBREL_JOURNEY_BROWSER, [...args, '--headless=new']];
   // The program that generates gets nothing of our environment, and sees no files but its own.
   const seesUs = ['--require', __filename, `--allow-fs-read=${__filename}`];
@@ -46,9 +43,22 @@ function connectBrowser(args) {
   return child;
 }
 
+/** Without a display, a second start of the browser opens no window in the running one. */
+function openWindow(address) {
+  const child = new EventEmitter();
+  const request = `http://127.0.0.1:${AMBREL_SHELL_DEBUG_PORT}/json/new?${encodeURIComponent(address)}`;
+  fetch(request, { method: 'PUT' }).then(
+    () => child.emit('exit', 0, null),
+    (error) => child.emit('error', error),
+  );
+  return child;
+}
+
 for (const name of ['spawn', 'execFile']) {
   const original = childProcess[name];
   childProcess[name] = (program, args, ...rest) => {
+    const address = program === browser && args.find((arg) => arg.startsWith('--app='));
+    if (address) return openWindow(address.slice('--app='.length));
     const [translated, words] = translate(program, args);
     return translated === AMBREL_JOURNEY_BROWSER && isWindows
       ? connectBrowser(args)

@@ -37,7 +37,7 @@ export function simulateMacOS(): OtherSystem {
       NODE_OPTIONS: `--require=${JSON.stringify(preload)}`,
     },
     pathOf: (path) => path,
-    slowness: 1,
+    slowness: 2, // each program of the system is a Node.js that has to start
   };
 }
 

@@ -5,7 +5,7 @@ const { basename, dirname, join } = require('node:path');
 const { fileURLToPath } = require('node:url');
 
 const [name, ...args] = process.argv.slice(2);
-const { AMBREL_SHELL_DEBUG_PORT, AMBREL_SHELL_DIALOG_ANSWERS: answers } = process.env;
+const { AMBREL_SHELL_DIALOG_ANSWERS: answers } = process.env;
 /** Commands in the sandbox, which need none of this, do not know it. */
 const inHome = (file) => join(dirname(answers), file);
 const readInput = () => readFileSync(0, 'utf8');
@@ -63,10 +63,6 @@ const programs = {
     process.exitCode = spawnSync(program, rest, { stdio: 'inherit' }).status;
   },
   scutil: () => console.log('<dictionary> {\n}'),
-  'app-window'() {
-    const address = `http://127.0.0.1:${AMBREL_SHELL_DEBUG_PORT}/json/new?${encodeURIComponent(args[0])}`;
-    return fetch(address, { method: 'PUT' });
-  },
 };
 
 programs[name]();
