@@ -70,8 +70,9 @@ export class ArtifactAssetIngestService {
     const existing = listed ?? fabric.findOwnedFileVersionByDigest({ ...content, isRemoved: true });
     if (!existing) return undefined;
     const { assetId, versionId } = existing;
-    fabric.recordAvailableFileReplica(sessionId, versionId, { connectorId: 'local.import', runtimeLocator: localPath });
     if (isImport) {
+      const replica = { connectorId: 'local.import', runtimeLocator: localPath };
+      fabric.recordAvailableFileReplica(sessionId, versionId, replica);
       if (!listed) fabric.restoreCatalogEntry(sessionId, scopeId, assetId);
       fabric.addSearchedName(scopeId, assetId, fittingTitle(item.name));
       fabric.mergeVersionMetadata(sessionId, versionId, metadata);
