@@ -49,6 +49,7 @@ const collapsed = { ...frame, data: { ...frame.data, collapsed: true } };
 it.each<[string, FixtureNode[], [x: number, y: number]]>([
   ['stay where they cover nothing', [card('a', 0, 240)], [0, 0]],
   ['go just beside a card that they would hide', [card('a', 250, 90)], [0, -54]],
+  ['go just beside a card whose title they would hide', [card('a', 0, 110)], [0, -34]],
   ['stay within an open group', [{ ...frame, x: 0 }], [0, 0]],
   ['do not lie across its frame', [{ ...frame, x: 250, y: 80 }], [0, -64]],
   ['hide no collapsed group', [{ ...collapsed, x: 0, y: -100 }], [0, 124]],

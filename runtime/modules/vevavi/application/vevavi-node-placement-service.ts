@@ -125,8 +125,9 @@ export class VevaviNodePlacementService {
     const block = boundsOf(cards);
     const hasRoomForAll = (group: VevaviDocumentNode) =>
       !collapsed.has(group.id) && overlapOf(groupBounds(group), block) === block.width * block.height;
-    const hidden = new RectangleGrid([...seen, ...groupFrames(nodes.filter((node) => !hasRoomForAll(node)))]);
-    if (cards.every((card) => hidden.isFree(card))) return cards.map(({ x, y }) => ({ x, y }));
+    const frames = groupFrames(nodes.filter((node) => !hasRoomForAll(node)));
+    const hidden = new RectangleGrid([...seen.map(withTitle), ...frames]);
+    if (cards.every((card) => hidden.isFree(withTitle(card)))) return cards.map(({ x, y }) => ({ x, y }));
     // As much as they keep among themselves: titles stand above cards.
     const taken = [...seen, ...groupFrames(nodes)].map((other) => grownBy(IMPORTED_ASSET_NODE_GAP, other));
     return asBlockBeside(new RectangleGrid(taken), cards);
@@ -180,6 +181,13 @@ function clearOfOthers(place: Point, cards: readonly Card[], nodes: readonly Vev
   const taken = new RectangleGrid([...withGap(cards), ...frames]);
   return nearestFreePosition(place, newCardSize, taken, gapBesideGroups);
 }
+
+/** The title stands above its card. */
+function withTitle({ x, y, width, height }: Rectangle): Rectangle {
+  return { x, y: y - titleHeight, width, height: height + titleHeight };
+}
+
+const titleHeight = 20;
 
 /** All of them at the nearest place where none covers what is taken. */
 function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point[] {
