@@ -150,8 +150,8 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     await clearAbandonedBrowsers(agentBrowserFolder(launch.artifactRoot));
     for (const name of ['skill-script', 'component-processes'])
       await clearAbandonedTasks(join(launch.scratchRoot, name));
-    await commands.projectShell.clearLeftFolders();
     await services.repairProjectFiles(signal);
+    await commands.projectShell.clearLeftFolders(signal);
   },
   closeTargets: [
     { name: 'html-artifact-renderer', close: () => htmlRenderer.close() },

@@ -19,6 +19,7 @@ export interface ConversationState {
  */
 export async function clearLeftFolders(
   projects: string,
+  signal: AbortSignal,
   stateOf: (conversationFolder: string) => ConversationState,
 ): Promise<void> {
   let folders = [projects];
@@ -29,6 +30,7 @@ export async function clearLeftFolders(
     folders = inner.flat().map((folder) => join(folder, next));
   }
   for (const folder of folders) {
+    if (signal.aborted) return;
     const names = await list(folder);
     const { exists, isWorking } = stateOf(folder);
     if (isWorking) continue;

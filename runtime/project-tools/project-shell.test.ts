@@ -205,7 +205,7 @@ it('leaves no temporary files behind, and no home of a conversation that is gone
   });
   symlinkSync(join(outside, '.shell'), join(shell.locations(linked)[0]!.displayPath, '.shell'));
   services.projectDeletion.delete(services.sessionTranscripts.getStorage(deleted).projectId);
-  await shell.clearLeftFolders();
+  await shell.clearLeftFolders(new AbortController().signal);
   expect(readdirSync(places[0]!)).toEqual(['.home', 'notes.md']);
   expect(existsSync(places[1]!)).toBe(false);
   expect(existsSync(join(outside, '.shell/tmp/film.mov'))).toBe(true);
