@@ -66,6 +66,21 @@ it('finds its folder again when that is put back', () => {
   expect(titles(app, mine)).toEqual(['Mine', 'New']);
 });
 
+it('lets another project begin where nothing is left of it, and finds its folder again when that is put back', () => {
+  const app = openInstallation();
+  const mine = createFilm(app, 'Mine');
+  renameSync(mine.root, `${mine.root} away`);
+  mkdirSync(mine.root);
+  const next = app.open(mine.root, 'Next');
+  expect(next.projectId).not.toBe(mine.projectId);
+  app.addText(next.vevaviId, 'Plan', 'Plan');
+  expect([titles(app, mine), titles(app, next)]).toEqual([['Mine'], ['Plan']]);
+  renameSync(mine.root, `${mine.root} next`);
+  renameSync(`${mine.root} away`, mine.root);
+  app.addText(mine.vevaviId, 'New', 'New');
+  expect(titles(app, mine)).toEqual(['Mine', 'New']);
+});
+
 it('opens a copy of a listed project as another one, which may be written at once', () => {
   const app = openInstallation();
   const mine = createFilm(app, 'Mine');

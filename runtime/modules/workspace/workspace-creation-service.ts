@@ -106,7 +106,10 @@ export class WorkspaceCreationService {
     return created;
   }
 
-  /** Opens the project that has the folder, restores the one that lies in it, or else starts a new one there. */
+  /**
+   * Opens the project that has the folder, restores the one that lies in it, or else starts a new one there, also where
+   * nothing is left of an earlier one.
+   */
   createProjectWithFolder(name: string, folder: ProjectFolderInput): SessionActivationResult {
     const { catalog } = this.#deps;
     const projectName = requireProjectName(name);
@@ -114,8 +117,10 @@ export class WorkspaceCreationService {
     if (projectId === undefined && isWithinVevavi(folder.path)) {
       throw new DomainError('project_folder_in_application_data', `A Vevavi has this folder: ${folder.path}`);
     }
-    const isReplaced = projectId !== undefined && holdsAnotherProject({ projectId, projectRoot: folder.path });
-    if (!isReplaced) return this.#openFolder(projectName, folder);
+    const { path: projectRoot } = folder;
+    const isInPlace =
+      projectId === undefined || !(isFolderAway(projectRoot) || holdsAnotherProject({ projectId, projectRoot }));
+    if (isInPlace) return this.#openFolder(projectName, folder);
     // The same place in another spelling: the project whose folder was moved away finds it there when it is put back.
     let samePlace = folder.path;
     while (catalog.findProjectIdByFolderPath(samePlace) !== undefined) samePlace += `${sep}.`;
