@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
 import type { ImageTransformPublication } from '../tool-adapters/image-transform-adapter.js';
@@ -195,14 +195,23 @@ it('takes a file out of the project again when the task was stopped while it was
   const { sessionId, vevaviId } = services.workspaceCreation.createManagedProject('Other film');
   const agentRunId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
   const { path } = services.projectWorkspaceQueries.get(sessionId).folder!;
-  database.exec(`CREATE TEMP TRIGGER sabotage AFTER UPDATE OF status ON main.project_artifact_deliveries
-    WHEN new.status = 'completed' BEGIN DELETE FROM durable_resource_leases; END`);
+  const list = () =>
+    readdirSync(path, { recursive: true, withFileTypes: true }).flatMap((entry) => (entry.isFile() ? entry.name : []));
+  const before = list();
+  const { materialProjections } = services;
+  const copy = materialProjections.withFilesAtHand.bind(materialProjections);
+  vi.spyOn(materialProjections, 'withFilesAtHand').mockImplementation((sessionId, versionIds, change) =>
+    copy(sessionId, versionIds, () => {
+      expect(list().length).toBeGreaterThan(before.length);
+      database.exec('DELETE FROM durable_resource_leases');
+      return change();
+    }),
+  );
   const call = { agentRunId, sessionId, modelToolName: 'vevavi_asset_project', input: { versionId } };
   await expect(callDurableTool({ services, tools }, call)).rejects.toThrow(
     'Global resource lease expired after Asset effect content verification',
   );
-  const pictures = readdirSync(path, { recursive: true }).filter((name) => String(name).endsWith('.png'));
-  expect([pictures, services.vevaviDocuments.countNodes(vevaviId)]).toEqual([[], 0]);
+  expect([list(), services.vevaviDocuments.countNodes(vevaviId)]).toEqual([before, 0]);
 });
 
 it('refuses a material whose file holds something else', async () => {
