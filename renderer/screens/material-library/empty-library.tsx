@@ -18,5 +18,7 @@ export function EmptyLibrary({ page }: { page: MaterialLibraryPage }): ReactNode
 function reason(page: MaterialLibraryPage): MessageKey {
   if (conditionCount(page) > 0) return 'material.empty.search';
   if (page.collectionId) return 'material.empty.collection';
-  return page.favoriteOnly ? 'material.empty.favorites' : 'material.empty.library';
+  if (page.favoriteOnly) return 'material.empty.favorites';
+  const scope = page.scopes.find(({ id }) => id === page.scopeId);
+  return scope?.kind === 'personal' ? 'material.empty.personal' : 'material.empty.library';
 }

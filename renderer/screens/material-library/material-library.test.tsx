@@ -297,7 +297,10 @@ test('of a large library only what is near the view is drawn', async () => {
 
 test('an empty library, and one that cannot be read, say so', async () => {
   const empty = await openLibrary([]);
-  expect(empty.text()).toContain('No asset yet');
+  expect(empty.text()).toContain('Whatever is made on a canvas');
+  await empty.user.press('Personal');
+  await settle();
+  expect(empty.text()).toContain('Choose "Add to library"');
   empty.unmount();
   const broken = await openLibrary([material('Ada')], async () => Promise.reject(new Error('gone')));
   expect(broken.text()).toContain('Reading the material library failed');

@@ -88,6 +88,10 @@ export const materialMessages = {
     '没有匹配的素材。可以调整条件，或导入本地文件。',
     'No asset matches. Adjust the filters, or import a local file.',
   ],
+  'material.empty.personal': [
+    '这里还没有素材。在图片节点的菜单中选择“存入素材库”，就能在所有项目中使用它。',
+    'No asset yet. Choose "Add to library" in the menu of a picture to use it in all projects.',
+  ],
   'material.empty.library': [
     '这里还没有素材。在画布上生成或导入的文件都会出现在这里，可以在其他画布上继续使用。',
     'No asset yet. Whatever is made on a canvas or imported there appears here, ready for other canvases.',
