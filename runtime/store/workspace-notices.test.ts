@@ -16,13 +16,19 @@ it('tells once, and beside it, what is damaged or cannot be read', async () => {
   database.pragma('ignore_check_constraints = ON');
   database.exec(`UPDATE node_revisions SET recipe_json = '{"a' WHERE recipe_json IS NOT NULL`);
   const notices = () => app.rows('messages').filter(({ id }) => String(id).startsWith('notice.'));
+  database.exec(`UPDATE asset_fabric_versions SET metadata_json = '{"a'`);
   services.vevaviStateReads.getVevavi(vevaviId);
   services.vevaviStateReads.getVevavi(vevaviId);
+  services.assetFabric.searchAssets(sessionId, {});
   await nextTurn();
   const told = notices();
   expect(new Set(told.map(({ content }) => content)).size).toBe(told.length);
   expect(told[0]).toMatchObject({ session_id: sessionId, role: 'system', kind: 'event' });
-  expect(told.map(({ content }) => content).join()).toContain('an earlier version of the card “');
+  const contents = told.map(({ content }) => content).join();
+  expect(contents).toContain('an earlier version of the card “');
+  expect(contents).toContain(
+    'On the canvas “Untitled canvas” of the Project “Film”, a part of what the library knows of “sky.png”',
+  );
 
   const [delivery] = app.rows('project_artifact_deliveries');
   const outputs = join(app.rootOf(projectId), String(delivery!.relative_path).split('/')[0]!);

@@ -272,6 +272,7 @@ export const conversationCopyEnUs = Object.freeze({
     'On the canvas “{{vevavi}}” of the Project “{{project}}”, a part of {{what}} is damaged and was left out. Everything else is there.',
   'notice.card': 'the card “{{title}}”',
   'notice.version': 'an earlier version of the card “{{title}}”',
+  'notice.material': 'what the library knows of “{{title}}”',
   'notice.message': 'a message',
   'notice.task': 'the task “{{title}}”',
   'notice.undoStep': 'the undo step “{{title}}”',

@@ -240,6 +240,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'notice.damaged': '项目“{{project}}”的画布“{{vevavi}}”上，{{what}}有一部分已损坏，未能显示。其余内容都在。',
   'notice.card': '节点“{{title}}”',
   'notice.version': '节点“{{title}}”的一个较早版本',
+  'notice.material': '素材库中“{{title}}”的信息',
   'notice.message': '一条消息',
   'notice.task': '任务“{{title}}”',
   'notice.undoStep': '撤销步骤“{{title}}”',

@@ -37,6 +37,12 @@ const damagedThings: Readonly<Record<string, { name: PersistedConversationCopyKe
       title: `SELECT ${titleOfCard} FROM vevavi_nodes
       WHERE id = (SELECT vevavi_node_id FROM artifact_versions WHERE item_id = ?)`,
     },
+    asset_fabric_versions: {
+      name: 'notice.material',
+      // It stands in the library, and there is a canvas only where a card shows it.
+      vevavi: 'SELECT vevavi_id FROM vevavi_nodes WHERE instr(data_json, ?) > 0 ORDER BY rowid LIMIT 1',
+      title: 'SELECT name FROM asset_fabric_versions WHERE id = ?',
+    },
     messages: {
       name: 'notice.message',
       vevavi: 'SELECT vevavi_id FROM sessions WHERE id = (SELECT session_id FROM messages WHERE id = ?)',
