@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { posix } from 'node:path';
+import { forEachAtOnce } from '../../../platform/for-each-at-once.js';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
@@ -130,14 +131,16 @@ export class ProjectArtifactDeliveryService {
    */
   async deliverMaterials(sessionId: string, versionIds: readonly string[]): Promise<void> {
     let isBehind = false;
-    for (const versionId of versionIds) {
+    const deliver = async (versionId: string) => {
       try {
         await this.ensureProjectFileForVersion(sessionId, versionId);
       } catch (error) {
         isBehind = true;
         console.warn('[Project Artifact] a material was not copied into its project folder', failureText(error));
       }
-    }
+    };
+    // Each waits for the disk, so several take hardly longer than one.
+    await forEachAtOnce([...new Set(versionIds)], deliver, deliveriesAtOnce);
     if (isBehind) this.#deps.host.addSystemEvent(sessionId, this.#deps.conversationCopy('artifact.projectSyncRetry'));
   }
 
@@ -306,6 +309,8 @@ export class ProjectArtifactDeliveryService {
     repository.markDeliveryCompleted(key, relativePath);
   }
 }
+
+const deliveriesAtOnce = 4;
 
 const projectFileMessages = {
   notRegular: 'Project file is not a regular file',
