@@ -153,9 +153,9 @@ export const steps = {
     const source = pick(me.cardsOf(vevaviId), number);
     if (!source) return;
     const title = name('Next shot');
-    const target = me.app.addText(vevaviId, title, title);
+    const target = me.app.addText(vevaviId, title, `${title}. Sun`);
     me.app.services.vevaviRelations.connect(vevaviId, [{ source: source.id, target }]);
-    work.set(title, title);
+    work.set(title, `${title}. Sun`);
     work.set(`${source.data.title} → ${title}`, 'related');
   }),
   trash: onCanvas(({ me, vevaviId, work, number }) => {
@@ -315,8 +315,8 @@ export const steps = {
     me.restart();
     const morning = me.app.database.serialize();
     const title = name('Today');
-    me.app.addText(vevaviId, title, title);
-    work.set(title, title);
+    me.app.addText(vevaviId, title, `${title}. Wind`);
+    work.set(title, `${title}. Wind`);
     me.app.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: `${title}?` });
     work.set(`${title}?`, 'said');
     me.restart({ database: morning });

@@ -72,6 +72,12 @@ const examples: Choice[][] = [
     ['archive', true, 0],
     ['move', true, 0],
   ],
+  // A picture was placed once more from the library and thrown away there.
+  [
+    ['fromLibrary', true, 0],
+    ['trash', true, 3],
+    ['copy', true, 0],
+  ],
   // A copy is copied, in which everything has got other ids.
   [
     ['copy', true, 0],

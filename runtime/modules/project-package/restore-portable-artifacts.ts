@@ -22,8 +22,10 @@ import type { PortableRestore } from './portable-project-restore.js';
 /** The items of the workspace, by the ids that the package has for them. */
 export type RestoredItems = ReadonlyMap<unknown, ArtifactItem>;
 
-/** The delivered assets by the ids that their versions have in the package. */
-export type DeliveredAssets = ReadonlyMap<unknown, DeliveredAsset>;
+/** The files of delivered assets, and of what was made in the project, by the ids that their versions have in the package. */
+export type AssetFiles = ReadonlyMap<unknown, AssetFile>;
+
+type AssetFile = Pick<ArtifactItem, 'assetRef' | 'localPath' | 'size' | 'contentHash'>;
 
 interface DeliveredAsset extends ProjectAssetManifestEntry {
   assetRef: AssetRef;
@@ -95,11 +97,12 @@ function findPresentVersion(
 export function restorePortableArtifacts(
   restore: PortableRestore,
   sessionId: string,
-): { items: RestoredItems; assets: DeliveredAssets; assetRefs: ReadonlyMap<unknown, AssetRef> } {
+): { items: RestoredItems; files: AssetFiles; assetRefs: ReadonlyMap<unknown, AssetRef> } {
   const { services, project, ids, timestamp } = restore;
   const { artifactVersions, artifactLineage } = project.state;
   const assets = importPortableAssets(restore, sessionId);
   const assetRefs = new Map([...assets].map(([versionId, { assetRef }]) => [versionId as unknown, assetRef]));
+  const files = new Map([...assets].map(([versionId, asset]) => [versionId, fileOf(asset)]));
   const keptFiles = createKeptFileFinder(restore);
   const portableJson = createPortableJson();
   const items = new Map<unknown, ArtifactItem>();
@@ -145,7 +148,11 @@ export function restorePortableArtifacts(
       created_at: isDateText(row.created_at) ? row.created_at : timestamp,
     });
     items.set(row.item_id, restored);
-    if (source.assetRef && restored.assetRef) assetRefs.set(source.assetRef.versionId, restored.assetRef);
+    if (source.assetRef && restored.assetRef) {
+      const { assetRef, localPath, size, contentHash } = restored;
+      assetRefs.set(source.assetRef.versionId, assetRef);
+      files.set(source.assetRef.versionId, { assetRef, localPath, size, contentHash });
+    }
   }
   for (const { child_item_id, parent_item_id, relation } of artifactLineage) {
     if (!items.has(child_item_id) || !items.has(parent_item_id)) continue;
@@ -155,7 +162,11 @@ export function restorePortableArtifacts(
       relation: isText(relation) ? relation : 'derived_from',
     });
   }
-  return { items, assets, assetRefs };
+  return { items, files, assetRefs };
+}
+
+function fileOf({ assetRef, path, totalBytes, contentDigest }: DeliveredAsset): AssetFile {
+  return { assetRef, localPath: path, size: totalBytes, contentHash: contentDigest };
 }
 
 function listOf(value: unknown): readonly unknown[] {
@@ -171,10 +182,7 @@ function withFile(
   delivered: DeliveredAsset | undefined,
   keptFile: string | undefined,
 ): ArtifactItem {
-  if (delivered) {
-    const { assetRef, path, totalBytes, contentDigest } = delivered;
-    return { ...item, assetRef, localPath: path, size: totalBytes, contentHash: contentDigest };
-  }
+  if (delivered) return { ...item, ...fileOf(delivered) };
   if (keptFile === undefined) return item;
   const present = { ...item, localPath: keptFile };
   return { ...present, assetRef: services.assetIngest.ingestArtifactVersion({ ...owner, item: present }) };

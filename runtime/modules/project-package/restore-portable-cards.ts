@@ -17,7 +17,7 @@ import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import { shortTitle } from './checkpoint-values.js';
 import type { PortableVevavi } from './portable-project.js';
 import { type PortableRestore, type RestoredRow, rowsByVevavi } from './portable-project-restore.js';
-import type { DeliveredAssets, RestoredItems } from './restore-portable-artifacts.js';
+import type { AssetFiles, RestoredItems } from './restore-portable-artifacts.js';
 import { insertPortableRevisions } from './restore-portable-revisions.js';
 
 interface RestoredCard {
@@ -83,13 +83,13 @@ export class RestoredCards {
 
   /** Writes the cards with their revisions, and what they show. */
   complete(
-    { items, assets }: { items: RestoredItems; assets: DeliveredAssets },
+    { items, files }: { items: RestoredItems; files: AssetFiles },
     sessionIds: ReadonlyMap<string, string>,
   ): void {
     const withoutItems = new Set<RestoredCard>();
     for (const card of this.#cards) {
       const made = card.itemIds.flatMap((id) => items.get(id) ?? []);
-      const shown = made.length > 0 ? made : card.storedItems.flatMap((item) => this.#fromLibrary(item, assets));
+      const shown = made.length > 0 ? made : card.storedItems.flatMap((item) => this.#fromLibrary(item, files));
       if (shown.length > 0) this.#show(card, shown, items);
       else withoutItems.add(card);
     }
@@ -104,14 +104,12 @@ export class RestoredCards {
     }
   }
 
-  /** What a card got from the library was not made in the project. Its file is among the delivered ones. */
-  #fromLibrary(stored: unknown, assets: DeliveredAssets): ArtifactItem[] {
+  /** What a card got from the library was not made for it. Its file was delivered, or made for another card. */
+  #fromLibrary(stored: unknown, files: AssetFiles): ArtifactItem[] {
     const { remapPortableValue, services } = this.#restore;
     const item = parseArtifactItemSnapshot(JSON.stringify(stored));
-    const asset = assets.get(item?.assetRef?.versionId);
-    if (!item || !asset) return [];
-    const { assetRef, path, totalBytes, contentDigest } = asset;
-    const file = { assetRef, localPath: path, size: totalBytes, contentHash: contentDigest };
+    const file = files.get(item?.assetRef?.versionId);
+    if (!item || !file) return [];
     return [{ ...remapPortableValue(item), id: services.createId(), ...file }];
   }
 
