@@ -36,7 +36,7 @@ export default {
     cliPath = realpathSync('out/ambrel-cli/dist/index.js');
     picture = createPicture();
     const project = join(folder, 'project');
-    mkdirSync(project);
+    mkdirSync(join(project, '.ambrel'), { recursive: true }); // as in every project
     cli = new AmbrelCliService({
       projectShell: { locations: () => [{ id: 'project', label: 'Film', kind: 'project', displayPath: project }] },
       sessionsRoot: join(folder, 'sessions'),
