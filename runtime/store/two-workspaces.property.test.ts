@@ -74,14 +74,15 @@ const examples: Choice[][] = [
   ],
   // A picture was placed once more from the library and thrown away there.
   [
+    ['addCanvas', true, 0],
     ['fromLibrary', true, 0],
-    ['trash', true, 3],
+    ['trash', true, 0],
     ['copy', true, 0],
   ],
   // A copy is copied, in which everything has got other ids.
   [
     ['copy', true, 0],
-    ['trash', true, 3],
+    ['trash', true, 1],
     ['copy', true, 1],
   ],
 ];
