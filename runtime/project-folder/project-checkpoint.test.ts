@@ -211,13 +211,23 @@ describe('the checkpoint of a project', () => {
     checkpoint.close();
   });
 
+  it('goes without rows whose owner is gone', () => {
+    const { save, database, checkpointPath } = setUp();
+    database.pragma('foreign_keys = OFF');
+    database.exec("DELETE FROM artifact_versions WHERE item_id = 'parent'");
+    save();
+    const checkpoint = openSQLiteConnection(checkpointPath);
+    const count = (table: string) => checkpoint.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
+    expect([count('artifact_versions'), count('artifact_lineage')]).toEqual([1, 0]);
+    checkpoint.close();
+  });
+
   it('is replaced whole or not at all', () => {
     const { save, database, checkpointPath, projectRoot } = setUp();
     save();
     const before = readFileSync(checkpointPath);
-    database.pragma('foreign_keys = OFF');
-    database.prepare(`DELETE FROM artifact_versions WHERE item_id = 'parent'`).run();
-    expect(save).toThrow('Project checkpoint SQLite foreign-key check failed');
+    database.exec('ALTER TABLE messages ADD COLUMN mood TEXT GENERATED ALWAYS AS (1)');
+    expect(save).toThrow('cannot INSERT into generated column');
     expect(readFileSync(checkpointPath).equals(before)).toBe(true);
     expect(readdirSync(join(projectRoot, '.ambrel')).filter((name) => name.includes('tmp'))).toEqual([]);
 

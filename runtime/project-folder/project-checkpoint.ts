@@ -6,6 +6,7 @@ import {
   type SQLiteConnection,
   withImmediateTransaction,
 } from '../infrastructure/sqlite/connection.js';
+import { reportDamagedValue } from '../infrastructure/sqlite/damaged-values.js';
 import { removeTemporaryFiles, replaceFile } from './atomic-files.js';
 import { createPortableRows, type ProjectSource, type Row } from './portable-rows.js';
 import { portableSelections } from './portable-selections.js';
@@ -37,7 +38,7 @@ export function writeProjectCheckpoint(input: ProjectCheckpointInput): ProjectCh
       if (target.pragma('integrity_check', { simple: true }) !== 'ok') {
         throw new Error('Project checkpoint SQLite integrity check failed');
       }
-      assertNoOrphans(target);
+      removeOrphans(target);
       return counts;
     });
   });
@@ -76,6 +77,17 @@ export function changeCheckpoint<T>(path: string, change: (target: SQLiteConnect
 export function assertNoOrphans(target: SQLiteConnection): void {
   if (findUnexpectedProjectCheckpointForeignKeyViolation(target)) {
     throw new Error('Project checkpoint SQLite foreign-key check failed');
+  }
+}
+
+/** Leaves out rows whose owner is gone. They may own others in turn. */
+function removeOrphans(target: SQLiteConnection): void {
+  const find = () => findUnexpectedProjectCheckpointForeignKeyViolation(target);
+  for (let orphan = find(); orphan; orphan = find()) {
+    const { table, rowid } = orphan;
+    const row = target.prepare<[number | null], Row>(`DELETE FROM ${table} WHERE rowid = ? RETURNING *`).get(rowid);
+    if (!row) throw new Error(`Project checkpoint has a row of ${table} without its owner`);
+    reportDamagedValue({ table, column: 'owner', id: String(row.id ?? row.item_id ?? rowid) });
   }
 }
 
