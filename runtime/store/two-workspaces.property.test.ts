@@ -67,6 +67,13 @@ const examples: Choice[][] = [
     ['deleteCanvas', true, 0],
     ['copy', true, 0],
   ],
+  // The same, and another project comes to the place of this one.
+  [
+    ['collect', false, 1],
+    ['deleteCanvas', false, 1],
+    ['putBack', false, 0],
+    ['exchange', false, 0],
+  ],
   // The folder moves while all canvases in it are archived.
   [
     ['archive', true, 0],

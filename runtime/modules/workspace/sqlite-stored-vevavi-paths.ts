@@ -133,13 +133,19 @@ function searchableName(folderName: string): string {
   return isSpelledAlike ? folderName : '';
 }
 
-/** Files that a project has in its own folder: of its canvases, delivered there, or brought in by its conversations. */
+/**
+ * Files that a project has in its own folder: of its canvases, delivered there, brought in by its conversations, or left by
+ * canvases that are gone.
+ */
 const ofProjectFolder = `(
   connector_id IN (
     SELECT 'vevavi.workspace:' || id FROM canvases WHERE project_id = ?
     UNION SELECT 'project.workspace:' || id FROM project_folder_bindings WHERE project_id = ?
   ) OR connector_id NOT LIKE '%.workspace:%' AND version_id IN (
     SELECT version_id FROM asset_fabric_ingests JOIN sessions ON sessions.id = session_id WHERE project_id = ?
+  ) OR version_id IN (
+    SELECT version_id FROM project_artifact_deliveries WHERE project_id = ?
+      AND relative_path = replace(substr(runtime_locator, length(?) + 2), char(92), '/')
   )
 )`;
 
@@ -155,7 +161,7 @@ function rewriteReplicas(
      ${isAlone ? '' : `AND ${ofProjectFolder}`}`,
     movedRoot,
     movedRoot,
-    ...(isAlone ? [] : [projectId, projectId, projectId]),
+    ...(isAlone ? [] : [projectId, projectId, projectId, projectId, movedRoot]),
   );
   for (const { rowid, locator } of replicas) {
     const next = rewriter.absolute(locator);
