@@ -1,10 +1,8 @@
 import type { ReactNode } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { ComposerReference } from '../references/composer-reference.js';
+import { type ComposerReference, endOfTitle } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
-
-const endLength = 10;
 
 /** The selected cards, which go with the message. A press names one in the text. */
 export function ComposerReferenceList({
@@ -35,8 +33,8 @@ export function ComposerReferenceList({
               >
                 <ReferencePicture reference={reference} />
                 {/* A long title loses its middle: the end tells files apart. */}
-                <span className="cut">{title.slice(0, -endLength)}</span>
-                <span className="chip__end">{title.slice(-endLength)}</span>
+                <span className="cut">{title.slice(0, -endOfTitle)}</span>
+                <span className="chip__end">{title.slice(-endOfTitle)}</span>
               </button>
             </li>
           );

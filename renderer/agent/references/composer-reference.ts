@@ -31,6 +31,8 @@ export function composerReference(
 }
 
 const longestTitle = 28;
+/** How many characters at its end tell a title from others. */
+export const endOfTitle = 8;
 
 /** The folder before a file name. An address has none, nor does a slash between words make one. */
 const folderOfFile = /^(?!.*:\/\/).*\/(?=[^/]+\.[a-z\d]{2,5}$)/is;
@@ -44,7 +46,7 @@ function displayTitle(title: string): string {
   if (name.length <= longestTitle) return name;
   // Half a surrogate pair would reach the agent as a question mark.
   const start = name.slice(0, 18).replace(/[\uD800-\uDBFF]$/, '');
-  const end = name.slice(-8).replace(/^[\uDC00-\uDFFF]/, '');
+  const end = name.slice(-endOfTitle).replace(/^[\uDC00-\uDFFF]/, '');
   return `${start}…${end}`;
 }
 

@@ -14,7 +14,7 @@ export interface CardEntry<Values> {
  */
 export function useCardEntry<Values extends object>(cardKey: string, initial: Values): CardEntry<Values> {
   const [, redraw] = useReducer((changes: number) => changes + 1, 0);
-  const key = `bar:${cardKey}`;
+  const key = keyOf(cardKey);
   const read = () => keptTexts.read<Partial<Values>>(key);
   return {
     values: { ...initial, ...read() },
@@ -25,3 +25,8 @@ export function useCardEntry<Values extends object>(cardKey: string, initial: Va
     forget: () => keptTexts.forget(key),
   };
 }
+
+/** Whether the user has entered anything there that was not carried out. */
+export const hasCardEntry = (cardKey: string): boolean => keptTexts.read(keyOf(cardKey)) !== undefined;
+
+const keyOf = (cardKey: string) => `bar:${cardKey}`;

@@ -10,6 +10,8 @@ import type {
   RemoveBackgroundRequest,
 } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { isUnderWay } from '../direct-generation/paid-run.js';
+import { hasCardEntry } from '../direct-generation/use-card-entry.js';
 import { fitCards, isInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
@@ -41,7 +43,8 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
   const draftId = created?.nodeIds?.[0];
   if (!draftId) return;
   view.selectNodes([draftId]);
-  view.update({ dismissedImageToolDraftId: undefined, dismissedBarNodeId: undefined });
+  view.update({ unusedToolDraftId: draftId, dismissedImageToolDraftId: undefined, dismissedBarNodeId: undefined });
+  closeUnlessUsed(context, draftId);
   await new Promise<void>((resolve) => afterFrames(2, resolve));
   if (flow && stage.current && !isInView(flow, stage.current, draftId)) {
     const zoom = flow.getZoom();
@@ -49,6 +52,25 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
   }
   // The button that was pressed has gone with its card's bar, and the keyboard would be nowhere.
   stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true });
+}
+
+/** A tool that the user has only looked at takes its card along when the user goes on with something else. */
+function closeUnlessUsed(context: VevaviContext, draftId: string): void {
+  const { view, invoke } = context;
+  const find = () => context.conversation?.nodes.find(({ id }) => id === draftId);
+  const made = find();
+  const stop = view.subscribe(() => {
+    const { unusedToolDraftId, selectedNodeIds } = view.getState();
+    const isUnused = unusedToolDraftId === draftId;
+    if (isUnused && selectedNodeIds.includes(draftId)) return;
+    stop();
+    const { conversation } = context;
+    const draft = find();
+    if (!isUnused || !conversation || !draft || hasCardEntry(draftId)) return;
+    const joined = conversation.edges.filter(({ source, target }) => source === draftId || target === draftId);
+    if (joined.length > 1 || draft.groupId !== made?.groupId || conversation.runs?.some(isUnderWay)) return;
+    void invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: [draftId] });
+  });
 }
 
 /** Takes the draft away, and goes on with the picture that it was to be made from. */
@@ -72,6 +94,7 @@ export async function runImageTransform(
 ): Promise<boolean> {
   const { conversation, invoke, view } = context;
   if (!conversation) return false;
+  view.update({ unusedToolDraftId: undefined });
   const command: RuntimeCommand = {
     type: 'image.transform.run',
     sessionId: conversation.id,
@@ -126,7 +149,7 @@ interface ToolPicture {
 }
 
 async function orderAt(
-  { conversation, invoke }: VevaviContext,
+  { conversation, view, invoke }: VevaviContext,
   targetNodeId: string,
   make: (picture: ToolPicture) => RuntimeCommand,
 ): Promise<boolean> {
@@ -136,6 +159,7 @@ async function orderAt(
   const tool = target && nodeDraft(target)?.apiTool;
   const picture = tool && pictureForTool(referenceNodes(targetNodeId, nodes, edges), tool.sourceVersionId);
   if (!picture) return false;
+  view.update({ unusedToolDraftId: undefined });
   const { sourceNode, sourceItem } = picture;
   const sourceVersionId = sourceItem.assetRef!.versionId;
   const command = make({ sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId });

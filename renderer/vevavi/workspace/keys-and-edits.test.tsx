@@ -152,6 +152,33 @@ test('a picture tool that is cancelled takes its card along, and the picture is 
   expect(page.selected()).toEqual(['a']);
 });
 
+test('the card of a picture tool goes when the user goes on elsewhere, unless something was entered', async () => {
+  const assetRef = { assetId: 'asset', versionId: 'boat', shape: 'file' } as const;
+  const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];
+  const page = await open([sampleNode({ id: 'a', data: { title: 'Boat', items: [...items] } }), nodes[1]!]);
+  const openTool = async () => {
+    await page.click('a');
+    await page.user.press('Upscale');
+    await page.settle();
+    return page.selected();
+  };
+  const [looked] = await openTool();
+  await page.click('b');
+  await page.settle();
+  expect(page.sent('vevavi.node.remove')).toEqual([{ type: 'vevavi.node.remove', sessionId, nodeIds: [looked] }]);
+  expect(page.selected()).toEqual(['b']);
+
+  const [entered] = await openTool();
+  await page.user.choose('Format', 'WebP');
+  await page.click('b');
+  const [set] = await openTool();
+  await page.user.press('Create version');
+  await page.click('b');
+  await page.settle();
+  expect(page.sent('vevavi.node.remove')).toHaveLength(1);
+  for (const id of [entered, set]) expect(page.card(id!)).toBeTruthy();
+});
+
 test('a picture tool goes on with what its source shows, when that has changed since', async () => {
   const assetRef = { assetId: 'asset', versionId: 'boat-2', shape: 'file' } as const;
   const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];
