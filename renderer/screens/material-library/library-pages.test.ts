@@ -65,6 +65,16 @@ test('reads on, and sees changes as far as it has read', async () => {
   expect([pages.page?.items.length, pages.page?.nextCursor]).toEqual([99, undefined]);
 });
 
+test('still has what the user looks at after hundreds have come above it', async () => {
+  const { living, pages } = openPages();
+  await pages.load('session-1');
+  await pages.loadMore();
+  const last = pages.page!.items.at(-1)!;
+  living.items = [...Array.from({ length: 300 }, (_, index) => material(`New ${index}`)), ...living.items];
+  await pages.reload();
+  expect(pages.page?.items).toContainEqual(last);
+});
+
 test('reads of a long list only what is in view again, also when others have come', async () => {
   const { living, pages, asked } = openPages();
   await pages.load('session-1');

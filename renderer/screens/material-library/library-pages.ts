@@ -131,7 +131,7 @@ export class LibraryPages {
       const refreshed = page.sessionId === shown.sessionId ? await this.#refresh(shown, page, ask) : undefined;
       if (refreshed) return refreshed;
       const end = shown.nextCursor ?? shown.items.length;
-      while (page.nextCursor !== undefined && page.nextCursor < end) {
+      while (page.nextCursor !== undefined && page.nextCursor < end + countArrived(page, shown)) {
         page = mergeMaterialLibraryPage(page, await ask(materialLibraryQuery(page, page.nextCursor)));
       }
       return page;
@@ -185,6 +185,14 @@ export class LibraryPages {
       return undefined;
     }
   }
+}
+
+/** How many have come above those that were known. */
+function countArrived(now: MaterialLibraryPage, before: MaterialLibraryPage): number {
+  const known = new Set(before.items.map(materialItemKey));
+  const isKnown = now.items.map((item) => known.has(materialItemKey(item)));
+  const end = isKnown.includes(true) ? isKnown.lastIndexOf(true) : isKnown.length;
+  return isKnown.slice(0, end).filter((is) => !is).length;
 }
 
 function belongsTo({ favoriteOnly, collectionId }: MaterialLibraryPage, item: MaterialLibraryItem): boolean {

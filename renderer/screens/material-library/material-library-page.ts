@@ -35,6 +35,11 @@ export function isSameView(one: MaterialLibraryPage, other: MaterialLibraryPage)
   return (['sort', ...viewFields] as const).every((field) => one[field] === other[field]);
 }
 
+/** Whether nothing is left out, and the newest come first. */
+export function isWholeLibrary(page: MaterialLibraryPage): boolean {
+  return page.sort === 'recent' && viewFields.every((field) => !page[field]);
+}
+
 /** One long page, if the next one follows on the previous; otherwise the next one alone. */
 export function mergeMaterialLibraryPage(
   previous: MaterialLibraryPage | undefined,

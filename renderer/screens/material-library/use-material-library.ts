@@ -11,7 +11,7 @@ import { libraryChanges } from './library-changes.js';
 import { LibraryConversations } from './library-conversations.js';
 import { LibraryPages } from './library-pages.js';
 import { materialDetails } from './material-details.js';
-import { materialItemToVevaviItem, materialLibraryWorkspaceContext } from './material-library-page.js';
+import { isWholeLibrary, materialItemToVevaviItem, materialLibraryWorkspaceContext } from './material-library-page.js';
 
 /** An agent at work changes the canvas many times a second. */
 const restMs = 300;
@@ -121,8 +121,9 @@ export function materialLibrary(
       if (!sessionId) return;
       setError(null);
       const setCount = (count: number) => {
-        // Without a filter that would hide what is to come. What the user looks for from then on stays.
-        if (importingCount === 0 && count > 0) void pages.load(sessionId);
+        // Another view could hide what is to come. What the user looks for from then on stays.
+        const isBeginning = importingCount === 0 && count > 0;
+        if (isBeginning && pages.page && !isWholeLibrary(pages.page)) void pages.load(sessionId);
         importingCount = count;
         publish();
       };
