@@ -2,8 +2,10 @@ import { type ReactNode, useState } from 'react';
 import type { InstalledMusicPackageCatalog } from '../../../shared/contracts/desktop.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import { Icon } from '../../app/ui/icon.js';
+import { musicMessages } from './music-messages.js';
 import { TrackLine } from './track-line.js';
 
 /** One category is open at a time, and one track is heard. */
@@ -36,6 +38,11 @@ export function MusicCategories({
     }
     setUsingId(undefined);
   };
+  // The package is in English. Later ones may have categories that nobody here knows.
+  const nameOf = (slug: string) => {
+    const key = `musicPackage.category.${slug}`;
+    return key in musicMessages ? t(key as MessageKey) : undefined;
+  };
   const labelOf = (trackId: string) => {
     if (trackId === usingId) return 'musicPackage.using';
     return trackId === usedId ? 'musicPackage.used' : 'musicPackage.use';
@@ -52,7 +59,7 @@ export function MusicCategories({
               onClick={() => setOpenSlug(slug === openSlug ? undefined : slug)}
             >
               <Icon name="chevron" className="icon--small" />
-              {label}
+              {nameOf(slug) ?? label}
               <span className="note">{t('musicPackage.trackCount', { count: trackCount })}</span>
             </button>
             {slug === openSlug && (

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { expect, test, vi } from 'vitest';
+import type { AppLocale } from '../../../shared/copy/locale.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { HeldReplica, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
@@ -27,9 +28,9 @@ const catalog = {
   tracks: [track('Rain', 'calm'), track('Wind', 'calm')],
 };
 
-async function openBar(bridge: FakeAmbrelDesktop) {
+async function openBar(bridge: FakeAmbrelDesktop, locale?: AppLocale) {
   const bar = <VevaviAudioGenerationBar sessionId="session" nodeId="card" onDismiss={() => {}} />;
-  const page = renderPage(<InWindow replica={new HeldReplica(sampleSnapshot())}>{bar}</InWindow>, { bridge });
+  const page = renderPage(<InWindow replica={new HeldReplica(sampleSnapshot())}>{bar}</InWindow>, { bridge, locale });
   await act(async () => {});
   return { ...pageUser(page.container), container: page.container, text: () => page.container.textContent };
 }
@@ -47,6 +48,14 @@ test('offers the package, and its tracks once it is there', async () => {
   bridge.answer('getMusicPackageCatalog', async () => catalog);
   await bar.press('Download music package');
   expect(bar.text()).toContain('Calm2 tracks');
+});
+
+test('names the categories in the language of the user, and as the package does where it has new ones', async () => {
+  const bridge = new FakeAmbrelDesktop();
+  const categories = [...catalog.categories, { slug: 'festive', label: 'Festive', trackCount: 1 }];
+  bridge.answer('getMusicPackageCatalog', async () => ({ ...catalog, categories }));
+  const bar = await openBar(bridge, 'zh-CN');
+  expect(bar.text()).toMatch(/平静2 首.*紧张7 首.*Festive1 首/);
 });
 
 test('plays one track at a time, and puts one after the other into the card', async () => {
