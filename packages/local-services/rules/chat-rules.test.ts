@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { type ChatProtocol, readChatRequest } from '../chat/chat-request.js';
+import { type ChatProtocol, readChatRequest, records } from '../chat/chat-request.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
 import { answerByRules } from './chat-rules.js';
 
@@ -244,6 +244,26 @@ describe('other wishes', () => {
     const said = `Draw a lighthouse\n\n[AMBREL_GENERATION_MODE]\n${mode}\n[/AMBREL_GENERATION_MODE]`;
     expect(canvas.say(said)).toContain('on the canvas');
     expect(canvas.calls).toEqual(['vevavi_create_node', 'ambrel_cli']);
+  });
+
+  it('writes as many lines as were asked for', () => {
+    const canvas = new PracticeCanvas();
+    canvas.say('帮我写三句茶馆海报的标语');
+    expect(canvas.cards.map(({ text }) => text.split('\n'))).toEqual([
+      ['- 茶馆，就该是这样。', '- 茶馆，来过就会再来。', '- 今天，适合茶馆。'],
+    ]);
+  });
+
+  it.each([
+    ['Draw a lighthouse', '1:1'],
+    ['给茶馆做两张海报', '3:4'],
+    ['Make a poster for a tea house in 16:9', '16:9'],
+  ])('offers the shape that such a picture has: %s', (wish, shape) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    const [form] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    const fields = records(records(form?.arguments.steps)[0]?.fields);
+    expect(fields.find(({ id }) => id === 'aspect-ratio')?.value).toBe(shape);
   });
 
   it('generates a picture only when the user chose so', () => {

@@ -29,6 +29,9 @@ const stepId = 'picture';
 const [shortClip, longClip] = [6, 10];
 const mostCopies = 16;
 const shapeOfFilms = '16:9';
+/** Posters stand upright, unless the user says otherwise. */
+const upright = /poster|plakat|affiche|cartel|海报|ポスター|竖[版幅屏]|縦長/i;
+const shapeOfPosters = '3:4';
 
 /** What is to be made, once the user's words and selection have been read. */
 interface Order extends Medium {
@@ -91,11 +94,17 @@ function readOrder(task: Task, goal: keyof typeof media): Order {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
     prompt: shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources),
-    shape: shot ? shapeOfFilms : undefined,
+    shape: shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes),
     sources,
     copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
     seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
   };
+}
+
+/** The shape that the words name, or that such a thing has. */
+function shapeIn(wish: string, shapes: readonly string[]): string | undefined {
+  const wanted = /\d+:\d+/.exec(wish)?.[0] ?? (upright.test(wish) ? shapeOfPosters : undefined);
+  return shapes.find((shape) => shape === wanted);
 }
 
 function promptOf({ language, about }: Task, goal: keyof typeof media, wish: string, [source]: CardInput[]): string {

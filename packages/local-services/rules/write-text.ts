@@ -1,6 +1,7 @@
 import type { ChatPart } from '../service-script.js';
 import { firstWords } from './card-text.js';
 import { contentIn } from './goal.js';
+import { numberIn } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -14,9 +15,13 @@ export function writeText(task: Task): ChatPart[] {
   const topic = topicOf(task, 'text') ?? subjectIn(words, language) ?? say.anyTopic;
   const content = contentIn(words);
   const [, write = language.outline] = writings.find(([kind]) => kind.test(words)) ?? [];
-  const text = content ?? write(topic, capitalized(topic));
+  const text = content ?? shortened(write(topic, capitalized(topic)), numberIn(words));
   const tool = canvas.target ? tools.fillCard : tools.createCard;
   if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];
   const card = { targetNodeId: canvas.target?.nodeId, title: firstWords(capitalized(topic)), text };
   return callTool(task, tool, card) ?? [{ text }];
 }
+
+/** Leaves of a list only as many lines as were asked for. */
+const shortened = (text: string, count?: number): string =>
+  text.startsWith('- ') ? text.split('\n').slice(0, count).join('\n') : text;
