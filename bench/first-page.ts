@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { findBrowser } from '../packages/desktop-shell/browser/find-browser.js';
 import { BrowserAutomationSession } from '../runtime/browser/browser-automation.js';
@@ -11,6 +14,8 @@ export default {
   target: 1.2,
 
   async prepare() {
+    // The host gives this to all processes of the application.
+    process.env.NODE_COMPILE_CACHE = mkdtempSync(join(tmpdir(), 'ambrel-bench-'));
     site = await openSite({ '/': '<title>Tea</title><h1>Tea</h1><p>Green and black' });
   },
 
@@ -34,5 +39,8 @@ export default {
     return time;
   },
 
-  dispose: () => site.close(),
+  async dispose() {
+    await site.close();
+    rmSync(process.env.NODE_COMPILE_CACHE!, { recursive: true, force: true });
+  },
 } satisfies Benchmark;

@@ -69,13 +69,12 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 
 try {
   await selectors.register(pageReaderName, createPageReader, { contentScript: true });
-  const browser = await starting;
-  browser.once('disconnected', () => void end());
-  const work = await BrowserWork.start(browser, options);
+  const [work, pid] = await Promise.all([BrowserWork.start(starting, options), starting.then(processIdOf)]);
+  (await starting).once('disconnected', () => void end());
   process.on('message', async (request: BrowserRequest) => {
     process.send?.(await work.answer(request));
   });
-  process.send?.({ pid: await processIdOf(browser) } satisfies BrowserStarted);
+  process.send?.({ pid } satisfies BrowserStarted);
 } catch (failure) {
   console.error(failure);
   await end(1);

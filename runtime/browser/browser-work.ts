@@ -60,13 +60,20 @@ export class BrowserWork {
     this.#pages = pages;
   }
 
-  /** The pages reach the network only through a proxy of this process, which ends with it. */
-  static async start(browser: Browser, { locale, isEverythingLocal }: BrowserProcessOptions): Promise<BrowserWork> {
+  /**
+   * The pages reach the network only through a proxy of this process, which ends with it. It gets ready while the browser
+   * starts.
+   */
+  static async start(
+    starting: Promise<Browser>,
+    { locale, isEverythingLocal }: BrowserProcessOptions,
+  ): Promise<BrowserWork> {
     const proxy = new BrowserNetworkProxy({
       discoverUpstreamProxy: true,
       ...(isEverythingLocal && everythingLocal),
     });
-    const context = await browser.newContext({ ...contextOptions, locale, proxy: await proxy.start() });
+    const [browser, address] = await Promise.all([starting, proxy.start()]);
+    const context = await browser.newContext({ ...contextOptions, locale, proxy: address });
     context.setDefaultNavigationTimeout(navigationTimeoutMs);
     return new BrowserWork(new OpenPages(context));
   }
@@ -97,10 +104,12 @@ export class BrowserWork {
   async #run(input: BrowserActionInput, rememberedId?: number): Promise<BrowserActionResult> {
     const { action, maxChars = textLength[action] ?? 4_000 } = input;
     const timeout = clampedTimeout(input);
-    const page = await this.#pages.ensurePage();
+    const earlier = this.#pages.current;
+    const page = earlier ?? (await this.#pages.ensurePage());
     if (interactions.includes(action)) this.#pages.expectPage();
     // A page in an endless script would hold up whatever comes after it, too.
-    if (departures.includes(action)) await this.#inTime(page, 1_000, page.locator(':root').count()).catch(() => {});
+    if (earlier && departures.includes(action))
+      await this.#inTime(page, 1_000, page.locator(':root').count()).catch(() => {});
     const act = async () => {
       if (rememberedId === undefined) return actOnPage(page, input);
       const remembered = this.#remembered.get(rememberedId);
