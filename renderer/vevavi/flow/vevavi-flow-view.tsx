@@ -32,6 +32,7 @@ export function VevaviFlowView({
   selectedNodeIds,
   selectedEdgeIds,
   persistedViewport,
+  isFirstViewport,
   initialFocusNodeIds,
   viewportTransitionMs,
   onViewportApplied,
@@ -52,6 +53,7 @@ export function VevaviFlowView({
   const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
     persistedViewport,
+    isFirstViewport,
     initialFocusNodeIds,
     viewportTransitionMs,
     onViewportApplied,

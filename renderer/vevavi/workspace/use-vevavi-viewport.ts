@@ -13,10 +13,11 @@ type ViewportHandlers = Required<
 /** Stores where the user looks, and shows what another window has stored. */
 export function useVevaviViewport(
   context: VevaviContext,
-): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
-  const { vevaviId, viewport } = useActiveVevavi((vevavi) => ({
+): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport' | 'isFirstViewport'> {
+  const { vevaviId, viewport, isUnchanged } = useActiveVevavi((vevavi) => ({
     vevaviId: vevavi.id,
     viewport: vevavi.vevaviView.viewport,
+    isUnchanged: vevavi.vevaviHistory.entries.length === 0,
   }));
   const left = useVevaviView(({ viewports }) => viewports.get(vevaviId));
   const [stored] = useState(() => new StoredViewports());
@@ -45,7 +46,7 @@ export function useVevaviViewport(
       },
     };
   }, [context, stored]);
-  return { ...handlers, persistedViewport };
+  return { ...handlers, persistedViewport, isFirstViewport: isUnchanged && !left };
 }
 
 async function persist(
