@@ -9,6 +9,7 @@ import type {
   NodeTool,
   RemoveBackgroundRequest,
 } from '../context/node-bar-inputs.js';
+import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isUnderWay } from '../direct-generation/paid-run.js';
 import { hasCardEntry } from '../direct-generation/use-card-entry.js';
@@ -57,18 +58,20 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
 /** A tool that the user has only looked at takes its card along when the user goes on with something else. */
 function closeUnlessUsed(context: VevaviContext, draftId: string): void {
   const { view, invoke } = context;
-  const find = () => context.conversation?.nodes.find(({ id }) => id === draftId);
-  const made = find();
+  const groupOf = (conversation?: ShownConversation) => conversation?.nodes.find(({ id }) => id === draftId)?.groupId;
+  const firstGroup = groupOf(context.conversation);
+  const earlierRuns = new Set(context.conversation?.runs?.map(({ id }) => id));
   const stop = view.subscribe(() => {
     const { unusedToolDraftId, selectedNodeIds } = view.getState();
     const isUnused = unusedToolDraftId === draftId;
     if (isUnused && selectedNodeIds.includes(draftId)) return;
     stop();
     const { conversation } = context;
-    const draft = find();
-    if (!isUnused || !conversation || !draft || hasCardEntry(draftId)) return;
+    if (!isUnused || !conversation?.nodes.some(({ id }) => id === draftId) || hasCardEntry(draftId)) return;
     const joined = conversation.edges.filter(({ source, target }) => source === draftId || target === draftId);
-    if (joined.length > 1 || draft.groupId !== made?.groupId || conversation.runs?.some(isUnderWay)) return;
+    // Whoever was asked for something since may have been given the card.
+    const isAtWork = conversation.runs?.some((run) => isUnderWay(run) && !earlierRuns.has(run.id));
+    if (joined.length > 1 || groupOf(conversation) !== firstGroup || isAtWork) return;
     void invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: [draftId] });
   });
 }
