@@ -74,6 +74,14 @@ const examples: Choice[][] = [
     ['putBack', false, 0],
     ['exchange', false, 0],
   ],
+  // A text is written just before the drive goes, and the drive is back after the next start.
+  [
+    ['rewrite', true, 0],
+    ['unplug', true, 0],
+    ['restart', true, 0],
+    ['plugIn', true, 0],
+    ['copy', true, 0],
+  ],
   // The folder moves while all canvases in it are archived.
   [
     ['archive', true, 0],

@@ -171,6 +171,11 @@ export class ProjectPackageProjectionService {
     );
   }
 
+  /** Called when the start could not look after the folder: what an earlier process has missed there is made up for later. */
+  passOver(projectId: string): void {
+    this.#failed.add(projectId);
+  }
+
   /** Notes a failure, also one around the package: the next start writes it again. */
   recordFailure(projectId: string, error: unknown): void {
     const { repository, now } = this.#deps;

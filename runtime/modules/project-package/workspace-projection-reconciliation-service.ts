@@ -6,7 +6,10 @@ import type { ProjectPackageProjectionService } from './project-package-projecti
 export interface WorkspaceProjectionReconciliationDependencies {
   repository: WorkspaceProjectionReconciliationRepository;
   vevaviFolders: VevaviManifests;
-  projections: Pick<ProjectPackageProjectionService, 'wholeSince' | 'persistUnlessWhole' | 'recordFailure'>;
+  projections: Pick<
+    ProjectPackageProjectionService,
+    'wholeSince' | 'persistUnlessWhole' | 'passOver' | 'recordFailure'
+  >;
 }
 
 /** Brings the folders of all projects up to date, whatever a crash or another program has done to them. */
@@ -22,7 +25,10 @@ export class WorkspaceProjectionReconciliationService {
     const { repository, vevaviFolders, projections } = this.#deps;
     for (const { projectId, projectRoot, vevaviIds } of repository.listProjectsWithFolders()) {
       // As with a drive that is not connected.
-      if (isClosedFolder({ projectId, projectRoot })) continue;
+      if (isClosedFolder({ projectId, projectRoot })) {
+        projections.passOver(projectId);
+        continue;
+      }
       try {
         // To write the manifest of a large canvas takes longer than all the rest of the start.
         const time = projections.wholeSince(projectId);
