@@ -24,7 +24,8 @@ export function composerReference(
   return {
     token: nodeId,
     title: displayTitle(title) || translate('agent.unnamedNode'),
-    ...(previewUrl && { previewUrl, previewKind, previewItemId }),
+    ...(previewKind && { previewKind }),
+    ...(previewUrl && { previewUrl, previewItemId }),
     source,
     ...(source === 'vevavi' && { composerToken: token }),
   };

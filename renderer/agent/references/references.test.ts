@@ -35,6 +35,14 @@ test.each([
   expect(composerReference(reference!, 'mention', t).title).toBe(shown);
 });
 
+test('an empty card has the sign of what it is to become', () => {
+  const drafts = (['video', 'text'] as const).map((requestedKind) =>
+    sampleNode({ data: { title: 'Boat', items: undefined, draft: { requestedKind } } }),
+  );
+  const references = vevaviNodeReferences({ nodes: drafts }, t).map((each) => composerReference(each, 'vevavi', t));
+  expect(references.map(({ previewKind }) => previewKind)).toEqual(['video', undefined]);
+});
+
 test('texts name cards and skills by tokens', () => {
   expect(mentionToken('Red  shoe')).toBe('@Red·shoe\u2063');
   expect(

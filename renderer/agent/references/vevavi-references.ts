@@ -4,6 +4,7 @@ import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { nodeDraft } from '../../vevavi/rules/node-content.js';
 import { nodeTitle } from '../../vevavi/rules/node-title.js';
 
 /** A card as a conversation can refer to it. */
@@ -32,11 +33,13 @@ type Vevavi = Pick<ActiveVevavi, 'nodes'>;
 export function referencesTo(nodes: VevaviNode[], t: Translate): VevaviReference[] {
   return nodes.map((node, index) => {
     const previewed = node.data.items?.find(({ previewUrl }) => previewUrl);
+    const wanted = nodeDraft(node)?.requestedKind;
     return {
       token: vevaviSelectionFootnoteToken(index),
       nodeId: node.id,
       title: nodeTitle(node, t),
       kind: node.kind,
+      ...(wanted && wanted !== 'text' && { previewKind: wanted }),
       ...(previewed && {
         previewUrl: previewed.previewUrl,
         previewKind: previewed.kind,
