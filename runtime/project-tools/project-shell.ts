@@ -110,7 +110,7 @@ export class ProjectShellService {
   /** Deletes what earlier commands have left behind. For after the start: there may be much. */
   async clearLeftFolders(signal: AbortSignal): Promise<void> {
     const segments = (ids: Iterable<string>) => new Set([...ids].map(storageIdentitySegment));
-    const existing = segments(this.#deps.services.sessionTranscripts.listStorage().map(({ sessionId }) => sessionId));
+    const existing = segments(this.#deps.services.sessionTranscripts.listSessionIds());
     await clearLeftFolders(this.#locations.projects, signal, (folder) => {
       const name = basename(folder);
       return { exists: existing.has(name), isWorking: segments(this.#active.keys()).has(name) };

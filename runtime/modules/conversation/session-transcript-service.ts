@@ -83,6 +83,10 @@ export class SessionTranscriptService implements SessionTranscripts {
     return storage;
   }
 
+  listSessionIds(): string[] {
+    return this.#dependencies.repository.listSessionIds();
+  }
+
   listStorage(projectId?: string): SessionTranscriptStorage[] {
     return this.#dependencies.repository.listSessionIds(projectId).map((sessionId) => this.getStorage(sessionId));
   }

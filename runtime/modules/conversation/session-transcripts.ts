@@ -37,6 +37,8 @@ export interface SessionTranscripts {
   /** Changes the record alone; the file is the caller's. */
   moveToProject(sessionId: string, relativeLocator: string): SessionTranscriptRecord;
   getStorage(sessionId: string): SessionTranscriptStorage;
+  /** All conversations, also after years: their storage would have to be looked up one by one. */
+  listSessionIds(): string[];
   /** The storage of the transcripts of one project, or of all; the oldest conversation first. */
   listStorage(projectId?: string): SessionTranscriptStorage[];
 }
