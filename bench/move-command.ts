@@ -11,6 +11,7 @@ import { startRuntime } from './fixtures/start-runtime.js';
 const cardCount = 1_000;
 /** A round: with the one that warms up, each side makes 1,000 moves. */
 const moveCount = 125;
+const movesInTurn = 5;
 
 /** One for each side, alike in everything. */
 interface Canvas {
@@ -25,6 +26,8 @@ let direct: Canvas;
 let remote: Canvas;
 let runtime: AgentRuntimeClient;
 let moves = 0;
+/** How long the remote moves of the latest round took. */
+let remoteTime = 0;
 
 export default {
   name: '1,000 moves sent by another process, beside calling the service',
@@ -40,33 +43,25 @@ export default {
     await runtime.invoke({ type: 'vevavi.nodes.move', sessionId: remote.sessionId, positions: [nextMove()] });
   },
 
-  async subject() {
-    const { sessionId, changes } = remote;
-    const start = performance.now();
-    for (let count = 0; count < moveCount; count += 1) {
-      await runtime.invoke({ type: 'vevavi.nodes.move', sessionId, positions: [nextMove()] });
+  /** Both sides take turns every few moves, because each move waits for the disk, whose pace changes by the second. */
+  async baseline() {
+    const before = [direct.changes, remote.changes] as const;
+    const times = { direct: 0, remote: 0 };
+    for (let turn = 0; turn < moveCount / movesInTurn; turn += 1) {
+      times.direct += await timeOf(moveDirectly);
+      times.remote += await timeOf(moveRemotely);
     }
-    const time = performance.now() - start;
-    requireChanges(remote, changes);
+    requireChanges(direct, before[0]);
+    requireChanges(remote, before[1]);
+    remoteTime = times.remote;
+    // Left to its timer, this work would hold up the client of the other side, and count there.
+    direct.store.services.projectPackageProjections.reconcile();
     // A snapshot writes the files of the project first.
     await runtime.invoke({ type: 'bootstrap' });
-    return time;
+    return times.direct;
   },
 
-  async baseline() {
-    const { store, sessionId, changes } = direct;
-    const start = performance.now();
-    for (let count = 0; count < moveCount; count += 1) {
-      store.services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: sessionId, positions: [nextMove()] });
-      // The runtime writes project files between requests when they are due, and so must this side.
-      await setImmediate();
-    }
-    const time = performance.now() - start;
-    requireChanges(direct, changes);
-    // Left to its timer, this work would hold up the client of the other side, and count there.
-    store.services.projectPackageProjections.reconcile();
-    return time;
-  },
+  subject: () => remoteTime,
 
   async dispose() {
     await runtime.stopAndWait();
@@ -74,6 +69,23 @@ export default {
     for (const { folder } of [direct, remote]) rmSync(folder, { recursive: true, force: true });
   },
 } satisfies Benchmark;
+
+async function timeOf(move: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  for (let count = 0; count < movesInTurn; count += 1) await move();
+  return performance.now() - start;
+}
+
+async function moveDirectly(): Promise<void> {
+  const { store, sessionId } = direct;
+  store.services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: sessionId, positions: [nextMove()] });
+  // The runtime writes project files between requests when they are due, and so must this side.
+  await setImmediate();
+}
+
+function moveRemotely(): Promise<unknown> {
+  return runtime.invoke({ type: 'vevavi.nodes.move', sessionId: remote.sessionId, positions: [nextMove()] });
+}
 
 /** Another card each time, and each time another place. */
 function nextMove(): VevaviNodeMove {
