@@ -106,10 +106,12 @@ export class MaterialProjectionService {
     for (const versionId of versionIds) {
       const present = projectFiles.projectFileForVersion(sessionId, versionId);
       const detail = assetFabric.getVersion(sessionId, versionId);
-      if (present) files.push(resolveProjectPath(folder.path, present.projectRelativePath));
-      else if (detail.shape === 'file') {
-        files.push((await resolveInspectableReplica(assetFabric, sessionId, detail)).localPath);
-      }
+      if (detail.shape !== 'file') continue;
+      // Another program may have written something as long into the file in the project.
+      const replica = await resolveInspectableReplica(assetFabric, sessionId, detail).catch((error) => {
+        if (!present) throw error;
+      });
+      files.push(replica?.localPath ?? resolveProjectPath(folder.path, present!.projectRelativePath));
     }
     return withCopiesAhead({ files, projectRoot: folder.path }, work);
   }
@@ -147,7 +149,7 @@ export class MaterialProjectionService {
         const { detail, verificationStatus } = this.#requireUsable(sessionId, versionId);
         const item = this.#itemOf(itemId, detail, verificationStatus);
         const isInProject = projectFiles.projectFileForVersion(sessionId, versionId) !== undefined;
-        if (!isInProject) item.localPath = findKnownReplica(assetFabric, sessionId, detail);
+        item.localPath = findKnownReplica(assetFabric, sessionId, detail);
         return { nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position, isInProject };
       });
       for (const { versionId } of placements) {
