@@ -71,8 +71,9 @@ function useBarPlace(
   { barBelow, ...wish }: BarWish,
   onResize?: (size: Size) => void,
 ): { place?: Point; maxWidth?: number } {
-  const node = useInternalNode(useNodeId() ?? '');
-  const { setViewport } = useReactFlow();
+  const nodeId = useNodeId();
+  const node = useInternalNode(nodeId ?? '');
+  const { setViewport, getEdges, getInternalNode } = useReactFlow();
   const { x, y, zoom } = useViewport();
   const calm = usePrefersReducedMotion();
   const [sizes, setSizes] = useState<{ bar: Size; stage: Size }>();
@@ -95,7 +96,10 @@ function useBarPlace(
     return () => observer.disconnect();
   }, [bar, onResize]);
   const card = node && onScreen(node, { x, y, zoom });
-  const place = card && sizes && placeIn({ ...wish, ...sizes, card, stays }, barBelow);
+  const sources = getEdges()
+    .flatMap(({ source, target }) => (target === nodeId ? (getInternalNode(source) ?? []) : []))
+    .map((source) => onScreen(source, { x, y, zoom }));
+  const place = card && sizes && placeIn({ ...wish, ...sizes, card, sources, stays }, barBelow);
   useLayoutEffect(() => {
     if (!card || !place || !sizes) standsAt.current = undefined;
     else if (place.y >= card.y + card.height) standsAt.current = 'below';

@@ -18,6 +18,16 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, ReturnType<typeof
     { card: at(100, 70), side: 'top', taken: at(8, 286, 420, 200) },
     { x: 316, y: 70 },
   ],
+  [
+    'where it covers nothing that the card is made from',
+    { card: at(400, 300), sources: [at(180, 300, 200, 400)] },
+    { x: 290, y: 64 },
+  ],
+  [
+    'over a source where there is no other room',
+    { card: at(400, 300), sources: [at(0, 0, 1_000, 800)] },
+    { x: 290, y: 516 },
+  ],
   ['still below when it has grown there', { card: at(400, 500), stays: 'below' }, { x: 290, y: 528, lift: 188 }],
   ['still above when it has grown there', { card: at(400, 250), stays: 'above' }, { x: 290, y: 64, lift: -50 }],
   ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 528 }],

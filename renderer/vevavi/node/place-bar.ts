@@ -16,6 +16,8 @@ export interface BarPlace {
   above?: number;
   /** Where another bar stands. */
   taken?: Rectangle;
+  /** The cards that this one is made from. The user looks at them, so they are covered only where there is no other room. */
+  sources?: readonly Rectangle[];
   /** Where the bar stands that has just grown: it must not leave its place under the hand. */
   stays?: 'above' | 'below';
 }
@@ -24,7 +26,16 @@ export interface BarPlace {
  * Puts a bar beside its card, never over it as long as there is room anywhere, and whole as long as the card can be
  * seen. Where the card has to make room for that, `lift` says how far up.
  */
-export function placeBar({ card, bar, stage, side, above = 0, taken, stays }: BarPlace): Point & { lift?: number } {
+export function placeBar({
+  card,
+  bar,
+  stage,
+  side,
+  above = 0,
+  taken,
+  sources = [],
+  stays,
+}: BarPlace): Point & { lift?: number } {
   const free = {
     left: margins.side,
     top: margins.top,
@@ -53,8 +64,9 @@ export function placeBar({ card, bar, stage, side, above = 0, taken, stays }: Ba
   }
   const lift = card.y + card.height + barDistance + bar.height - free.bottom;
   const canLift = side === 'bottom' && lift > 0 && card.y - lift >= free.top + titleHeight + above;
-  const clear = stays === 'below' && canLift ? undefined : places.find(isClear);
-  return clear ?? { ...places[0]!, ...(canLift && { lift }) };
+  const clear = stays === 'below' && canLift ? [] : places.filter(isClear);
+  const best = clear.find((place) => sources.every((source) => isApart({ ...place, ...bar }, source))) ?? clear[0];
+  return best ?? { ...places[0]!, ...(canLift && { lift }) };
 }
 
 function isApart(one: Rectangle, other: Rectangle): boolean {
