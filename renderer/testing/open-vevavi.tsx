@@ -2,7 +2,7 @@ import { act } from 'react';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
-import type { VevaviEdge, VevaviHistoryEntry, VevaviNode } from '../../shared/contracts/vevavi.js';
+import type { VevaviEdge, VevaviNode } from '../../shared/contracts/vevavi.js';
 import { loadWorkspaceView } from '../vevavi/window/use-workspace-view.js';
 import { WorkspaceWindow } from '../vevavi/window/workspace-window.js';
 import { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
@@ -57,21 +57,14 @@ function giveLayout(): void {
 /** Frames and answers come within this time; what waits longer for the user to rest does not. */
 const settleMs = 60;
 
-/** The main window with an open canvas that carries out what it is told, without a scroll and at 100 % unless told otherwise. */
-export async function openVevavi(content: {
-  nodes: VevaviNode[];
-  edges?: VevaviEdge[];
-  trash?: VevaviNode[];
-  zoom?: number;
-  history?: VevaviHistoryEntry[];
-}) {
+/** The main window with an open canvas that carries out what it is told, at 100 % and without a scroll. */
+export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviEdge[]; trash?: VevaviNode[] }) {
   giveLayout();
   const snapshot = sampleSnapshot(content);
   Object.assign(snapshot.activeVevavi!, {
     directory: 'Vevavies/Three places',
     trash: content.trash ?? [],
-    vevaviView: { background: 'dots', viewport: { x: 0, y: 0, zoom: content.zoom ?? 1 } },
-    ...(content.history && { vevaviHistory: { undoAvailable: true, redoAvailable: false, entries: content.history } }),
+    vevaviView: { background: 'dots', viewport: { x: 0, y: 0, zoom: 1 } },
   });
   const desktop = new FakeAmbrelDesktop({ snapshot });
   new LivingVevavi(desktop, snapshot);

@@ -16,8 +16,6 @@ export interface VevaviFlowViewProps
   selectedNodeIds: string[];
   selectedEdgeIds: string[];
   persistedViewport?: VevaviViewport;
-  /** The viewport came with the canvas: the user has not chosen it, and it was made for a window of common size. */
-  isFirstViewport?: boolean;
   /** What the first view shows when no viewport is stored; all cards by default. */
   initialFocusNodeIds?: string[];
   viewportTransitionMs: number;

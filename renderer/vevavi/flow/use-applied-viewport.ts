@@ -3,14 +3,13 @@ import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
-import { fitCards, fitVevavi, isSomethingInView, zoomToSee } from './fit-cards.js';
+import { fitCards, fitVevavi, isSomethingInView } from './fit-cards.js';
 import { patientControl } from './patient-control.js';
 import { stageElement } from './stage-elements.js';
 
 type ViewportProps = Pick<
   VevaviFlowViewProps,
   | 'persistedViewport'
-  | 'isFirstViewport'
   | 'initialFocusNodeIds'
   | 'viewportTransitionMs'
   | 'onViewportApplied'
@@ -63,10 +62,8 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
       newest.current.onFlowControl(patientControl(control, firstView));
       // Until then the cards have their sizes.
       cancel.current = afterFrames(2, async () => {
-        const { persistedViewport, isFirstViewport, initialFocusNodeIds, onViewportPersistenceSuppressed } =
-          newest.current;
+        const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
-        const stored = isFirstViewport && stage && showsMore(control, stage) ? undefined : persistedViewport;
         // A stored view of nothing would hide that the canvas has cards.
         if (stored && (!stage || isSomethingInView(control, stage, stored))) {
           // The graph view began there, and the user may have gone on already.
@@ -93,13 +90,6 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
     },
     [apply, newest, first],
   );
-}
-
-/** Whether the stage has room for the whole canvas, clearly larger than it would be shown. */
-function showsMore(control: FlowControl, stage: HTMLElement): boolean {
-  const nodeIds = control.getNodes().map(({ id }) => id);
-  const wholeZoom = Math.min(zoomToSee(control, stage, nodeIds), firstZoom.maxZoom);
-  return wholeZoom > 1.1 * Math.max(control.getZoom(), firstZoom.minZoom);
 }
 
 const percent = (zoom: number) => Math.round(zoom * 100);

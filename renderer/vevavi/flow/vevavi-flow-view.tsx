@@ -32,7 +32,6 @@ export function VevaviFlowView({
   selectedNodeIds,
   selectedEdgeIds,
   persistedViewport,
-  isFirstViewport,
   initialFocusNodeIds,
   viewportTransitionMs,
   onViewportApplied,
@@ -53,7 +52,6 @@ export function VevaviFlowView({
   const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
     persistedViewport,
-    isFirstViewport,
     initialFocusNodeIds,
     viewportTransitionMs,
     onViewportApplied,

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 
@@ -39,21 +39,6 @@ test.each([
   await page.click('a');
   await page.key(key, modifiers);
   expect(page.news()).toEqual([command]);
-});
-
-test.each([
-  ['nobody has changed fills the window', [], '96%'],
-  ['the user has changed is as it was left', ['Created'], '40%'],
-])('a canvas that %s', async (_what, steps, zoom) => {
-  for (const side of ['clientWidth', 'clientHeight'] as const) {
-    vi.spyOn(HTMLElement.prototype, side, 'get').mockReturnValue(2_000);
-  }
-  onTestFinished(() => void vi.restoreAllMocks());
-  const counts = { nodeCount: 4, edgeCount: 0, createdAt: '2026-01-01T00:00:00.000Z' };
-  const history = steps.map((reason) => ({ id: reason, direction: 'undo' as const, reason, ...counts }));
-  const page = await openVevavi({ nodes, zoom: 0.4, history });
-  await page.settle();
-  expect(page.text()).toContain(zoom);
 });
 
 test('an undo that changes nothing on the canvas says so', async () => {

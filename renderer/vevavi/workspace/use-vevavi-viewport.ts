@@ -13,11 +13,10 @@ type ViewportHandlers = Required<
 /** Stores where the user looks, and shows what another window has stored. */
 export function useVevaviViewport(
   context: VevaviContext,
-): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport' | 'isFirstViewport'> {
-  const { vevaviId, viewport, isUnchanged } = useActiveVevavi((vevavi) => ({
+): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
+  const { vevaviId, viewport } = useActiveVevavi((vevavi) => ({
     vevaviId: vevavi.id,
     viewport: vevavi.vevaviView.viewport,
-    isUnchanged: vevavi.vevaviHistory.entries.length === 0,
   }));
   const left = useVevaviView(({ viewports }) => viewports.get(vevaviId));
   const [stored] = useState(() => new StoredViewports());
@@ -46,7 +45,7 @@ export function useVevaviViewport(
       },
     };
   }, [context, stored]);
-  return { ...handlers, persistedViewport, isFirstViewport: isUnchanged && !left };
+  return { ...handlers, persistedViewport };
 }
 
 async function persist(
