@@ -63,7 +63,7 @@ let seconds = 1_000;
 
 /** What the user is told when something cannot be done now. */
 const refusals =
-  /^A file already exists|^Trashed file for Node .* (is unavailable|does not exist)|^This Revision retains metadata only/;
+  /^A file already exists|^Trashed file for Node .* (is unavailable|does not exist)|^This Revision retains metadata only|^Revision content file is unavailable/;
 
 /** Every file is that of one card, and the card knows what is in it. */
 function expectTogether(canvas: Canvas): void {
