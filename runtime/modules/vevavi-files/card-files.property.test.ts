@@ -63,7 +63,9 @@ let seconds = 1_000;
 
 /** What the user is told when something cannot be done now. */
 const refusals =
-  /^A file already exists|^Trashed file for Node .* (is unavailable|does not exist)|^This Revision retains metadata only|^Revision content file is unavailable/;
+  /^A file already exists|^Trashed file for Node .* (is unavailable|does not exist)|^This Revision retains metadata only/;
+/** What they are told besides of a file that somebody else has deleted or changed. */
+const refusalAfterThem = /^Revision content file is unavailable/;
 
 /** Every file is that of one card, and the card knows what is in it. */
 function expectTogether(canvas: Canvas): void {
@@ -109,7 +111,10 @@ it('files and cards stay together, and we lose no content, whatever anybody does
             file: pick(Object.keys(files), number),
           });
         } catch (error) {
-          expect((error as Error).message).toMatch(refusals);
+          const { message } = error as Error;
+          const isLostByThem =
+            refusalAfterThem.test(message) && steps.slice(0, index).some(([earlier]) => earlier in theirs);
+          if (!isLostByThem) expect(message).toMatch(refusals);
         }
         if (kind in ours) expect(contentsIn(canvas.projectRoot)).toEqual(expect.arrayContaining(Object.values(files)));
       }
