@@ -7,6 +7,7 @@ import { startLocalServices } from '../../packages/local-services/index.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import { serveUpstream } from '../infrastructure/network/network-fixture.js';
 import { createPlatformCommandExecution } from '../infrastructure/process/create-platform-sandbox-runner.js';
 import { detectHostRuntimes, type HostDetectionOptions } from '../infrastructure/process/host-runtimes.js';
 import {
@@ -130,6 +131,21 @@ itConfines.each(confinements)('sees through %s only the files of a folder that t
     expect(await execute(['z-image', '--image', path])).toMatchObject({ status: 'failed', exitCode: 1 });
   }
   expect(await services.requests('run-create')).toHaveLength(1);
+});
+
+itConfines('orders where only the proxy of the user finds the online services', async () => {
+  const { execute, getCredential, services } = await openCli();
+  const credential = await getCredential();
+  const { port, pathname } = new URL(credential.openApiBaseUrl);
+  const { asked, port: proxyPort } = await serveUpstream(Number(port));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const name of ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy']) vi.stubEnv(name, '');
+  vi.stubEnv('ALL_PROXY', `http://127.0.0.1:${proxyPort}`);
+  getCredential.mockResolvedValue({ ...credential, openApiBaseUrl: `http://openapi.office.invalid${pathname}` });
+  const order = await execute(['z-image', '--prompt', 'A boat']);
+  expect(order).toMatchObject({ status: 'completed', providerStatus: 'running' });
+  expect(await services.requests('run-create')).toHaveLength(1);
+  expect([...new Set(asked)]).toEqual(['CONNECT openapi.office.invalid:80 undefined']);
 });
 
 itConfines('asks nobody for a key to show its help, also where a link leads to the program', async () => {

@@ -166,6 +166,7 @@ export class AmbrelCliService {
         writeRoots: [home, temporary],
         network: 'public',
         admittedOrigins: credential ? localOrigins(credential.openApiBaseUrl) : [],
+        ...(credential && { trustedHost: new URL(credential.openApiBaseUrl).hostname }),
         automationBundleIds: [],
         runtimeBundles,
         environment: {

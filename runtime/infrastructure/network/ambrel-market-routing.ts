@@ -1,10 +1,7 @@
 import type { Market } from '../../../shared/contracts/foundation.js';
 
 /** Reserved names that reach nobody: the owner of the services sets the real ones here. */
-const openApiHosts: Readonly<Record<Market, string>> = {
-  global: 'openapi.ambrel.invalid',
-  cn: 'openapi.ambrel-cn.invalid',
-};
+const officialDomains: Readonly<Record<Market, string>> = { global: 'ambrel.invalid', cn: 'ambrel-cn.invalid' };
 
 /**
  * Where the application's own packages come from. A reserved name until their owner sets it: on the public registry
@@ -28,6 +25,11 @@ export const externalDataUsePolicyVersion = 'ambrel.external-data-use.v1';
 export const currentAmbrelMarket = (): Market => (process.env.AMBREL_MARKET === 'cn' ? 'cn' : 'global');
 
 /** The host name of the open API, which approvals name as the destination of generations. */
-export const ambrelOpenApiDestination = (market: Market = currentAmbrelMarket()): string => openApiHosts[market];
+export const ambrelOpenApiDestination = (market: Market = currentAmbrelMarket()): string =>
+  `openapi.${officialDomains[market]}`;
+
+/** Whether only the owner of the services can say where the name leads. */
+export const isOfficialHost = (hostname: string): boolean =>
+  hostname.endsWith(`.${officialDomains[currentAmbrelMarket()]}`);
 
 export const ambrelOpenApiRoot = (market?: Market): string => `https://${ambrelOpenApiDestination(market)}`;

@@ -47,4 +47,14 @@ it('goes through the proxy that the user has set up since', async () => {
   vi.stubEnv('ALL_PROXY', `http://127.0.0.1:${port}`);
   expect(await (await network.fetch('http://93.184.216.34/film.mp4')).text()).toBe('/film.mp4');
   expect(asked).toHaveLength(1);
+
+  // Nobody else finds the names of the online services here, and the proxy is asked for no others.
+  const { resolveHost } = network;
+  expect((await resolveHost('media.ambrel.invalid')).some(isPrivateAddress)).toBe(false);
+  expect(await (await network.fetch('http://media.ambrel.invalid/film.mp4')).text()).toBe('/film.mp4');
+  for (const host of ['media.office.invalid', 'media-ambrel.invalid', 'ambrel.invalid.office.invalid']) {
+    await expect(resolveHost(host)).rejects.toThrow();
+    await expect(network.fetch(`http://${host}/film.mp4`)).rejects.toThrow('fetch failed');
+  }
+  expect(asked.slice(1)).toEqual(['CONNECT media.ambrel.invalid:80 undefined']);
 });

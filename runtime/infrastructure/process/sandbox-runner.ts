@@ -19,6 +19,8 @@ export interface SandboxCommandRequest {
   network: 'none' | 'public' | 'all';
   /** Local services that a `public` command may reach all the same, as `http://127.0.0.1:<port>`. */
   admittedOrigins?: readonly string[];
+  /** The host of the online services, which the user's own proxy may find for a `public` command where nobody else can. */
+  trustedHost?: string;
   /** Applications of macOS that it may control. */
   automationBundleIds: readonly string[];
   runtimeBundles: readonly RuntimeBundleManifest[];
@@ -33,7 +35,9 @@ export interface SandboxCommandRequest {
   onOutput?(output: string): void;
 }
 
-export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'network' | 'admittedOrigins'> {
+export type CommandNetworkOptions = Pick<SandboxCommandRequest, 'admittedOrigins' | 'trustedHost'>;
+
+export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'network' | keyof CommandNetworkOptions> {
   networkAccess: boolean;
   /** The only port that the command may reach, on its own `127.0.0.1`. */
   networkProxyPort?: number;

@@ -1,6 +1,7 @@
 import type { BrowserNetworkProxy, NetworkProxyEndpoint } from '../network/browser-network-proxy.js';
 import { classifySandboxExecutionFailure, type SandboxExecutionFailure } from './classify-sandbox-failure.js';
 import type {
+  CommandNetworkOptions,
   SandboxCommandRequest,
   SandboxCommandResult,
   SandboxRunner,
@@ -17,7 +18,7 @@ export interface SandboxedCommandExecutionDependencies {
   /** Asked with each command. Throws where nothing can confine one. */
   runner(request: Pick<SandboxCommandRequest, 'isOwnProgram'>): SandboxRunner;
   /** Each command with public access gets a proxy of its own, whose credentials end with the command. */
-  createPublicNetworkProxy(options: Pick<SandboxCommandRequest, 'admittedOrigins'>): PublicNetworkProxy;
+  createPublicNetworkProxy(options: CommandNetworkOptions): PublicNetworkProxy;
 }
 
 /** Runs every command that the runtime starts on the user's machine, for the agent or for parts of its own. */
@@ -31,7 +32,12 @@ export class SandboxedCommandExecutionService {
   }
 
   /** Fails only when nothing has started. A command that fails is an outcome. */
-  async run({ network, admittedOrigins, ...request }: SandboxCommandRequest): Promise<SandboxedCommandOutcome> {
+  async run({
+    network,
+    admittedOrigins,
+    trustedHost,
+    ...request
+  }: SandboxCommandRequest): Promise<SandboxedCommandOutcome> {
     const runner = this.#runner(request);
     // That sandbox keeps commands from private networks by itself.
     const hasOwnFilter = runner.backend === 'windows-restricted-runner';
@@ -39,7 +45,7 @@ export class SandboxedCommandExecutionService {
       throw new Error('Windows AppContainer does not support approved local or private network access');
     }
     if (network === 'public' && !hasOwnFilter) {
-      return runThroughProxy(runner, request, this.#createPublicNetworkProxy({ admittedOrigins }));
+      return runThroughProxy(runner, request, this.#createPublicNetworkProxy({ admittedOrigins, trustedHost }));
     }
     return runClassified(runner, { ...request, networkAccess: network !== 'none' });
   }
