@@ -23,7 +23,15 @@ export function candidateModels(node: VevaviNode, referenceNodes: VevaviNode[]):
   const isVideo = draft?.requestedKind === 'video' || nodeContentKind(node) === 'video' || items.some(isVideoItem);
   if (isVideo) return directVideoModels;
   const isWrittenAbout = draft && !items.length && referenceNodes.length > 0 && referenceNodes.every(isTextCard);
-  return isWrittenAbout ? directImageModels : directImageModels.filter(({ acceptsImages }) => acceptsImages);
+  if (isWrittenAbout) return directImageModels;
+  // What the user has agreed to in a form is not exchanged for another model, which may cost more.
+  const agreed = referenceNodes.length === 0 ? modelOfDraft(node) : undefined;
+  return directImageModels.filter((model) => model.acceptsImages || model === agreed);
+}
+
+function modelOfDraft(node: VevaviNode): DirectModel | undefined {
+  const wanted = nodeDraft(node)?.generation?.model;
+  return wanted ? generationModel(wanted) : undefined;
 }
 
 const isVideoItem = ({ kind }: { kind: string }) => kind === 'video';
@@ -33,8 +41,7 @@ export function isTextCard(node: VevaviNode): boolean {
 }
 
 export function initialModel(node: VevaviNode, candidates: readonly DirectModel[]): DirectModel {
-  const wanted = nodeDraft(node)?.generation?.model;
-  const found = (wanted ? generationModel(wanted) : undefined) ?? modelOfRecipe(recipeOf(node), candidates);
+  const found = modelOfDraft(node) ?? modelOfRecipe(recipeOf(node), candidates);
   const usual = candidates.find(({ id }) => id === usualImageModel);
   return candidates.find(({ id }) => id === found?.id) ?? usual ?? candidates[0]!;
 }

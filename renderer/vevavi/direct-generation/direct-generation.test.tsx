@@ -69,6 +69,8 @@ test('models that see no pictures are offered only where there are none', () => 
     true,
     false,
   ]);
+  const agreed = card('agreed', { draft: { requestedKind: 'image', generation: { kind: 'image', model: 'z-image' } } });
+  expect(initialModel(agreed, candidateModels(agreed, [])).id).toBe('z-image');
 });
 
 function show(input: Partial<DirectGenerationBarInput> = {}) {
