@@ -172,7 +172,8 @@ test('the view follows an answer until the user scrolls up, and older entries co
   await page.waitForSelector('.timeline');
   await answer(page, 'first', 40);
   expect((await view(page)).toEnd).toBe(0);
-  // As the browser does by itself, where what is drawn anew is short for a moment.
+  // As the browser does by itself, where what is drawn anew is short for a moment, such as a question that is answered.
+  await page.click('.agent-panel__timeline');
   await page.locator('.agent-panel__timeline').evaluate((timeline) => {
     timeline.scrollTop -= 400;
   });

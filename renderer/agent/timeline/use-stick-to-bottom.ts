@@ -73,8 +73,10 @@ export function useStickToBottom(
       else if (distanceToEnd(element) <= nearEnd) following.current = true;
       lastTop = element.scrollTop;
     };
-    // Who opens something wants to see its beginning.
     const onClick = ({ target }: MouseEvent) => {
+      // Pressing a button scrolls nothing: what it closes may leave the text short for a moment.
+      lastInput = -glide;
+      // Who opens something wants to see its beginning.
       if (!following.current || !(target instanceof Element) || !target.closest('summary')) return;
       following.current = false;
       afterFrames(2, () => {
