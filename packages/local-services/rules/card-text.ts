@@ -9,7 +9,9 @@ export interface CardText {
 
 export const firstWords = (text: string): string => {
   const [line = ''] = text.trim().split('\n');
-  return line.length <= 40 ? line : `${line.slice(0, 40).replace(/\s+\S*$/, '')} …`;
+  if (line.length <= 40) return line;
+  const cut = line.slice(0, 40).replace(/\s+\S*$/, '');
+  return /\p{ASCII}$/u.test(cut) ? `${cut} …` : `${cut}…`;
 };
 
 /** The cards that were made in these events. */

@@ -6,6 +6,13 @@ import type { Task } from './task.js';
 const length =
   /,?\s*(?:\b(?:de|of|von)\s+)?(?<![\p{L}\d])\d+[\s-]*(?:s|sec|min|seconds?|minutes?|sekunden?|minuten?|secondes?|segundos?|minutos?)(?!\p{L})-?\s*/iu;
 const around = /^[\s"“„«「]+|[\s.,!?。，！？"”“»」]+$/g;
+const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
+
+/** Leaves out the punctuation around the words. A name within them keeps its quotation marks. */
+function bare(words: string): string {
+  const others = words.replace(name, '').replace(around, '');
+  return others && name.test(words) ? words.trim().replace(/[.,!?。，！？]+$/, '') : words.replace(around, '');
+}
 
 /** What the words are about, without the punctuation around it. Whoever says "it" names nothing. */
 export function topicIn(words: string, language: Language, goal?: Goal): string | undefined {
@@ -15,7 +22,7 @@ export function topicIn(words: string, language: Language, goal?: Goal): string 
   const wanted = isFilm ? said.replace(length, ' ') : said;
   const own = isFilm ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
   for (const topic of [...own, ...(goal === 'picture' ? [] : topics.any)]) {
-    const found = topic.exec(wanted)?.groups?.topic?.split('\n')[0]?.replace(around, '');
+    const [found] = topic.exec(wanted)?.groups?.topic?.split('\n').map(bare) ?? [];
     if (found) return grammar.pronoun.test(found) ? undefined : found;
   }
   return undefined;
@@ -25,7 +32,7 @@ export function topicIn(words: string, language: Language, goal?: Goal): string 
 export function subjectIn(words: string, language: Language, goal?: Goal): string | undefined {
   const topic = topicIn(words, language, goal);
   if (topic) return topic;
-  const subject = (wantedIn(words, language) || words).replace(language.grammar.asking, '').replace(around, '');
+  const subject = bare((wantedIn(words, language) || words).replace(language.grammar.asking, ''));
   return subject && !language.grammar.pronoun.test(subject) ? subject : undefined;
 }
 
