@@ -11,6 +11,8 @@ import { capitalized, topicIn } from './topic.js';
 const mostPictures = 12;
 const mostNotes = 12;
 const fileEnding = /\.\w{3,4}$/;
+/** What Markdown writes before a line or around words. */
+const marks = /^(?:#+|[-*]) |\*+/gm;
 
 interface PageContent {
   pictures: { path: string; caption: string }[];
@@ -61,7 +63,10 @@ function titleOf({ events, language, canvas, about }: Task, { notes }: PageConte
   const [only, ...others] = canvas.selection;
   // "A page about this lighthouse" is called like its card.
   const card = others.length === 0 ? only?.title.replace(fileEnding, '') : undefined;
-  return capitalized(firstWords(card || (topicIn(words, language) ?? about ?? notes[0] ?? language.say.newPage)));
+  const [beginning] = notes.map((note) => note.replace(marks, ''));
+  const chosen = others.length > 0 ? beginning : undefined;
+  const topic = topicIn(words, language) ?? chosen ?? about ?? beginning ?? language.say.newPage;
+  return capitalized(firstWords(card || topic));
 }
 
 /** Something to read on the page of an empty canvas. */
@@ -70,7 +75,8 @@ const greetingsOf = (title: string, { writings }: Task['language']): string[] =>
 
 const styles = `body { margin: 0; padding: 6vw; background: #12182b; color: #f6efe2; font: 18px/1.5 Georgia, serif; }
 h1 { margin: 0 0 1em; font-size: 48px; line-height: 1.1; }
-p { max-width: 40em; }
+p { max-width: 40em; white-space: pre-line; }
+em { font-style: normal; opacity: 0.75; }
 .pictures { display: grid; grid-template-columns: repeat(auto-fit, minmax(240px, 1fr)); gap: 32px; margin: 48px 0; }
 figure { margin: 0; }
 img { display: block; width: 100%; border-radius: 6px; }
@@ -90,10 +96,18 @@ const pageOf = (title: string, { pictures, notes }: PageContent): string[] => [
     printed(`"><figcaption>${escaped(caption)}</figcaption></figure>`),
   ]),
   printed(`</div>
-${notes.map((note) => `<p>${escaped(note)}</p>`).join('\n')}
+${notes.map((note) => `<p>${formatted(note)}</p>`).join('\n')}
 </body>
 </html>`),
 ];
+
+/** The Markdown that cards mostly have: strong words, lists and lines. */
+const formatted = (note: string): string =>
+  escaped(note)
+    .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
+    .replace(/\*(\S.*?)\*/g, '<em>$1</em>')
+    .replace(/^[-*] /gm, '• ')
+    .replace(/^#+ /gm, '');
 
 const printed = (html: string): string => `printf %s ${quoted(html)}`;
 const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
