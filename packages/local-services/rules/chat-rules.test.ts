@@ -372,6 +372,31 @@ describe('in a conversation', () => {
     expect(canvas.cards.map((card) => card.title)).toContain(title);
   });
 
+  it.each([
+    [['Help me plan a trip to Japan', 'Draw a cat'], 'a cat'],
+    [['Help me plan a trip to Japan', 'a red fox in the snow'], 'a red fox in the snow'],
+    [['帮我计划去日本旅行', '画一只猫'], '一只猫'],
+    [
+      ['Draw a boat', 'undo that', 'ok', 'add music', 'I like it a lot', 'write the voice-over', 'a picture of it'],
+      'a boat',
+    ],
+    [['Zeichne einen Fuchs', 'mach ein Bild davon'], 'einen Fuchs'],
+  ])('pays for no picture of something else than was meant: %j', (talk, prompt) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    for (const words of talk) canvas.say(words);
+    expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
+  });
+
+  it('asks again before it pays when it goes on after a stop', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.interruptions.set(2, 'go on');
+    expect(canvas.say('Draw a boat')).toContain('picture is on the canvas');
+    const ask = 'request_user_interaction';
+    expect(canvas.calls).toEqual([ask, 'vevavi_create_node', ask, 'ambrel_cli']);
+  });
+
   it('offers nothing again that was refused', () => {
     const canvas = new PracticeCanvas();
     expect(canvas.say('No pictures, please, just tell me about Rome')).not.toContain('picture');

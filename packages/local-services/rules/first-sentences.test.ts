@@ -109,6 +109,12 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Hello, can you draw a cat for me please?', 'picture: a cat'],
     ['Can I use my own pictures?', /^Drag the file onto the/],
     ["I'm bored", /^How about “a red fox in/],
+    ['can u make me a pitcure of a boat', 'picture: a boat'],
+    ['I want to make a 1 minute film about a ferry keeper, can you help', 'film: A ferry keeper'],
+    ['a picture of a lantern and a picture of a boat', 'picture: a lantern, picture: a boat'],
+    ['no i mean a picture of a boat', 'picture: a boat'],
+    ['undo that', /^The arrow above the canvas/],
+    ['ok', /^All right! Just say/],
   ],
   'in Chinese': [
     ['我想要一张生日贺卡', 'picture: 生日贺卡'],

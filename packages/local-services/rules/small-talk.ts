@@ -1,8 +1,11 @@
 import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
+import { subjectIn, topicIn } from './topic.js';
 
 /** "No, thanks" refuses what was offered; more words have more to say. */
 const longestNo = 12;
+/** "The second one, please" takes an offer; longer sentences only hold such a word. */
+const longestChoice = 24;
 const offers: readonly Offer[] = ['picture', 'board', 'film'];
 /** What names each of them. */
 const namesOf = { picture: ['picture', 'drawing'], board: ['board'], film: ['film', 'clip'] } as const;
@@ -33,13 +36,20 @@ export function offerFor(words: string, language: Language): string {
   return joined(language, say.offer(list), say.whichOne);
 }
 
-/** Which of the things that the answer has offered the user takes with these words: "ideas", "the first". */
+/**
+ * Which of the things that the answer has offered the user takes with these words: "ideas", "the first". Whoever says what it is to
+ * be about, wants something new.
+ */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
-  const { say, ordinals } = language;
-  if (!answer.includes(say.whichOne)) return undefined;
+  const { say, ordinals, film } = language;
+  if (!answer.includes(say.whichOne) || helpFor(words, language) || film.shot.test(words)) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
-  const named = offered.find((offer) => offer === goal || names(words, offer, language));
-  const position = ordinals.findLastIndex((ordinal) => ordinal.test(words));
-  return named ?? (goal ? undefined : offered[position]);
+  if (!goal)
+    return words.length > longestChoice ? undefined : offered[ordinals.findLastIndex((one) => one.test(words))];
+  const { drawing, picture } = language.wishes;
+  // "Draw a cat" has no other word for what it wants, "a picture" has.
+  const isDrawn = drawing.test(words) && !picture.test(words);
+  const subject = topicIn(words, language, goal) ?? (isDrawn ? subjectIn : topicIn)(words, language);
+  return subject ? undefined : offered.find((offer) => names(words, offer, language));
 }

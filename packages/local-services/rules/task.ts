@@ -5,7 +5,8 @@ import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
 import { chosenOffer, replyTo } from './small-talk.js';
-import { isKnownTool } from './tool-results.js';
+import { spelled } from './spelling.js';
+import { isKnownTool, resultsOf, tools } from './tool-results.js';
 import { subjectIn, topicIn } from './topic.js';
 
 /** What has happened in the task so far: the user spoke, or a tool was called and answered. */
@@ -60,6 +61,9 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
   const found = languageOf(said, /<interface_language>([\w-]+)</.exec(system)?.[1]);
   const isForeign = found === foreignLanguage;
   const language = isForeign ? english : found;
+  for (const { events } of exchanges) {
+    for (const event of events) if ('said' in event) event.said = spelled(event.said, language);
+  }
 
   const tasks: Exchange[] = [];
   for (const exchange of exchanges) {
@@ -68,7 +72,10 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
       // What was said in between has had its answer.
       while (tasks.length > 1 && isSmallTalk(tasks.at(-1), language)) tasks.pop();
       const before = tasks.pop();
-      if (before) dropFailures(before.events);
+      if (before) {
+        dropFailures(before.events);
+        before.events = before.events.filter(isNoUnusedConsent);
+      }
       tasks.push(before ? joined(before, exchange) : exchange);
     } else tasks.push(exchange);
   }
@@ -134,13 +141,27 @@ const joined = (before: Exchange, { events, canvas, library, wantsTitle, isAutom
   isAutomatic: before.isAutomatic || isAutomatic,
 });
 
-/** What these were about in the end. */
+/** Wishes about what lies on the canvas, whatever their words are. */
+const withoutSubject: ReadonlySet<Goal | undefined> = new Set([
+  'music',
+  'arrange',
+  'summary',
+  'change',
+  'keep',
+  'prompt',
+]);
+
+/** What these were about in the end. Words that were no clear wish count only as long as the offer for them is the last answer. */
 function subjectOf(tasks: readonly Exchange[], language: Language): string | undefined {
   let subject: string | undefined;
-  for (const task of tasks) {
+  const wishes = tasks.filter((task) => !isSmallTalk(task, language));
+  for (const task of wishes) {
     const [words = ''] = wordsIn(task.events);
-    if (isSmallTalk(task, language) || chosenOffer(task.answer, words, language)) continue;
-    subject = subjectIn(words, language, goalIn(words, language)) ?? subject;
+    const goal = goalIn(words, language);
+    if (chosenOffer(task.answer, words, language) || withoutSubject.has(goal)) continue;
+    // "Write the voice-over" goes on with what was there.
+    const find = goal === 'text' ? topicIn : subjectIn;
+    if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;
   }
   return subject;
 }
@@ -182,6 +203,12 @@ function mayBePaid(event: TaskEvent | undefined): boolean {
 
 function hasFailed(event: TaskEvent | undefined): boolean {
   return event !== undefined && 'call' in event && event.result === undefined;
+}
+
+/** The yes to something paid holds for the message after which it was given. Where nothing has come of it, the user is asked again. */
+function isNoUnusedConsent(event: TaskEvent, index: number, events: readonly TaskEvent[]): boolean {
+  if (!('call' in event) || event.call.name !== tools.ask || event.result?.executionMode !== 'automatic') return true;
+  return resultsOf({ events: events.slice(index) }, tools.generate).length > 0;
 }
 
 /** What the official skills are for. With others the words alone decide. */

@@ -23,7 +23,7 @@ export const english: Language = {
     arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
-      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b/i,
+      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b/i,
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
@@ -33,17 +33,17 @@ export const english: Language = {
   },
   grammar: {
     refusal:
-      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no|not|without|never|instead of|nothing)\b/i,
-    without: /\b(?:without|no|not)\b.*/i,
+      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
+    without: /(?<!^\W*)\b(?:without|no|not)\b.*/i,
     besides:
-      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|background|matching) )*(?:music|sound|a soundtrack)|for me|please))+(?=[\s.!?]*$)/i,
-    next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film)\b)/i,
+      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|background|matching) )*(?:music|sound|a soundtrack)|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*$)/i,
+    next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
-      /^\W*(?:(?:hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
     thing:
       /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint)\b)[^?]+$/i,
-    pronoun: /^(?:it|this|that|them|these|those|him|her|(?:the|this|that) (?:picture|image|photo|drawing))$/i,
+    pronoun: /^(?:it|one|this|that|them|these|those|him|her|(?:the|this|that) (?:picture|image|photo|drawing))$/i,
     copies:
       /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions)\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
@@ -68,6 +68,10 @@ export const english: Language = {
   },
   help: [
     [
+      /^\W*(?:(?:please|can you|could you|no|now) )*(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
+      'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine. The one beside it brings the step back.',
+    ],
+    [
       /^\W*(?:how|where)\b.*\b(?:save|export|download|share|print)\b/i,
       'Everything is saved by itself, in the folder of your project. For a copy elsewhere, right-click it on the canvas and choose “Save as”.',
     ],
@@ -80,7 +84,7 @@ export const english: Language = {
       'Drag the file onto the canvas, or copy it and paste it there.',
     ],
     [
-      /^\W*(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|them|pictures?)\b/i,
+      /^\W*(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last)\b/i,
       'I delete nothing on my own. Select what you no longer need and press Delete. Ctrl+Z brings it back.',
     ],
     [
@@ -98,7 +102,15 @@ export const english: Language = {
       /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
       'How about “a red fox in the snow”, or “a film about a lost umbrella”? Say one of them, and I begin.',
     ],
-    [/\b(?:thanks|thank you)\b/i, 'You are welcome! Just say what comes next.'],
+    [/\b(?:thanks|thank you|thx)\b/i, 'You are welcome! Just say what comes next.'],
+    [
+      /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely|wow|lol|well done|love it)\W*)+$/i,
+      'All right! Just say what comes next.',
+    ],
+    [
+      /^\W*(?:(?:i (?:do not|don['’]?t) like|i hate) (?:it|this|that|them)|(?:that|this|it)(?:['’]?s| is| looks) (?:\w+ )?(?:ugly|bad|wrong|awful|terrible)|(?:try )?again|another one|once more)\b.{0,20}$/i,
+      'Tell me what should be different, for example “Make the sky red”. For another try with the same words, select the card and press Generate.',
+    ],
     [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],
     [
       /^\W*(?:hi|hello|hey|good (?:morning|afternoon|evening))\b/i,

@@ -42,7 +42,8 @@ export const french: Language = {
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-moi)?\s+)+/i,
     thing:
       /^\W*(?:(?:fais|crée|génère|montre)(?:-moi)?\s+)*(?:une?|des|deux|trois|quatre|cinq|six|\d+) (?!.*(?<!\p{L})(?:je|tu|vous|nous|présentation|diapositives?|tableau|liste|application|jeu|programme|recette|e-?mail|lettre|rapport|plan|question|pause|conseil)(?!\p{L}))[^?]+$/iu,
-    pronoun: /^(?:en|ça|cela|ceci|lui|elle|(?:cette|l['’]|la) ?(?:image|photo))$/i,
+    pronoun:
+      /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
     howTo: /^\W*(?:comment|où) (?:\p{L}+(?:er|ir|re)\b|je|puis-je|est-ce|peut-on|on)/iu,
@@ -57,6 +58,10 @@ export const french: Language = {
     any: [/(?:^|\s)(?:sur|à propos de|pour)\s+(?<topic>.+)/i],
   },
   help: [
+    [
+      /^\W*(?:annule|défais|reviens en arrière|rétabli[st])/i,
+      "La flèche au-dessus du canevas (Ctrl+Z) annule la dernière étape, même si elle est de moi. Celle d'à côté la rétablit.",
+    ],
     [
       /^\W*(?:comment|où)\b.*(?:enregistr|sauvegard|export|télécharg|partag|imprim)/i,
       'Tout est enregistré tout seul, dans le dossier de ton projet. Pour une copie ailleurs, fais un clic droit dessus et choisis « Save as ».',

@@ -41,7 +41,7 @@ export const german: Language = {
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     thing:
       /^\W*(?:(?:bitte|mache?|erstelle?|zeige?|mir) )*(?:ein|eine|einen|zwei|drei|vier|fünf|sechs|\d+) (?!.*\b(?:ich|du|wir|präsentation|folien|tabelle|liste|app|spiel|programm|rezept|e-?mail|brief|aufsatz|bericht|plan|frage|pause|tipp)\b)[^?]+$/i,
-    pronoun: /^(?:es|ihn|sie|das|dies\w*|daraus|davon|(?:dem|diesem|das) (?:bild|foto))$/i,
+    pronoun: /^(?:es|ihn|sie|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     copies:
       /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
@@ -61,6 +61,10 @@ export const german: Language = {
     any: [/(?:^|\s)(?:über|zum thema|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i],
   },
   help: [
+    [
+      /^\W*(?:(?:bitte|mach das) )*(?:rückgängig|widerruf|zurück\b|wiederhol\w* den)/i,
+      'Der Pfeil über der Leinwand (Strg+Z) nimmt den letzten Schritt zurück, auch einen von mir. Der daneben holt ihn wieder.',
+    ],
     [
       /^\W*(?:wie|wo)\b.*(?:speicher|sicher|export|herunterlad|teil|druck)/i,
       'Alles wird von selbst gespeichert, im Ordner deines Projekts. Für eine Kopie woanders klick es auf der Leinwand mit der rechten Taste an und wähle „Save as“.',

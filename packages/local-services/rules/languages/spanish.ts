@@ -21,7 +21,7 @@ export const spanish: Language = {
     text: /escrib|redacta|rellena/i,
     summary: /resum|analiza.*(?:lienzo|selecci[oó]n|tarjetas)/i,
     arrange: /\b(?:ordena|organiza|coloca|alinea)r?\b(?! (?:una?|mi) )/i,
-    drawing: /\b(?:dibuj[ae]|pint[ae]|ilustr[ae])/i,
+    drawing: /\b(?:dib[uú]j[ae]|pint[ae]|ilustr[ae])/i,
     change:
       /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
     stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
@@ -40,7 +40,7 @@ export const spanish: Language = {
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
     thing:
       /^\W*(?:(?:haz|hazme|crea|genera|muestra) )*(?:un|una|unos|unas|dos|tres|cuatro|cinco|seis|\d+) (?!.*(?<!\p{L})(?:yo|tú|presentaci[oó]n|diapositivas?|tabla|lista|aplicaci[oó]n|juego|programa|receta|correo|carta|informe|plan|pregunta|pausa|consejo)(?!\p{L}))[^?]+$/iu,
-    pronoun: /^(?:él|ella|ello|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
+    pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
     howTo: /^\W*(?:cómo|dónde) (?:puedo|se|hago|\p{L}+o\b)/iu,
@@ -54,6 +54,10 @@ export const spanish: Language = {
     any: [/(?:^|\s)(?:sobre|para)\s+(?<topic>.+)/i],
   },
   help: [
+    [
+      /^\W*(?:deshaz|deshacer|rehaz|rehacer|vuelve atrás)/i,
+      'La flecha encima del lienzo (Ctrl+Z) deshace el último paso, también si es mío. La de al lado lo rehace.',
+    ],
     [
       /(?:cómo|dónde)\b.*(?:guard|export|descarg|compart|imprim)/i,
       'Todo se guarda solo, en la carpeta de tu proyecto. Para una copia en otro sitio, haz clic derecho sobre ello y elige «Save as».',
