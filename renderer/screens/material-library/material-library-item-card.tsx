@@ -51,7 +51,7 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
   const size = formatByteSize(totalBytes);
   const file = isLost ? t('material.unavailable') : `${fileName} · ${size}`;
   const { title, end, extension } = readName(item);
-  const isTitleOfFile = fileName === `${title}${end}${extension}`;
+  const isTitleOfFile = wordsOf(fileName) === wordsOf(`${title}${end}${extension}`);
   const style: CSSProperties & Record<'--picture-height', string> = {
     left: box.left,
     top: box.top,
@@ -117,6 +117,9 @@ function readName({ name, fileName }: MaterialLibraryItem): { title: string; end
   const [end = ''] = /(?<=\S)[\s_-]\d{1,6}$/.exec(whole) ?? [];
   return { title: whole.slice(0, whole.length - end.length), end, extension };
 }
+
+/** A file cannot have every mark of its title, such as a colon. */
+const wordsOf = (name: string): string => name.normalize('NFKC').replace(/[^\p{L}\p{N}]+/gu, ' ');
 
 const canBePlaced = ({ integrityStatus, shape }: MaterialLibraryItem) =>
   integrityStatus !== 'offline' && shape === 'file';
