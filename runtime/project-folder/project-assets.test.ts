@@ -114,7 +114,7 @@ describe('the asset manifest', () => {
     expect(projectAssetManifestExists(projectRoot)).toBe(true);
   });
 
-  it('drops files that are no longer what was delivered, and has them delivered again', () => {
+  it('drops files that are no longer what was delivered, and remembers where the edited ones are', () => {
     const { deliver, writeManifest, deliveries, projectRoot } = setUp();
     for (const id of ['edited', 'gone', 'kept', 'linked']) deliver(id, id);
     const path = (id: string) => join(projectRoot, `outputs/images/${id}.png`);
@@ -125,7 +125,7 @@ describe('the asset manifest', () => {
     renameSync(path('moved'), path('edited'));
     expect(writeManifest().versions.map(({ versionId }) => versionId)).toEqual(['kept']);
     expect(deliveries()).toEqual([
-      ['edited', 'failed', null],
+      ['edited', 'completed', 'outputs/images/edited.png'],
       ['gone', 'failed', null],
       ['kept', 'completed', 'outputs/images/kept.png'],
       ['linked', 'failed', null],

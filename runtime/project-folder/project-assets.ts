@@ -50,9 +50,37 @@ export interface ProjectAssetManifest {
 
 export type FileIdentityReader = (filePath: string) => FileContentIdentity;
 
+/** A delivered file that another program has changed. */
+export interface EditedFile {
+  versionId: string;
+  folderId: string;
+  role: 'source' | 'output';
+  relativePath: string;
+  /** What it held before, as `totalBytes` does. */
+  contentHash: string;
+  totalBytes: number;
+}
+
+/** Finds what users have edited where they see it. */
+export function listEditedFiles(input: {
+  source: SQLiteConnection;
+  projectId: string;
+  projectRoot: string;
+  identity: FileIdentityReader;
+}): EditedFile[] {
+  const resolveEntry = createProjectEntryResolver(canonicalProjectRoot(input.projectRoot));
+  return listCompletedDeliveries(input.source, input.projectId).flatMap(({ folderId, entry }) => {
+    const { versionId, contentDigest: contentHash, totalBytes, replica } = entry;
+    const { relativeLocator: relativePath, role } = replica;
+    if (!/^(?:assets|outputs)\//.test(relativePath)) return [];
+    const find = () => findReplicaFault(resolveEntry(relativePath), entry, input.identity)?.isEdited;
+    return unlessClosed(find, false) ? { versionId, folderId, role, relativePath, contentHash, totalBytes } : [];
+  });
+}
+
 /**
- * Lists the delivered files that still hold what was delivered. The delivery of any other one counts as failed from then
- * on, and is made again later. One that cannot be looked at now is left out of this list alone.
+ * Lists the delivered files that still hold what was delivered. The delivery of one that is gone counts as failed from then
+ * on. One that was edited, or cannot be looked at now, is left out of this list alone.
  */
 export function writeProjectAssetManifest(input: {
   source: SQLiteConnection;
@@ -95,7 +123,7 @@ export function writeProjectAssetManifest(input: {
     SET relative_path = NULL, status = 'failed', updated_at = ?, error = ?
     WHERE version_id = ? AND project_id = ? AND folder_id = ? AND status = 'completed'`);
   for (const { folderId, entry, fault } of deliveries) {
-    if (fault) retire.run(updatedAt, takenAwayError, entry.versionId, projectId, folderId);
+    if (fault && !fault.isEdited) retire.run(updatedAt, takenAwayError, entry.versionId, projectId, folderId);
   }
   return manifest;
 }
@@ -130,7 +158,7 @@ export function readProjectAssetManifest(input: {
     const resolveReplica = () => resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
     if (input.leaveOutChanged) return unlessClosed(() => isDelivered(resolveReplica(), entry, budget), false);
     const fault = findReplicaFault(resolveReplica(), entry, fileContentIdentity);
-    if (fault) throw invalidAssets(fault);
+    if (fault) throw invalidAssets(fault.message);
     return true;
   });
   if (isTransitional && !input.leaveOutChanged) writeJsonAtomic(path, manifest);
@@ -202,18 +230,19 @@ function findReplicaFault(
   path: string,
   { replica, contentDigest, totalBytes }: ProjectAssetManifestEntry,
   identity: FileIdentityReader,
-): string | undefined {
+): { message: string; isEdited: boolean } | undefined {
   const locator = `locator=${JSON.stringify(replica.relativeLocator)}`;
   const status = lstatSync(path, { throwIfNoEntry: false });
-  if (!status) return `Project Asset replica is missing: ${locator}`;
-  if (!status.isFile()) return `Project Asset replica is not a regular file: ${locator}`;
+  const gone = (fault: string) => ({ message: `Project Asset replica is ${fault}: ${locator}`, isEdited: false });
+  if (!status) return gone('missing');
+  if (!status.isFile()) return gone('not a regular file');
   const actual = identity(path);
   if (actual.contentHash === contentDigest && actual.byteSize === totalBytes) return undefined;
-  return (
+  const message =
     `Project Asset replica does not match the manifest: ${locator}, ` +
     `expectedBytes=${totalBytes}, actualBytes=${actual.byteSize}, ` +
-    `expectedSha256=${contentDigest}, actualSha256=${actual.contentHash}`
-  );
+    `expectedSha256=${contentDigest}, actualSha256=${actual.contentHash}`;
+  return { message, isEdited: true };
 }
 
 /** Stands with a delivery that was complete, until somebody has deleted or changed the file. It is not made up for. */

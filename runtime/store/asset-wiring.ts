@@ -1,5 +1,6 @@
 import { vevaviSelectionFootnoteToken } from '../../shared/vevavi/vevavi-reference.js';
 import { ArtifactVersionRestoreService } from '../modules/artifact-delivery/artifact-version-restore-service.js';
+import { keepEditedFiles } from '../modules/artifact-delivery/keep-edited-files.js';
 import { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
 import { MaterialProjectionService } from '../modules/artifact-delivery/material-projection-service.js';
 import { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
@@ -16,6 +17,7 @@ import { SQLiteArtifactLibraryReadRepository } from '../modules/assets/sqlite-ar
 import { SQLiteRuntimeAssetAccessRepository } from '../modules/assets/sqlite-runtime-asset-access-repository.js';
 import { VevaviItemIndex } from '../modules/assets/vevavi-item-index.js';
 import { SQLiteCardCopies } from '../modules/workspace/sqlite-card-copies.js';
+import type { EditedFile } from '../project-folder/project-assets.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -35,6 +37,7 @@ export interface AssetServices {
   listEarlyItems(): void;
   /** Runs after the start, on which it would weigh, and before a project is removed. */
   repairProjectFiles(signal: AbortSignal, onlyProjectId?: string): Promise<void>;
+  keepEditedFiles(project: { projectId: string; projectRoot: string }, files: readonly EditedFile[]): void;
   materialLibrary: MaterialLibraryService;
   cardCopies: SQLiteCardCopies;
   /** Called after a damaged database was set aside, with its path. */
@@ -89,6 +92,11 @@ export function wireAssets(
     projectArtifactDeliveryService: deliveries,
     listEarlyItems: () => listEarlyItems(database, { assetIngest, unitOfWork: built.unitOfWork }),
     repairProjectFiles: (...options) => repairProjectFiles({ repository, deliveries }, ...options),
+    keepEditedFiles: (...edits) =>
+      keepEditedFiles(
+        { repository, assetFabric, unitOfWork: built.unitOfWork, conversationCopy: built.conversationCopy },
+        ...edits,
+      ),
     cardCopies: new SQLiteCardCopies(database),
     materialLibrary: new MaterialLibraryService({
       assetFabric,

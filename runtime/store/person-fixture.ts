@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
 
@@ -61,8 +62,9 @@ export class Person {
   /** The pictures in the library of a project, with the collections that hold them. */
   picturesOf(projectId: string): { assetId: string; content: string; collection: string | null }[] {
     const stored = this.app.database
-      .prepare<[string], { assetId: string; versionId: string; collection: string | null }>(
-        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, folder.name AS collection
+      .prepare<[string], { assetId: string; versionId: string; digest: string; collection: string | null }>(
+        `SELECT entry.asset_id AS assetId, entry.pinned_version_id AS versionId, content_digest AS digest,
+                folder.name AS collection
          FROM asset_fabric_catalog_entries AS entry JOIN asset_fabric_scopes AS scope ON scope.id = entry.scope_id
          JOIN asset_fabric_versions AS version ON version.id = entry.pinned_version_id
          LEFT JOIN asset_fabric_folder_members AS member ON member.asset_id = entry.asset_id
@@ -71,12 +73,12 @@ export class Person {
       )
       .all(projectId);
     const files = this.app.rows('asset_fabric_replicas');
-    return stored.map(({ versionId, ...picture }) => {
+    return stored.map(({ versionId, digest, ...picture }) => {
       const paths = files
         .filter(({ version_id }) => version_id === versionId)
         .map((file) => String(file.runtime_locator));
-      const path = paths.find((path) => existsSync(path));
-      return { ...picture, content: path === undefined ? 'away' : readFileSync(path, 'utf8') };
+      const contents = paths.filter((path) => existsSync(path)).map((path) => readFileSync(path, 'utf8'));
+      return { ...picture, content: contents.find((content) => sha256Hex(content) === digest) ?? 'away' };
     });
   }
 

@@ -50,6 +50,7 @@ export function wireProjectPackages(
     repository: knownPackages,
     onKeptBeside: (projectId, path) => built.workspaceNotices.tellOfProject(projectId, 'notice.keptBeside', { path }),
     onClosed: (projectId, paths) => built.workspaceNotices.tellOfFiles(projectId, 'notice.closedFiles', paths),
+    keepEditedFiles: built.keepEditedFiles,
     vevaviFolders,
     transcripts: built.sessionTranscripts,
     sessions: built.sessions,

@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -13,6 +14,7 @@ import {
 import { dirname, extname, join } from 'node:path';
 import { setImmediate as turnForOthers } from 'node:timers/promises';
 import { expect } from 'vitest';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { projectManifestRelativePath, projectStateDatabaseRelativePath } from '../project-folder/project-package.js';
 import { type ListedProject, Person, type Work } from './person-fixture.js';
 
@@ -247,6 +249,24 @@ export const steps = {
       work.delete(made);
       work.set(made.replace(title, renamed), content);
     }
+  }),
+
+  /** Another program changes a picture where it was delivered to. The library has it as it was, if that is anywhere. */
+  retouch: inProject(({ me, project, number, name }) => {
+    const replicas = me.app.rows('asset_fabric_replicas');
+    const files = me.app.rows('project_artifact_deliveries').flatMap((delivery) => {
+      const path = join(project.root, String(delivery.relative_path));
+      if (delivery.project_id !== project.id || !/^(?:assets|outputs)/.test(String(delivery.relative_path))) return [];
+      const others = replicas
+        .filter(({ version_id }) => version_id === delivery.version_id)
+        .map(({ runtime_locator }) => String(runtime_locator))
+        .filter((other) => other !== path && existsSync(other));
+      const isKept = others.some((other) => sha256Hex(readFileSync(other)) === delivery.content_hash);
+      return isKept && existsSync(path) ? path : [];
+    });
+    const path = pick(files, number);
+    if (path) save(path, name('retouched'));
+    me.changed.add(project.id);
   }),
 
   renameCanvas: onCanvas(({ me, vevaviId, name }) => {

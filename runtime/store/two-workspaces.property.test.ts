@@ -74,6 +74,12 @@ const examples: Choice[][] = [
     ['putBack', false, 0],
     ['exchange', false, 0],
   ],
+  // A picture stands only in a collection, and its file in the project was edited by another program.
+  [
+    ['stock', true, 0],
+    ['retouch', true, 0],
+    ['copy', true, 0],
+  ],
   // A text is written just before the drive goes, and the drive is back after the next start.
   [
     ['rewrite', true, 0],

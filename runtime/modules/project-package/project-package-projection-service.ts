@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { copyFileAtomic, writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import type { PortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import type { EditedFile } from '../../project-folder/project-assets.js';
 import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
   keptFilesRelativePath,
@@ -38,6 +39,8 @@ export interface ProjectPackageProjectionDependencies extends Omit<ProjectTransc
   onKeptBeside: (projectId: string, folder: string) => void;
   /** Hears which files of the folder cannot be read, and are left out of the package. */
   onClosed: (projectId: string, relativePaths: readonly string[]) => void;
+  /** Brings what somebody has edited in the folder into the library, and keeps the originals. */
+  keepEditedFiles: (project: { projectId: string; projectRoot: string }, files: readonly EditedFile[]) => void;
   now: () => string;
 }
 
@@ -67,8 +70,10 @@ export class ProjectPackageProjectionService {
       ensureProjectWorkspace(source.projectRoot);
       this.#keepNewerPackage(source);
       this.#completeVevavies(source);
-      // This comes before the revision is taken, because it writes rows of the package.
+      // These come before the revision is taken, because they write rows of the package.
       reconcileProjectTranscripts({ ...this.#deps, projectId });
+      const edited = this.#deps.repository.listEditedFiles(source);
+      if (edited.length > 0) this.#deps.keepEditedFiles({ projectId, projectRoot: source.projectRoot }, edited);
       this.#write(projectId);
       this.#failed.delete(projectId);
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { PortableProjectVevavi } from '../../project-folder/portable-manifests.js';
+import type { EditedFile } from '../../project-folder/project-assets.js';
 import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
 
 export interface ProjectPackageSource {
@@ -32,6 +33,8 @@ export interface ProjectPackageProjectionRepository extends KnownPackages {
   prepare(projectId: string): void;
   /** Gives the revision to write. From now on the folder may have a package of this time. */
   begin(projectId: string, timestamp: string): number;
+  /** The delivered files that somebody has edited in the folder. */
+  listEditedFiles(project: Pick<ProjectPackageSource, 'id' | 'projectRoot'>): EditedFile[];
   /** The files that the manifest of the package names. */
   writeStateArtifacts(input: {
     projectId: string;

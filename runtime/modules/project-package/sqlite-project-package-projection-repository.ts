@@ -3,7 +3,7 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import type { FileIdentityCache } from '../../project-folder/file-identity-cache.js';
-import { writeProjectAssetManifest } from '../../project-folder/project-assets.js';
+import { type EditedFile, listEditedFiles, writeProjectAssetManifest } from '../../project-folder/project-assets.js';
 import { ProjectCheckpointWriter } from '../../project-folder/project-checkpoint-writer.js';
 import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
 import type {
@@ -132,6 +132,11 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
       )
       .pluck()
       .get(timestamp, projectId)!;
+  }
+
+  listEditedFiles({ id: projectId, projectRoot }: Pick<ProjectPackageSource, 'id' | 'projectRoot'>): EditedFile[] {
+    const identity = (filePath: string) => this.#identities.identity(filePath);
+    return listEditedFiles({ source: this.#database, projectId, projectRoot, identity });
   }
 
   writeStateArtifacts(input: Parameters<ProjectPackageProjectionRepository['writeStateArtifacts']>[0]): void {
