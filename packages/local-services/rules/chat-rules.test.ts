@@ -163,6 +163,7 @@ describe('other wishes', () => {
   it.each([
     ['Put some driving music on the canvas', '“Night Train” is on the canvas.'],
     ['放一首音乐到画布上', '《Morning Mist》已经放到画布上了。'],
+    ['给视频配上动感的音乐', '《Night Train》已经放到画布上了。'],
   ])('finds a track for "%s"', (wish, answer) => {
     const canvas = new PracticeCanvas();
     expect(canvas.say(wish)).toBe(answer);
@@ -188,11 +189,13 @@ describe('other wishes', () => {
     canvas.add({ title: 'A & B' });
     const projectFile = { projectRelativePath: "Ona's boat.png" };
     canvas.add({ title: 'Boat', items: [{ kind: 'image', projectFile }] });
+    canvas.add({ title: 'Look', text: '**Warm**\n- *calm*' });
     expect(canvas.say(wish)).toBe(answer);
     expect(canvas.calls).toEqual(['vevavi_inspect', 'bash', 'project_file_publish']);
     const [, bash] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
     expect(bash?.arguments.command).toContain(`base64 -w 0 'Ona'\\''s boat.png'`);
     expect(bash?.arguments.command).toContain('<p>A &#38; B</p>');
+    expect(bash?.arguments.command).toContain('<p><strong>Warm</strong>\n• <em>calm</em></p>');
   });
 
   it('does what the menu of a picture asks for', () => {

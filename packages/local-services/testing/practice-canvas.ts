@@ -171,7 +171,13 @@ export class PracticeCanvas {
         const { cursor = 0 } = args;
         const page = this.cards.slice(cursor, cursor + this.pageSize);
         const nextCursor = cursor + page.length < this.cards.length ? { nextCursor: cursor + page.length } : {};
-        const nodes = page.map(({ id, title, items, ...frame }) => ({ id, title, items, frame }));
+        const nodes = page.map(({ id, title, text, items, ...frame }) => ({
+          id,
+          title,
+          ...(text && { description: text }),
+          items,
+          frame,
+        }));
         return JSON.stringify({ page: nextCursor, groups: [], nodes, edges: this.edges });
       }
       case 'vevavi_resize_node': {
