@@ -1,7 +1,8 @@
 // What the commands need of the machine: a Node.js that can install, the libraries of package-lock.json and a few programs.
 // Runs before anything is installed, so it imports nothing but Node.js itself.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
@@ -168,9 +169,8 @@ function runNpm(args, work) {
 async function requireRunningNode() {
   const carried = carriedNode();
   let failure = carried && failureOf(carried);
-  // All that it needs and a bare system lacks.
   if (failure?.includes('libatomic')) {
-    if (installsDebianPackages()) await installDebianPackages(['libatomic1']);
+    if (installsDebianPackages()) await installNodeLibrary();
     failure = failureOf(carried);
     if (failure) fail('Please install libatomic (runs Node.js). On Debian or Ubuntu: sudo apt-get install libatomic1');
   }
@@ -194,20 +194,29 @@ function installsDebianPackages() {
   return process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 }
 
-async function installDebianPackages(packages) {
-  console.log(`Installing ${packages.join(', ')} with all that they need (a few minutes on a bare system) …`);
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+/** All that the Node.js of the application needs and a bare system lacks. */
+async function installNodeLibrary() {
+  await runAptGet('update');
+  await installDebianPackages(['libatomic1']);
+}
+
+const installDebianPackages = (packages) => runAptGet('install', '-y', '--no-install-recommends', ...packages);
+
+async function runAptGet(...args) {
   // A line of its progress: what it does, to which package, the percentage, a description.
   const describe = (line) => {
     const [kind, , percentage = '0'] = line.split(':');
     return `programs ${kind === 'dlstatus' ? 'downloaded' : 'installed'}: ${Math.round(Number(percentage))} %`;
   };
-  const apt = async (...args) => {
-    const { errors } = await runWithProgress('apt-get', ['-o', 'APT::Status-Fd=3', ...args], { env, describe });
-    if (errors) console.error(errors.trimEnd());
-  };
-  await apt('update');
-  await apt('install', '-y', '--no-install-recommends', ...packages);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const { errors } = await runWithProgress('apt-get', ['-o', 'APT::Status-Fd=3', ...args], { env, describe });
+  if (errors) console.error(errors.trimEnd());
+}
+
+/** The command finds the build done, or builds again and says then what is wrong. */
+async function buildAhead() {
+  const script = join(projectRoot, 'tools', 'build-folder.mjs');
+  await once(spawn(applicationNode(), [script], { cwd: projectRoot, stdio: 'ignore' }), 'close');
 }
 
 const findMissing = (wanted) =>
@@ -231,6 +240,21 @@ function adviseOn(missing, needed) {
 }
 
 /**
+ * The programs take longest by far, so that the libraries are installed beside them, and the application built, which needs
+ * only the first of their packages. Gives what is to be said when the libraries fail.
+ */
+async function installEverything(packages, libraries) {
+  console.log(`Installing ${packages.join(', ')} with all that they need (a few minutes on a bare system) …`);
+  const nodeLibrary = installNodeLibrary();
+  const programs = nodeLibrary.then(() => installDebianPackages(packages));
+  const failure = libraries.isInstalled ? undefined : await installLibraries();
+  await nodeLibrary;
+  if (!failure) await buildAhead();
+  await programs;
+  return failure;
+}
+
+/**
  * Prepares the machine. On Debian as root missing programs are installed by name; elsewhere the user learns what to
  * install.
  */
@@ -242,10 +266,9 @@ export async function prepareMachine(wantedPrograms, neededPrograms = wantedProg
   if (!installsPrograms) adviseOn(missing, neededPrograms);
   const libraries = readLibraryState();
   if (!libraries.isInstalled) await requireRegistry();
-  const [failure] = await Promise.all([
-    libraries.isInstalled ? undefined : installLibraries(),
-    installsPrograms && installDebianPackages(packagesOf(missing)),
-  ]);
+  const failure = installsPrograms
+    ? await installEverything(packagesOf(missing), libraries)
+    : !libraries.isInstalled && (await installLibraries());
   if (failure) fail(failure);
   if (!libraries.isInstalled) {
     await requireRunningNode();
