@@ -116,6 +116,7 @@ export function interactionToolLabel(tool: string, translate: Translate): string
 }
 
 const valueTexts: Readonly<Record<string, MessageKey>> = {
+  auto: 'directModel.value.auto',
   low: 'directModel.value.low',
   medium: 'directModel.value.medium',
   high: 'directModel.value.high',

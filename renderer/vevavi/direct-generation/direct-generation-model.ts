@@ -126,6 +126,7 @@ export function modelParameters(
 }
 
 const valueMessages = {
+  auto: 'directModel.value.auto',
   low: 'directModel.value.low',
   medium: 'directModel.value.medium',
   high: 'directModel.value.high',

@@ -105,7 +105,7 @@ test('what was chosen is generated', async () => {
   const { user, onGenerate } = show({ referenceNodes: references });
   await user.press('GPT Image 2');
   await user.press('Nano Banana Pro');
-  await user.press('auto');
+  await user.press('Auto');
   await user.press('16:9');
   await user.press('Ferry: drag');
   await user.press('Start generating');
@@ -134,7 +134,7 @@ test('what was entered at a card is there again after a failure and when its bar
   const { user, unmount } = open();
   await user.press('GPT Image 2');
   await user.press('Nano Banana Pro');
-  await user.press('auto');
+  await user.press('Auto');
   await user.press('16:9');
   await user.press('Ferry: drag');
   await user.press('Start generating');
