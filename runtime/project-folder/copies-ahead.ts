@@ -1,9 +1,8 @@
-import { statSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { type BigIntStats, readFileSync, statSync } from 'node:fs';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
-import { passOnSha256 } from '../../platform/known-content.js';
+import { passOnSha256, rememberOwnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { copyContentAside, copyOwnContentAside } from './copy-content.js';
+import { copyContentAside, writeFlushedAside } from './copy-content.js';
 import { flushFile } from './flush-file.js';
 import { readOwnSha256 } from './identify-file.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
@@ -21,6 +20,9 @@ export interface CopiesAheadInput {
 /** How many files are copied at once: as many as Node has threads for. */
 const copiedAtOnce = 4;
 
+/** Smaller files are read and written before another thread would have begun. */
+const smallFileBytes = 256 * 1024;
+
 /**
  * Prepares work that writes files within one synchronous step, as every change of a canvas does. They are written,
  * flushed and read before it, several at once, while others get their turn. `copyContent` and `writeFlushedText` then
@@ -37,10 +39,25 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     copies.push(copy);
     return copy;
   };
+  /** All at once, as the disk writes them then. */
+  const writeCopies = async (content: Buffer | string, count: number, source?: BigIntStats) => {
+    const sha256 = sha256Hex(content);
+    await forEachAtOnce(Array.from({ length: count }, begin), async (path) => {
+      await writeFlushedAside(path, content, source);
+      offerCopy(sha256, path);
+    });
+    return sha256;
+  };
   const copyFile = async (file: string) => {
     const before = statSync(file, { bigint: true });
     // The work says why it takes no folder.
     if (!before.isFile()) return;
+    if (before.size < smallFileBytes) {
+      const content = readFileSync(file);
+      const sha256 = await writeCopies(content, copiesOfEach, before);
+      if (content.length === Number(before.size)) rememberOwnSha256(before, sha256);
+      return;
+    }
     const first = begin();
     await copyContentAside(file, first);
     const sha256 = await readOwnSha256(first);
@@ -48,21 +65,15 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     const made = [first];
     while (made.length < copiesOfEach) {
       const path = begin();
-      await copyOwnContentAside(first, path);
+      await copyContentAside(first, path);
       made.push(path);
     }
-    // Together: the disk writes them at once.
     await forEachAtOnce(made, async (path) => void (await flushFile(path)));
     for (const path of made) offerCopy(sha256, path);
   };
-  const writeText = async (text: string) => {
-    const path = begin();
-    await writeFile(path, text, { flag: 'wx', flush: true });
-    offerCopy(sha256Hex(text), path);
-  };
   try {
     await forEachAtOnce([...new Set(files)], copyFile, copiedAtOnce);
-    await forEachAtOnce(texts, writeText, copiedAtOnce);
+    await forEachAtOnce(texts, async (text) => void (await writeCopies(text, 1)), copiedAtOnce);
     return work();
   } finally {
     dropCopies(copies);

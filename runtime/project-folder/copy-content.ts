@@ -1,11 +1,20 @@
 import { randomUUID } from 'node:crypto';
-import { type BigIntStats, chmodSync, constants, copyFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  type BigIntStats,
+  chmodSync,
+  closeSync,
+  constants,
+  copyFileSync,
+  futimesSync,
+  openSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { passOnSha256 } from '../../platform/known-content.js';
-import { flushFile, flushFileNow } from './flush-file.js';
+import { flush, flushFile, flushFileNow } from './flush-file.js';
 import { noteName } from './flush-names.js';
-import { smallFileBytes } from './identify-file.js';
 import { placeFile } from './place-file.js';
 import { takeReadyCopy, takeReadyText } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
@@ -50,10 +59,34 @@ export async function copyContentAside(source: string, target: string): Promise<
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
-/** Copies a file that was just written. A small one is copied before another thread could begin. */
-export async function copyOwnContentAside(source: string, target: string): Promise<void> {
-  if (statSync(source).size < smallFileBytes) copyFileSync(source, target, mode);
-  else await copyFile(source, target, mode);
+/**
+ * Writes a new file that survives a power cut, with the rights and times of the file that it is a copy of. Only the flush
+ * leaves this thread, because to wait for another takes longer than to write a small file.
+ */
+export async function writeFlushedAside(
+  path: string,
+  content: string | Uint8Array,
+  source?: BigIntStats,
+): Promise<void> {
+  const file = openSync(path, 'wx', source && Number(source.mode & 0o777n));
+  try {
+    writeFileSync(file, content);
+    if (source) {
+      openToReadersOfFolder(source, path);
+      keepTimes(source, file);
+    }
+    await flush(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+function keepTimes({ atimeNs, mtimeNs }: BigIntStats, copy: number): void {
+  try {
+    futimesSync(copy, Number(atimeNs) / 1e9, Number(mtimeNs) / 1e9);
+  } catch {
+    // Some drives let nobody set them, and the content is what counts.
+  }
 }
 
 /**

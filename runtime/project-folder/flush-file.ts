@@ -2,7 +2,7 @@ import { accessSync, closeSync, constants, fsync, fsyncSync, openSync } from 'no
 import { promisify } from 'node:util';
 import { withOpenFile } from './identify-file.js';
 
-const flush = promisify(fsync);
+export const flush = promisify(fsync);
 
 /**
  * Answers whether what the file holds survives a power cut from now on. Only the flush itself leaves this thread, because

@@ -1,18 +1,7 @@
 import { createHash, webcrypto } from 'node:crypto';
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  openSync,
-  readFileSync,
-  readSync,
-  statSync,
-} from 'node:fs';
+import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
 import { type FileHandle, open, readFile } from 'node:fs/promises';
 import { knownSha256, largeFileBytes, rememberOwnSha256, rememberSha256 } from '../../platform/known-content.js';
-import { sha256Hex } from '../../platform/sha256-hex.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
 
 export interface FileContentIdentity {
@@ -28,9 +17,6 @@ export interface FileIdentityMessages {
 }
 
 const chunkBytes = 1024 ** 2;
-
-/** A file of ours below this size is read or copied before another thread would have begun. */
-export const smallFileBytes = 256 * 1024;
 
 /** Windows lacks both flags. Without O_NONBLOCK a named pipe would keep us waiting for somebody who writes to it. */
 const followingLinks = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -84,7 +70,6 @@ export async function readOwnSha256(filePath: string): Promise<string> {
 }
 
 async function hashOwnFile(filePath: string, byteSize: number): Promise<string> {
-  if (byteSize < smallFileBytes) return sha256Hex(readFileSync(filePath));
   if (byteSize >= largeFileBytes) return (await readFileIdentity(filePath, ownFileMessages)).contentHash;
   return Buffer.from(await webcrypto.subtle.digest('SHA-256', await readFile(filePath))).toString('hex');
 }
