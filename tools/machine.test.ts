@@ -53,6 +53,7 @@ it.runIf(installsPackages)(
   'builds while programs are being installed, and leaves it to the command to speak of it',
   () => {
     const folder = temporaryFolder();
+    // It goes on until it has seen the build, or for ten seconds.
     const installer = `case "$*" in *zenity*)
     for moment in 0 1 2 3 4 5 6 7 8 9; do [ -e '${folder}/built' ] && exec /bin/mv '${folder}/built' '${folder}/seen'; /bin/sleep 1; done
   esac`;
@@ -60,6 +61,7 @@ it.runIf(installsPackages)(
     const { stdout, status } = prepareMachine("['dialogs'], []", { folder, installer, build });
     expect(stdout).toMatch(/^Installing zenity .*\nPrepared\n$/);
     expect(status).toBe(0);
+    expect(existsSync(join(folder, 'seen'))).toBe(true);
   },
 );
 
