@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type LocalServices, startLocalServices } from '../packages/local-services/index.js';
 import { sha256Hex } from '../platform/sha256-hex.js';
 import { AmbrelCliService } from '../runtime/ambrel-cli/ambrel-cli-service.js';
@@ -12,6 +13,8 @@ import { detectHostRuntimes } from '../runtime/infrastructure/process/host-runti
 import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import type { Benchmark } from './benchmark.js';
 
+/** Nobody decides sooner whether to pay. */
+const timeToReadMs = 1_000;
 const command = ['qwen-image-edit', '--prompt', 'The boat, but blue', '--image'];
 
 let folder: string;
@@ -48,19 +51,23 @@ export default {
     });
   },
 
-  subject: () =>
-    timeToOrder(() => {
-      const args = [...command, '{{asset:0}}'];
-      const input = { mode: 'execute', args, cwdId: 'project', assetVersionIds: [picture.assetRef.versionId] };
-      return cli.run({
-        sessionId: picture.sessionId,
-        mode: 'execute',
-        args,
-        cwdId: 'project',
-        managedAssets: [picture],
-        approval: { agentRunId: 'run', toolCallId: 'call', input },
-      });
-    }),
+  async subject() {
+    const args = [...command, '{{asset:0}}'];
+    const call = {
+      sessionId: picture.sessionId,
+      mode: 'execute',
+      args,
+      cwdId: 'project',
+      managedAssets: [picture],
+    } as const;
+    const end = cli.prepare(() => call); // as the application does when it asks
+    await pause(timeToReadMs);
+    const input = { mode: 'execute', args, cwdId: 'project', assetVersionIds: [picture.assetRef.versionId] };
+    const approval = { agentRunId: 'run', toolCallId: 'call', input };
+    const time = await timeToOrder(() => cli.run({ ...call, approval }));
+    end();
+    return time;
+  },
 
   baseline: () =>
     timeToOrder(async () => {

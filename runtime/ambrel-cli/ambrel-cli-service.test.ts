@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { build } from 'vite';
@@ -47,6 +47,7 @@ async function openCli(host?: HostDetectionOptions) {
   const getCredential = vi.fn(async () => credential);
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const commandExecution = createPlatformCommandExecution(host);
   const cli = new AmbrelCliService({
     projectShell: {
       locations: () => [
@@ -58,7 +59,7 @@ async function openCli(host?: HostDetectionOptions) {
     cliPath,
     getCredential,
     requireApproval,
-    commandExecution: createPlatformCommandExecution(host),
+    commandExecution,
     sandbox: detectHostRuntimes(host).sandbox,
   });
   return {
@@ -68,6 +69,7 @@ async function openCli(host?: HostDetectionOptions) {
     accessToken,
     requireApproval,
     getCredential,
+    commandExecution,
     inspect: (...args: string[]) => cli.run({ sessionId: 'session', mode: 'inspect', args }),
     execute: (args: string[], changes: Partial<AmbrelCliRunInput> = {}) => {
       const assetVersionIds = changes.managedAssets?.map(({ assetRef }) => assetRef.versionId);
@@ -131,6 +133,31 @@ itConfines.each(confinements)('sees through %s only the files of a folder that t
     expect(await execute(['z-image', '--image', path])).toMatchObject({ status: 'failed', exitCode: 1 });
   }
   expect(await services.requests('run-create')).toHaveLength(1);
+});
+
+itConfines('orders with the program that has waited for the yes, unless its files are others by now', async () => {
+  const { cli, execute, project, services, commandExecution } = await openCli();
+  const run = vi.spyOn(commandExecution, 'run');
+  const [picture, newer] = ['boat.png', 'newer.png'].map((name) => join(project, name)) as [string, string];
+  writeFileSync(picture, 'a boat');
+  writeFileSync(newer, 'a ship');
+  const args = ['z-image', '--image', 'boat.png'];
+  const prepare = () => cli.prepare(() => ({ sessionId: 'session', mode: 'execute', cwdId: 'project', args }));
+  const ordered = { status: 'completed', providerStatus: 'running' };
+
+  const endFirst = prepare();
+  expect(await execute(args)).toMatchObject(ordered);
+  endFirst();
+  expect(run).toHaveBeenCalledTimes(1);
+
+  const endSecond = prepare();
+  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(2));
+  renameSync(newer, picture);
+  expect(await execute(args)).toMatchObject(ordered);
+  expect(run).toHaveBeenCalledTimes(3);
+  endSecond();
+  expect((await run.mock.results[1]!.value).exitCode).toBeNull();
+  expect(await services.requests('run-create')).toHaveLength(2);
 });
 
 itConfines('orders where only the proxy of the user finds the online services', async () => {

@@ -23,10 +23,12 @@ import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import type { AmbrelCliMode } from './ambrel-cli-routing.js';
 import { ambrelCliRuntimeBundleManifest, resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
 import { type AmbrelCliParsedOutput, parseAmbrelCliOutput, saysNeverPlaced } from './parse-ambrel-cli-output.js';
+import { type ProgramCommand, WaitingProgram } from './waiting-program.js';
 
 export const shippedAmbrelCliVersion = '0.2.21';
 
-export interface AmbrelCliRunInput {
+/** What the user is asked about before it may cost something. */
+export interface AmbrelCliCall {
   sessionId: string;
   mode: AmbrelCliMode;
   /** The arguments without the name of the program. */
@@ -36,12 +38,15 @@ export interface AmbrelCliRunInput {
   /** What `{{asset:0}}` and so on stand for. */
   managedAssets?: readonly AssetAccessDescriptor[];
   timeoutMs?: number;
+}
+
+export interface AmbrelCliRunInput extends AmbrelCliCall {
   signal?: AbortSignal;
   /** Orders with the same key are one order to the service, and it can be asked for by it. */
   idempotencyKey?: string;
   /** The account whose order it is. Nothing runs while somebody else is signed in. */
   accountId?: string;
-  /** Right before the program is started: whatever fails earlier has ordered nothing. */
+  /** Right before the program hears of its order: whatever fails earlier has ordered nothing. */
   onStart?(): void;
   /** Called as soon as the program says under which id it has ordered something, long before it ends. */
   onOrdered?(executionId: string): void;
@@ -92,6 +97,8 @@ export class AmbrelCliService {
   readonly #deps: AmbrelCliServiceDependencies;
   readonly #nodeRuntime: string;
   readonly #runs = new Map<string, Set<AbortController>>();
+  /** The programs that wait for the user's yes, some of them still on their way into the sandbox. */
+  readonly #waiting = new Set<Promise<WaitingProgram | undefined>>();
   #cliPath: string;
 
   constructor(deps: AmbrelCliServiceDependencies) {
@@ -118,63 +125,45 @@ export class AmbrelCliService {
     return runs !== undefined;
   }
 
+  /**
+   * Starts the program for a call about which the user is still asked, so that the order leaves at once after the yes. Gives
+   * what ends it again, unless it was ordered.
+   */
+  prepare(describeCall: () => AmbrelCliCall): () => void {
+    const prepare = async () => {
+      const call = describeCall();
+      const { command } = await this.#commandOf(call, await this.#credentialFor(call));
+      return new WaitingProgram(this.#deps.commandExecution, command);
+    };
+    const preparing = prepare().catch(() => undefined); // whoever runs the call hears why that cannot be
+    this.#waiting.add(preparing);
+    return () => {
+      if (this.#waiting.delete(preparing)) void preparing.then((program) => program?.end());
+    };
+  }
+
   /** Throws only before a process has run. However that ends is a result. */
   async run(input: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
-    const { sessionId, mode, args } = input;
+    const { mode, args } = input;
     checkAmbrelCliArguments(args, mode);
     if (mode === 'execute') this.#requireApproved(input);
-    if (!existsSync(this.#cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
-    // The sandbox shows real folders, not the links that lead there.
-    const cliPath = followsLinks ? realpathSync(this.#cliPath) : this.#cliPath;
-    const credential = isLocalInspection(args) ? undefined : await this.#deps.getCredential?.();
-    if (!credential && !isLocalInspection(args)) throw new Error('Sign in to Ambrel first');
+    const credential = await this.#credentialFor(input);
     refuseOtherAccount(input, credential);
     if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
 
-    const assets = await verifyAssets(input);
-    const resolvedArgs = materializeManagedAssetArgs(
-      withDefaultSafeGenerate(args, mode),
-      assets.length,
-      (index) => assets[index]!,
-    );
-    checkAmbrelCliArguments(resolvedArgs, mode);
-    const { label: cwdLabel, path: folder } = this.#workingDirectory(input);
-    const [home, temporary] = ['home', 'tmp'].map((name) => join(this.#deps.sessionsRoot, sessionId, name)) as [
-      string,
-      string,
-    ];
-    for (const place of [home, temporary]) mkdirSync(place, { recursive: true });
-    const sandbox = this.#deps.sandbox();
-    if (!runsOwnPrograms(sandbox)) {
-      const { unavailableReason = 'The current platform has no trusted Sandbox Runner' } = sandbox;
-      throw new Error(`${unavailableReason}; Ambrel CLI execution was denied`);
-    }
-    const files = namedFiles(resolvedArgs, folder);
-
-    const runtimeBundles = preflightRuntimeBundles({
-      manifests: [ambrelCliRuntimeBundleManifest(this.#nodeRuntime, cliPath)],
-    });
+    const { command, assets, cwdLabel } = await this.#commandOf(input, credential);
+    const waiting = mode === 'execute' ? await this.#takeWaiting(command) : undefined;
+    const program = waiting ?? new WaitingProgram(this.#deps.commandExecution, command);
     input.onStart?.();
     const result = await this.#whileCancellable(input, (signal) =>
-      this.#deps.commandExecution.run({
-        executable: this.#nodeRuntime,
-        isOwnProgram: true,
-        arguments: [...nodeOptions, cliPath, ...resolvedArgs],
-        // It sends data away, so of the folder it sees the files alone that the call names.
-        cwd: files.length > 0 ? folder : temporary,
-        readRoots: [home, temporary, ...files, ...assets],
-        writeRoots: [home, temporary],
-        network: 'public',
-        admittedOrigins: credential ? localOrigins(credential.openApiBaseUrl) : [],
-        ...(credential && { trustedHost: new URL(credential.openApiBaseUrl).hostname }),
-        automationBundleIds: [],
-        runtimeBundles,
+      program.order({
         environment: {
-          ...environmentOf({ home, temporary, credential }),
+          ...(credential && {
+            AMBREL_API_KEY: `Bearer ${credential.accessToken}`,
+            AMBREL_BASE_URL: credential.openApiBaseUrl,
+          }),
           ...(input.idempotencyKey && { AMBREL_IDEMPOTENCY_KEY: input.idempotencyKey }),
         },
-        timeoutMs: timeoutOf(input),
-        maxOutputBytes: ambrelCliLimits.maxOutputBytes,
         signal,
         ...(input.onOrdered && { onOutput: tellOrder(input.onOrdered) }),
       }),
@@ -205,6 +194,69 @@ export class AmbrelCliService {
     return { mode, cwdLabel, status, ...(exitCode !== null && { exitCode }), output, ...parsed };
   }
 
+  async #credentialFor({ args }: AmbrelCliCall): Promise<RuntimeCredential | undefined> {
+    if (isLocalInspection(args)) return undefined;
+    const credential = await this.#deps.getCredential?.();
+    if (!credential) throw new Error('Sign in to Ambrel first');
+    return credential;
+  }
+
+  async #takeWaiting(command: ProgramCommand): Promise<WaitingProgram | undefined> {
+    for (const preparing of this.#waiting) {
+      const program = await preparing;
+      if (program?.isReadyFor(command) && this.#waiting.delete(preparing)) return program;
+    }
+    return undefined;
+  }
+
+  /** The program with all that it may see, and nothing of who orders. */
+  async #commandOf(input: AmbrelCliCall, credential: RuntimeCredential | undefined) {
+    const { sessionId, mode, args } = input;
+    if (!existsSync(this.#cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
+    // The sandbox shows real folders, not the links that lead there.
+    const cliPath = followsLinks ? realpathSync(this.#cliPath) : this.#cliPath;
+    const assets = await verifyAssets(input);
+    const resolvedArgs = materializeManagedAssetArgs(
+      withDefaultSafeGenerate(args, mode),
+      assets.length,
+      (index) => assets[index]!,
+    );
+    checkAmbrelCliArguments(resolvedArgs, mode);
+    const { label: cwdLabel, path: folder } = this.#workingDirectory(input);
+    const [home, temporary] = ['home', 'tmp'].map((name) => join(this.#deps.sessionsRoot, sessionId, name)) as [
+      string,
+      string,
+    ];
+    for (const place of [home, temporary]) mkdirSync(place, { recursive: true });
+    const sandbox = this.#deps.sandbox();
+    if (!runsOwnPrograms(sandbox)) {
+      const { unavailableReason = 'The current platform has no trusted Sandbox Runner' } = sandbox;
+      throw new Error(`${unavailableReason}; Ambrel CLI execution was denied`);
+    }
+    const files = namedFiles(resolvedArgs, folder);
+
+    const command: ProgramCommand = {
+      executable: this.#nodeRuntime,
+      isOwnProgram: true,
+      arguments: [...nodeOptions, cliPath, ...resolvedArgs],
+      // It sends data away, so of the folder it sees the files alone that the call names.
+      cwd: files.length > 0 ? folder : temporary,
+      readRoots: [home, temporary, ...files, ...assets],
+      writeRoots: [home, temporary],
+      network: 'public',
+      admittedOrigins: credential ? localOrigins(credential.openApiBaseUrl) : [],
+      ...(credential && { trustedHost: new URL(credential.openApiBaseUrl).hostname }),
+      automationBundleIds: [],
+      runtimeBundles: preflightRuntimeBundles({
+        manifests: [ambrelCliRuntimeBundleManifest(this.#nodeRuntime, cliPath)],
+      }),
+      environment: environmentOf(home, temporary),
+      timeoutMs: timeoutOf(input),
+      maxOutputBytes: ambrelCliLimits.maxOutputBytes,
+    };
+    return { command, assets, cwdLabel };
+  }
+
   #requireApproved({ sessionId, args, cwdId, managedAssets = [], timeoutMs, approval }: AmbrelCliRunInput): void {
     if (!approval) throw new Error('Ambrel paid execution requires durable user approval');
     const assetVersionIds = managedAssets.map(({ assetRef }) => assetRef.versionId);
@@ -212,7 +264,7 @@ export class AmbrelCliService {
     this.#deps.requireApproval({ ...approval, sessionId });
   }
 
-  #workingDirectory({ sessionId, cwdId }: AmbrelCliRunInput): { label: string; path: string } {
+  #workingDirectory({ sessionId, cwdId }: AmbrelCliCall): { label: string; path: string } {
     const wanted = !cwdId || cwdId === sessionId ? 'session' : cwdId;
     const location = this.#deps.projectShell.locations(sessionId).find(({ id }) => id === wanted);
     if (!location) throw new Error('Ambrel CLI working directory is outside the current Project');
@@ -256,7 +308,7 @@ function tellOrder(onOrdered: (executionId: string) => void): (output: string) =
 const followsLinks = process.platform !== 'win32';
 const nodeOptions = followsLinks ? [] : ['--preserve-symlinks', '--preserve-symlinks-main'];
 
-function timeoutOf({ mode, timeoutMs }: AmbrelCliRunInput): number {
+function timeoutOf({ mode, timeoutMs }: AmbrelCliCall): number {
   const wanted = timeoutMs || (mode === 'execute' ? usualExecuteTimeoutMs : usualInspectTimeoutMs);
   return Math.min(Math.max(wanted, 1_000), ambrelCliLimits.maxTimeoutMs);
 }
@@ -269,7 +321,7 @@ function refuseOtherAccount({ accountId }: AmbrelCliRunInput, credential: Runtim
 }
 
 /** The real places of the assets, each of which is exactly what was approved. */
-async function verifyAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliRunInput): Promise<string[]> {
+async function verifyAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliCall): Promise<string[]> {
   const { maxManagedAssets } = ambrelCliLimits;
   if (managedAssets.length > maxManagedAssets) {
     throw new Error(`Ambrel CLI accepts at most ${maxManagedAssets} managed assets`);
@@ -316,15 +368,7 @@ function localOrigins(baseUrl: string): string[] {
   return protocol === 'http:' && hostname === '127.0.0.1' ? [origin] : [];
 }
 
-function environmentOf({
-  home,
-  temporary,
-  credential,
-}: {
-  home: string;
-  temporary: string;
-  credential?: RuntimeCredential;
-}): Record<string, string> {
+function environmentOf(home: string, temporary: string): Record<string, string> {
   const { PATH = '/usr/bin:/bin:/usr/sbin:/sbin', LANG = 'en_US.UTF-8', LC_ALL = LANG } = process.env;
   return {
     HOME: home,
@@ -333,10 +377,6 @@ function environmentOf({
     LANG,
     LC_ALL,
     TERM: 'xterm-256color',
-    ...(credential && {
-      AMBREL_API_KEY: `Bearer ${credential.accessToken}`,
-      AMBREL_BASE_URL: credential.openApiBaseUrl,
-    }),
   };
 }
 

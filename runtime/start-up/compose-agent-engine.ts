@@ -49,7 +49,7 @@ export interface RuntimeParts extends CommandParts {
   tools: RuntimeToolComposition;
   providerRecovery: ProviderReconciliation;
   structuredSkillScripts?: StructuredSkillScriptService;
-  ambrelCli: Pick<AmbrelCliService, 'run'>;
+  ambrelCli: Pick<AmbrelCliService, 'run' | 'prepare'>;
   skills: InstalledSkills;
   componentUpdates: RuntimeComponentUpdates;
   musicPackageForSession(sessionId: string): SessionMusicPackage;

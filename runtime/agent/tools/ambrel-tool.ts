@@ -143,28 +143,46 @@ async function generate(
   if (!isFetch) assertFallbackAllowed(context, input);
   assertTargetIsFree(context, input);
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
-  const approval = await approvalRuntime.request({
-    ...call,
-    ...paidGenerationApproval(),
-    capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    ...(isFetch ? fetchQuestion(context) : generationQuestion(context, input)),
-    signal: context.signal,
-  });
-  return runApproved(context, approval, {
-    async run() {
-      // While the question stood, the user may have begun something at the card.
-      assertTargetIsFree(context, input);
-      try {
-        return jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) }));
-      } catch (error) {
-        if (reasonOf(error)?.code === outOfPoints) approvalRuntime.withdrawPaid(agentRunId, notStartedWithoutPoints);
-        throw error;
-      }
-    },
-    kept: ({ details }) => details,
-    failure: 'Paid Ambrel execution failed',
-  });
+  let endPrepared = () => {};
+  const prepare = () => {
+    endPrepared = prepareOrder(context, input);
+  };
+  try {
+    const approval = await approvalRuntime.request({
+      ...call,
+      ...paidGenerationApproval(),
+      capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+      ...(isFetch ? fetchQuestion(context) : generationQuestion(context, input, prepare)),
+      signal: context.signal,
+    });
+    return await runApproved(context, approval, {
+      async run() {
+        // While the question stood, the user may have begun something at the card.
+        assertTargetIsFree(context, input);
+        try {
+          return jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) }));
+        } catch (error) {
+          if (reasonOf(error)?.code === outOfPoints) approvalRuntime.withdrawPaid(agentRunId, notStartedWithoutPoints);
+          throw error;
+        }
+      },
+      kept: ({ details }) => details,
+      failure: 'Paid Ambrel execution failed',
+    });
+  } finally {
+    endPrepared();
+  }
 }
+
+/** While the user reads the question, all is made ready that costs nothing. Gives what ends that again. */
+const prepareOrder = (
+  { ambrelCli, services, sessionId }: PiRunContext,
+  { args, cwdId, timeoutMs, assetVersionIds }: AmbrelCliExecuteInput,
+): (() => void) =>
+  ambrelCli.prepare(() => {
+    const managedAssets = assetVersionIds.map((id) => services.materialLibrary.resolveAccess(sessionId, id));
+    return { sessionId, mode: 'execute', args, cwdId, timeoutMs, managedAssets };
+  });
 
 /** `status <id>` orders nothing. It brings what was ordered before. */
 const fetchesOrder = ({ args }: { args: readonly string[] }) => args[0] === 'status';
@@ -177,7 +195,7 @@ const sessionGrant = {
 const outOfPoints = 'ambrel_balance_insufficient';
 const notStartedWithoutPoints = 'Not started: the account has too few power points for what came before';
 
-function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput) {
+function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput, prepare: () => void) {
   const { args, title = wishOf({ input, provider: '' }) } = input;
   const modelRoute = ambrelCliModelRoute(args);
   const begunAt = new Date().toISOString();
@@ -188,6 +206,7 @@ function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput)
     const mayCostTwice = context.services.providerExecutions
       .listLeftOrders(context.vevaviId)
       .some(({ execution, targetNodeId }) => !execution.externalExecutionId && targetNodeId === input.targetNodeId);
+    prepare();
     return {
       kind: 'ambrelCli.generate',
       modelRoute,

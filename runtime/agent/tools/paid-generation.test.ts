@@ -35,9 +35,14 @@ type Answer = string | Error | (Pick<AmbrelCliRunResult, 'status' | 'exitCode' |
 function openGeneration(...answers: Answer[]) {
   const calls: Pick<AmbrelCliRunInput, 'mode' | 'args' | 'idempotencyKey'>[] = [];
   const balances: number[] = [];
+  const prepared: ('ready' | 'ended')[] = [];
   const media = vi.fn(async () => new Response(new Uint8Array(picture), { headers: { 'content-type': 'image/png' } }));
   const generation = {
     ambrelCli: {
+      prepare() {
+        prepared.push('ready');
+        return () => prepared.push('ended');
+      },
       async run({ mode, args, idempotencyKey, onStart }: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
         calls.push({ mode, args, ...(idempotencyKey && { idempotencyKey }) });
         const answer = answers.shift();
@@ -67,6 +72,7 @@ function openGeneration(...answers: Answer[]) {
     ...agent,
     calls,
     balances,
+    prepared,
     media,
     journal: () => agent.services.providerExecutions.list(),
     /** Generates with the user's consent. */
@@ -108,12 +114,14 @@ it('asks before it pays, and puts the picture on the canvas and into the project
 });
 
 it('says what the same has taken last time', async () => {
-  const { generate, call, asked, answer } = openGeneration(delivered);
+  const { generate, call, asked, answer, prepared } = openGeneration(delivered);
   await generate();
   const again = call('ambrel_cli', { args: ['z-image', '--prompt', 'A ship'] });
   expect(await asked()).toMatchObject({ notice: { title: 'A ship', lastPoints: 10 } });
+  expect(prepared).toEqual(['ready', 'ended', 'ready']);
   answer('deny');
   await expect(again).rejects.toThrow('declined');
+  expect(prepared).toHaveLength(4);
 });
 
 it('asks for no more generations of an answer once the points have run out', async () => {

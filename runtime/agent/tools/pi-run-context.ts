@@ -26,7 +26,7 @@ export interface PiRunServices {
   services: StoreServices;
   capabilityRuntime: CapabilityRuntime;
   /** The program that tells what generation offers and has made; what costs runs as a durable task. */
-  ambrelCli: Pick<AmbrelCliService, 'run'>;
+  ambrelCli: Pick<AmbrelCliService, 'run' | 'prepare'>;
   approvalRuntime: ApprovalRuntime;
   browserInteractions: LiveBrowserInteractionRegistry;
   projectShell: Pick<ProjectShellService, 'agentLocation'>;

@@ -35,7 +35,7 @@ export class BubblewrapRunner implements SandboxRunner {
   }
 
   async run(request: SandboxRunnerRequest): Promise<SandboxCommandResult> {
-    const { networkAccess, networkProxyPort, serveProxy, executable } = request;
+    const { networkAccess, networkProxyPort, serveProxy, executable, laterEnvironment } = request;
     if (request.automationBundleIds.length > 0) {
       throw new Error('Only macOS lets a command control other applications');
     }
@@ -73,7 +73,7 @@ export class BubblewrapRunner implements SandboxRunner {
           child.once('message', async (_, socket) => {
             try {
               await serveProxy?.(socket as Server);
-              child.send('served', () => {}); // it may have been stopped meanwhile
+              child.send((await laterEnvironment) ?? {}, () => {}); // it may have been stopped meanwhile
             } catch (error) {
               child.emit('error', error);
             }

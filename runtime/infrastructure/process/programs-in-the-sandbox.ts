@@ -23,12 +23,15 @@ function openProxyPort(port: number): void {
   setInterval(() => process.connected || process.exit(1), 1_000);
 }
 
-/** Opens that port without a process of its own, which would take as long to start as the program itself. */
+/**
+ * Opens that port without a process of its own, which would take as long to start as the program itself. The answer holds what
+ * the program was still to learn, for which it may have waited long.
+ */
 async function openOwnProxyPort(port: number): Promise<void> {
   const server = process.getBuiltinModule('node:net').createServer();
-  const isServed = new Promise((resolve) => process.once('message', resolve));
+  const answer = new Promise<object>((resolve) => process.once('message', resolve));
   server.listen(port, '127.0.0.1', () => process.send!('listening', server));
-  await isServed;
+  Object.assign(process.env, await answer);
   server.close();
   process.disconnect!();
 }

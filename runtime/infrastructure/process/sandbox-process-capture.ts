@@ -2,7 +2,10 @@ import type { ChildProcess } from 'node:child_process';
 import type { SandboxCommandResult, SandboxRunnerRequest } from './sandbox-runner.js';
 
 export interface SandboxProcess
-  extends Pick<SandboxRunnerRequest, 'timeoutMs' | 'maxOutputBytes' | 'keepsEndOfOutput' | 'signal' | 'onOutput'> {
+  extends Pick<
+    SandboxRunnerRequest,
+    'timeoutMs' | 'laterEnvironment' | 'maxOutputBytes' | 'keepsEndOfOutput' | 'signal' | 'onOutput'
+  > {
   start(): ChildProcess;
   /** Ends the process with everything that it has started. Asked twice: first politely, then for good. */
   end(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void;
@@ -19,10 +22,11 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
     return Promise.resolve({ exitCode: null, output: '', spawnError: error as Error });
   }
   return new Promise((resolve) => {
-    const { timeoutMs, maxOutputBytes, keepsEndOfOutput, signal, onOutput } = run;
+    const { timeoutMs, laterEnvironment, maxOutputBytes, keepsEndOfOutput, signal, onOutput } = run;
     let output = '';
     let bytesLeft = maxOutputBytes;
     let terminationReason: SandboxCommandResult['terminationReason'];
+    let timeout: NodeJS.Timeout | undefined;
     let killing: NodeJS.Timeout | undefined;
     let isSettled = false;
     let isOutputShortened = false;
@@ -43,7 +47,11 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
       output = end;
     };
     const cancel = () => stop('cancelled');
-    const timeout = setTimeout(() => stop('timed_out'), timeoutMs).unref();
+    const startClock = () => {
+      if (!isSettled) timeout = setTimeout(() => stop('timed_out'), timeoutMs).unref();
+    };
+    if (laterEnvironment) laterEnvironment.then(startClock, () => stop('cancelled'));
+    else startClock();
 
     for (const pipe of [child.stdout!, child.stderr!]) {
       const decoder = new TextDecoder();

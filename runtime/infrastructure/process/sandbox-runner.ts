@@ -26,6 +26,11 @@ export interface SandboxCommandRequest {
   runtimeBundles: readonly RuntimeBundleManifest[];
   /** All of it: a command gets nothing of the runtime's own environment. Secrets belong here, never in arguments. */
   environment: Readonly<Record<string, string>>;
+  /**
+   * More of it, for which a program of ours with the network `public` waits in its sandbox. Its time begins only then. It ends
+   * when this fails.
+   */
+  laterEnvironment?: Promise<Readonly<Record<string, string>>>;
   timeoutMs: number;
   maxOutputBytes: number;
   /** True for a command whose files matter more than its words: it may print on, and the end of its output is kept. */

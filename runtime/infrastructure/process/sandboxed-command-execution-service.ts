@@ -36,9 +36,10 @@ export class SandboxedCommandExecutionService {
     network,
     admittedOrigins,
     trustedHost,
-    ...request
+    ...command
   }: SandboxCommandRequest): Promise<SandboxedCommandOutcome> {
-    const runner = this.#runner(request);
+    const runner = this.#runner(command);
+    const request = runner.backend === 'bubblewrap' ? command : await withWholeEnvironment(command);
     // That sandbox keeps commands from private networks by itself.
     const hasOwnFilter = runner.backend === 'windows-restricted-runner';
     if (network === 'all' && hasOwnFilter) {
@@ -49,6 +50,14 @@ export class SandboxedCommandExecutionService {
     }
     return runClassified(runner, { ...request, networkAccess: network !== 'none' });
   }
+}
+
+/** Where no program can wait in its sandbox, it starts when everything is known. */
+async function withWholeEnvironment({
+  laterEnvironment,
+  ...command
+}: Omit<SandboxCommandRequest, 'network' | keyof CommandNetworkOptions>) {
+  return { ...command, environment: { ...command.environment, ...(await laterEnvironment) } };
 }
 
 async function runThroughProxy(
