@@ -63,7 +63,7 @@ it('lists a page that somebody has edited beside the original, also where the fo
   // The next edit takes the place of the last one.
   edit(half);
   const both = [
-    ['Timetable (edited).html', half],
+    ['Edited Timetable.html', half],
     ['Timetable.html', original],
   ];
   expect(libraryOf(app, sessionId)).toEqual(both);
@@ -74,7 +74,7 @@ it('lists a page that somebody has edited beside the original, also where the fo
   writeFileSync(join(copy.root, 'outputs/web/Timetable.html'), '<p>Closed</p>');
   copy.other.services.projectPackageSchedule.persistProjectPackage(copy.projectId);
   const third = openCopy(copy.root);
-  expect(libraryOf(third.other, third.sessionId)).toEqual([['Timetable (edited).html', '<p>Closed</p>'], both[1]]);
+  expect(libraryOf(third.other, third.sessionId)).toEqual([['Edited Timetable.html', '<p>Closed</p>'], both[1]]);
 });
 
 it('lists nothing new for a page that is being synchronised, or was put back', async () => {
@@ -90,5 +90,5 @@ it('lists nothing new for a page that is being synchronised, or was put back', a
   editAgain(half);
   editAgain(original);
   const { other, sessionId: there } = openCopy(another.root);
-  expect(libraryOf(other, there)).toEqual([['Timetable (edited).html', half], ...alone]);
+  expect(libraryOf(other, there)).toEqual([['Edited Timetable.html', half], ...alone]);
 });

@@ -5,7 +5,7 @@ export const conversationCopyEnUs = Object.freeze({
   'artifact.localPublished': 'Published the local artifact “{{title}}”.',
 
   'asset.localCopied': 'Copied {{count}} local {{count:asset|assets}} into the current Vevavi directory.',
-  'asset.edited': '{{name}} (edited)',
+  'asset.edited': 'Edited {{name}}',
   'asset.musicApplied': 'Applied the music “{{title}}” to the current audio Node.',
 
   'ambrel.savedToVevavi':

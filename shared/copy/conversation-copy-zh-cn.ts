@@ -6,7 +6,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'artifact.localPublished': '已发布本地文件「{{title}}」。',
 
   'asset.localCopied': '已将 {{count}} 项本地素材复制到当前画布目录。',
-  'asset.edited': '{{name}}（已修改）',
+  'asset.edited': '已修改 {{name}}',
   'asset.musicApplied': '已将音乐「{{title}}」用于当前音频节点。',
 
   'ambrel.savedToVevavi': 'Ambrel CLI 已保存 {{count}} 个媒体文件到本地并放入画布。',
