@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
-import { type Browser, chromium, selectors } from 'playwright-core';
+import { join } from 'node:path';
+import type { Browser } from 'playwright-core';
 import type { BrowserProcessOptions, BrowserRequest, BrowserStarted } from './browser-process-messages.js';
-import { BrowserWork } from './browser-work.js';
-import { createPageReader, pageReaderName } from './page-reader.js';
+import { browserSwitches, launchBrowser } from './launch-browser.js';
 
 // A process of its own that has the agent's browser and outlives nobody: when the runtime lets go of it, or is killed, it
 // ends the browser and removes what that has written. It also does all work with pages, so that a page that sends huge
@@ -10,32 +10,30 @@ import { createPageReader, pageReaderName } from './page-reader.js';
 
 const gracefulEndMs = 3_000;
 const options = JSON.parse(process.argv[2] ?? '') as BrowserProcessOptions;
+const starting = startBrowser();
 
-const environment = { ...process.env };
-// Of its own accord the browser reaches nobody: only pages have a proxy.
-for (const name of Object.keys(environment)) if (/_proxy$/i.test(name)) delete environment[name];
-// The driver makes the profile in the folder for temporary files. The browser itself keeps the real one: the paths of its
-// sockets must be short.
-for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = options.folder;
-
-const starting = chromium.launch({
-  ...options.browser,
-  env: environment,
-  // It visits foreign pages. Chromium cannot start its sandbox for root.
-  chromiumSandbox: process.getuid?.() !== 0,
-  handleSIGINT: false,
-  handleSIGTERM: false,
-  handleSIGHUP: false,
-  // Otherwise pages open windows without end, and the agent sees the last one.
-  ignoreDefaultArgs: ['--disable-popup-blocking'],
-  args: [
-    // Nothing may leave this machine but through the proxy, which also resolves the names.
-    '--disable-quic',
-    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
-    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp', // its name in older browsers
-    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
-  ],
-});
+/** The browser comes first. Everything else that this process needs is loaded while it starts. */
+async function startBrowser(): Promise<Browser> {
+  const environment = { ...process.env };
+  // Of its own accord the browser reaches nobody: only pages have a proxy.
+  for (const name of Object.keys(environment)) if (/_proxy$/i.test(name)) delete environment[name];
+  const { executablePath, channel } = options.browser;
+  const profile = join(options.folder, 'profile');
+  const pipe = executablePath && launchBrowser(executablePath, profile, environment);
+  // The driver's own files. The browser itself keeps the real folder: the paths of its sockets must be short.
+  for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = options.folder;
+  const { chromium } = await import('playwright-core');
+  if (pipe) return chromium.connectOverCDP(pipe);
+  return chromium.launch({
+    channel,
+    env: environment,
+    args: browserSwitches(profile),
+    ignoreDefaultArgs: true,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  });
+}
 
 let ending: Promise<never> | undefined;
 
@@ -68,6 +66,11 @@ process.once('disconnect', () => void end());
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
 
 try {
+  const [{ BrowserWork }, { createPageReader, pageReaderName }, { selectors }] = await Promise.all([
+    import('./browser-work.js'),
+    import('./page-reader.js'),
+    import('playwright-core'),
+  ]);
   await selectors.register(pageReaderName, createPageReader, { contentScript: true });
   const [work, pid] = await Promise.all([BrowserWork.start(starting, options), starting.then(processIdOf)]);
   (await starting).once('disconnected', () => void end());

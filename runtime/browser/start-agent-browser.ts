@@ -13,6 +13,7 @@ import type {
   BrowserRequest,
   BrowserStarted,
 } from './browser-process-messages.js';
+import { killBrowser } from './launch-browser.js';
 
 /** A browser, and the process that works with its pages. */
 export interface AgentBrowser {
@@ -141,19 +142,11 @@ async function endProcess(child: ChildProcess, browserPid?: number): Promise<voi
   const exited = once(child, 'exit');
   const timer = setTimeout(() => {
     child.kill('SIGKILL');
-    if (browserPid !== undefined) killGroup(browserPid);
+    if (browserPid !== undefined) killBrowser(browserPid);
   }, endTimeoutMs);
   if (child.connected) child.disconnect();
   await exited;
   clearTimeout(timer);
-}
-
-function killGroup(pid: number): void {
-  try {
-    process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
-  } catch {
-    // It has gone by itself.
-  }
 }
 
 function readFolder(folder: string): string[] {
