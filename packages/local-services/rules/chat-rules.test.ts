@@ -144,7 +144,7 @@ describe('other wishes', () => {
 
   it('sums up the selection, on a card too', () => {
     const canvas = new PracticeCanvas();
-    const cards = selection({ title: 'Tea', description: 'Green. Hot.' }, { title: 'Cake', description: '' });
+    const cards = selection({ title: 'Tea', description: '1. Green. Hot.' }, { title: 'Cake', description: '' });
     expect(canvas.say(`Sum this up${cards}`)).toBe('2 cards in short:\n\n- **Tea**: Green.\n- **Cake**');
     canvas.say(`Add a card that sums this up${cards}`);
     expect(canvas.cards.at(-1)?.text).toBe('- **Tea**: Green.\n- **Cake**');
@@ -389,6 +389,22 @@ describe('in a conversation', () => {
     canvas.answer = { executionMode: 'automatic', values: {} };
     for (const words of talk) canvas.say(words);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
+  });
+
+  it.each([
+    ['in blue, please', ['a boat', 'a boat, in blue, please'], 'a boat, in blue, please'],
+    ['No, draw a cat', ['a boat', 'a cat'], 'a cat'],
+    ['yes', ['a boat', 'a boat'], 'a boat'],
+    ['no', ['a boat'], undefined],
+  ])('pays for nothing by what is said to a plan, but changes the plan: %s', (message, plans, paid) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.replies.push(message);
+    canvas.say('Draw a boat');
+    const calls = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
+    const asked = calls.flatMap(({ arguments: { steps } }) => records(steps).map(({ prompt }) => prompt));
+    expect(asked).toEqual(plans);
+    expect(promptOf(canvas)?.args).toEqual(paid && ['z-image', '--prompt', paid]);
   });
 
   it('asks again before it pays when it goes on after a stop', () => {

@@ -67,7 +67,9 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (task.canvas.target?.wantsText) return writeText(task);
   const reply = replyTo(words, language);
   if (wishes.length > 0) {
+    if (reply === say.declined) return [{ text: reply }];
     const next = inTurn(wishes, current);
+    if (reply && latest && 'said' in latest && latest.isAboutPlan) return [{ text: say.choose }, ...next];
     // Said in the middle of the work, which goes on.
     return reply && latest && 'said' in latest ? [{ text: reply }, ...next.filter((part) => 'toolCall' in part)] : next;
   }

@@ -113,6 +113,8 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['I want to make a 1 minute film about a ferry keeper, can you help', 'film: A ferry keeper'],
     ['a picture of a lantern and a picture of a boat', 'picture: a lantern, picture: a boat'],
     ['no i mean a picture of a boat', 'picture: a boat'],
+    ['pictures of all shots', /^I make one shot after the other/],
+    ['what is on this canvas?', /^The canvas is still empty/],
     ['undo that', /^The arrow above the canvas/],
     ['ok', /^All right! Just say/],
   ],

@@ -66,8 +66,6 @@ function readBrief({ events, language, canvas, about }: Task): Brief {
       const { values } = event.result;
       brief.topic = textMember(values, 'board.topic')?.trim() || brief.topic;
       if (isRecord(values)) brief.count = Number(values['board.count']) || brief.count;
-      const reply = textMember(event.result, 'message');
-      if (reply) hear(reply, false);
     }
   }
   return brief;

@@ -4,6 +4,7 @@ import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { goalIn, secondsIn } from './goal.js';
 import { numberOf } from './numbers.js';
+import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -87,13 +88,15 @@ function readOrder(task: Task, goal: keyof typeof media): Order {
   const words = wordsIn(events);
   const wish = words.findLast((said) => goalIn(said, language) === goal) ?? words.at(-1) ?? '';
   const shot = goal === 'edit' ? undefined : findShot(task, wish);
+  const changes = events.flatMap((event) => ('said' in event && event.isAboutPlan ? event.said : []));
+  const later = changes.slice(changes.indexOf(wish) + 1).filter((said) => replyTo(said, language) === undefined);
   // A clip of something new goes by no earlier picture.
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
   return {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
-    prompt: shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources),
+    prompt: [shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources), ...later].join(', '),
     shape: shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes),
     sources,
     copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),

@@ -48,7 +48,11 @@ const describedCard = (node: Record<string, unknown>): Described => ({
   description: textMember(node, 'description') ?? '',
 });
 
+/** What begins a line of a list or heading, and what surrounds strong words. */
+const marks = /^(?:\d+\.|#+|[-*])\s+|\*\*/gm;
+
 function describe({ title, description }: Described, { colon }: Language): string {
-  const sentence = /^.*?(?:[.!?](?=\s|$)|[。！？]|$)/m.exec(description.trim())?.[0].slice(0, longestSentence) ?? '';
+  const text = description.trim().replace(marks, '');
+  const sentence = /^.*?(?:[.!?](?=\s|$)|[。！？]|$)/m.exec(text)?.[0].slice(0, longestSentence) ?? '';
   return sentence && sentence !== title ? `- **${title}**${colon}${sentence}` : `- **${title}**`;
 }

@@ -1,4 +1,11 @@
-import { type ChatRequest, type ChatTurn, type OfferedTool, parseRecord, type ToolCall } from '../chat/chat-request.js';
+import {
+  type ChatRequest,
+  type ChatTurn,
+  type OfferedTool,
+  parseRecord,
+  records,
+  type ToolCall,
+} from '../chat/chat-request.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
 import { type Goal, goalIn } from './goal.js';
 import { english } from './languages/english.js';
@@ -15,6 +22,8 @@ export type TaskEvent =
       said: string;
       /** The goal that the user's skill gives the task, or what the last answer had offered. */
       goal?: Goal;
+      /** Said of a plan that waits for the user's choice, because it costs points. */
+      isAboutPlan?: boolean;
     }
   | {
       call: ToolCall;
@@ -103,7 +112,7 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
       answer = turn.calls.length === 0 ? turn.text : undefined;
     } else if (turn.role === 'tool') {
       const call = calls.get(turn.callId);
-      if (call) latest?.events.push({ call, result: resultOf(call, turn), text: turn.text });
+      if (call) latest?.events.push(...readResult(call, turn));
     } else if (!isHostNote(turn.text)) {
       const spoken = readUserWords(turn.text);
       const isNew = !latest || (spoken.words && !spoken.continues);
@@ -120,6 +129,15 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
     }
   }
   return exchanges;
+}
+
+/** Whoever answers a form in words speaks. Where points are at stake, only its buttons are a choice, so it is shown again. */
+function readResult(call: ToolCall, turn: Extract<ChatTurn, { role: 'tool' }>): TaskEvent[] {
+  const event = { call, result: resultOf(call, turn), text: turn.text };
+  const { message, executionMode } = event.result ?? {};
+  if (call.name !== tools.ask || typeof message !== 'string' || executionMode) return [event];
+  const isPaid = records(call.arguments.steps).some(({ cost }) => cost === 'paid');
+  return isPaid ? [{ said: message, isAboutPlan: true }] : [event, { said: message }];
 }
 
 const emptyExchange = (answer?: string, before?: Exchange): Exchange => ({

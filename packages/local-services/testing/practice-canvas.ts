@@ -62,6 +62,8 @@ export class PracticeCanvas {
   readonly calls: string[] = [];
   /** What the user answers to the form. */
   answer: Record<string, unknown> | string = { status: 'submitted', source: 'form', values: {} };
+  /** What the user says to the next forms instead. */
+  readonly replies: string[] = [];
   /** What tools answer in place of doing something. */
   readonly answers = new Map<string, string>();
   /** Said right after the call of this number. */
@@ -136,6 +138,9 @@ export class PracticeCanvas {
     if (answer) return answer;
     switch (name) {
       case 'request_user_interaction':
+        if (this.replies.length > 0) {
+          return JSON.stringify({ status: 'submitted', source: 'message', values: {}, message: this.replies.shift() });
+        }
         return typeof this.answer === 'string' ? this.answer : JSON.stringify(this.answer);
       case 'vevavi_create_node':
         return JSON.stringify({

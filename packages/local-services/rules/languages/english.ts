@@ -19,7 +19,8 @@ export const english: Language = {
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music: /\b(?:music|soundtrack)\b(?! (?:videos?|festivals?|schools?|shops?|lessons?|teachers?|bands?))/i,
     text: /\b(?:write|compose|fill in)\b/i,
-    summary: /\b(?:sums? (?:\w+ )?up|summar\w+|recap|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
+    summary:
+      /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
     arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
@@ -67,6 +68,10 @@ export const english: Language = {
     any: [/\babout\s+(?<topic>.+)/i, /\bfor\s+(?<topic>.+)/i],
   },
   help: [
+    [
+      /\b(?:(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b|shots? \w+ (?:and|to) (?:shot )?\d)/i,
+      'I make one shot after the other, because each costs points. Begin with “a picture of shot 1”.',
+    ],
     [
       /^\W*(?:(?:please|can you|could you|no|now) )*(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
       'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine. The one beside it brings the step back.',
@@ -233,6 +238,7 @@ export const english: Language = {
     noMaterials: 'There are no materials to see here.',
     mayHoldMore: 'There may be more in the library that I have not looked at.',
     declined: 'All right, I leave everything as it is.',
+    choose: 'Because this costs points, please choose with one of the buttons.',
     done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',
     failed: (reason) => `That did not work: ${reason}`,

@@ -59,6 +59,10 @@ export const french: Language = {
   },
   help: [
     [
+      /\b(?:tous les|chaque|chacun des) (?:\w+ )?plans?\b/i,
+      "Je fais un plan après l'autre, car chacun coûte des points. Commence par « une image du plan 1 ».",
+    ],
+    [
       /^\W*(?:annule|défais|reviens en arrière|rétabli[st])/i,
       "La flèche au-dessus du canevas (Ctrl+Z) annule la dernière étape, même si elle est de moi. Celle d'à côté la rétablit.",
     ],
@@ -215,6 +219,7 @@ export const french: Language = {
     noMaterials: "Il n'y a rien à voir ici.",
     mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
+    choose: 'Comme cela coûte des points, choisis avec un des boutons.',
     done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',
     failed: (reason) => `Ça n'a pas marché : ${reason}`,

@@ -62,6 +62,10 @@ export const german: Language = {
   },
   help: [
     [
+      /\b(?:allen?|jede[rn]?|beiden?) (?:\w+ )?einstellung(?:en)?\b/i,
+      'Ich mache eine Einstellung nach der anderen, weil jede Punkte kostet. Beginne mit „ein Bild von Einstellung 1“.',
+    ],
+    [
       /^\W*(?:(?:bitte|mach das) )*(?:rückgängig|widerruf|zurück\b|wiederhol\w* den)/i,
       'Der Pfeil über der Leinwand (Strg+Z) nimmt den letzten Schritt zurück, auch einen von mir. Der daneben holt ihn wieder.',
     ],
@@ -218,6 +222,7 @@ export const german: Language = {
     noMaterials: 'Hier sind keine Materialien zu sehen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
+    choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',
     done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',
     failed: (reason) => `Das hat nicht geklappt: ${reason}`,

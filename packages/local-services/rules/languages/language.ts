@@ -144,6 +144,8 @@ export interface Language {
     mayHoldMore: string;
 
     declined: string;
+    /** Said to whoever agrees in words to a plan that costs points. */
+    choose: string;
     /** Said of work that the rules know nothing about. */
     done: string;
     stopped: string;

@@ -55,6 +55,10 @@ export const spanish: Language = {
   },
   help: [
     [
+      /\b(?:todos los|cada(?: uno de los)?) (?:\w+ )?planos?\b/i,
+      'Hago un plano tras otro, porque cada uno cuesta puntos. Empieza con «una imagen del plano 1».',
+    ],
+    [
       /^\W*(?:deshaz|deshacer|rehaz|rehacer|vuelve atrás)/i,
       'La flecha encima del lienzo (Ctrl+Z) deshace el último paso, también si es mío. La de al lado lo rehace.',
     ],
@@ -206,6 +210,7 @@ export const spanish: Language = {
     noMaterials: 'Aquí no se ve ningún material.',
     mayHoldMore: 'Puede haber más en la biblioteca que no he mirado.',
     declined: 'De acuerdo, lo dejo todo como está.',
+    choose: 'Como esto cuesta puntos, elige con uno de los botones.',
     done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
     failed: (reason) => `No ha funcionado: ${reason}`,
