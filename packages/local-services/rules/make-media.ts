@@ -66,7 +66,7 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const assetVersionIds = sources.flatMap(({ pictures }) => pictures).slice(0, order.mostPictures);
   const inputs = assetVersionIds.flatMap((_, index) => ['--image', `{{asset:${index}}}`]);
   const args = [model, '--prompt', prompt, ...inputs, ...chosenOptions(answer?.result.values)];
-  const call = { mode: 'execute', args, assetVersionIds, targetNodeId: target, sourceNodeIds };
+  const call = { mode: 'execute', args, description: prompt, assetVersionIds, targetNodeId: target, sourceNodeIds };
   return callTool(task, tools.generate, call) ?? ready;
 }
 
