@@ -138,7 +138,13 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         persist: false,
       }),
     bindImportedItemFile: (input) =>
-      void services.vevaviFileBindings.bind({ ...input, origin: 'import', recipe: localImport, persist: false }),
+      void services.vevaviFileBindings.bind({
+        ...input,
+        nodeId: input.node.id,
+        origin: 'import',
+        recipe: localImport,
+        persist: false,
+      }),
     bindArtifactVersionFile: ({ version, ...input }) =>
       void services.vevaviFileBindings.bind({
         ...input,
@@ -156,6 +162,7 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
 
     withPictureSize: (asset) =>
       asset.kind === 'image' && !asset.width ? { ...asset, ...readPictureSize(asset.localPath) } : asset,
+    listTogether: (work) => services.assetFabric.writeTogether(work),
     recordImportedArtifact: ({ sessionId, nodeId, asset, sourceNodeIds }) =>
       services.artifactVersionRecording.record({
         sessionId,

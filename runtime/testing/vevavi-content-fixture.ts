@@ -53,10 +53,11 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     clearMeasuredNodeGeometry: () => {},
     bindTextNodeFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
     bindInstructionFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
-    bindImportedItemFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
+    bindImportedItemFile: ({ node, item, ...binding }) => writeFile(node.id, item.name, item.id, binding),
     bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindMaterialFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     withPictureSize: (asset) => asset,
+    listTogether: (work) => work(),
     recordImportedArtifact: ({ nodeId, asset }) => record(nodeId, asset),
     recordArtifactVersion: ({ vevaviNodeId, item }) => record(vevaviNodeId, item),
     createProjectFileArtifactCandidate: (_sessionId, { projectRelativePath, name = '', kind = 'file' }) => ({

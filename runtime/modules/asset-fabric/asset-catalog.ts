@@ -3,7 +3,7 @@ import type { ArrangedCatalogEntry } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { fittingTitle } from './asset-names.js';
 import { isReadableScope, requireScope } from './asset-scopes.js';
-import { requireVersionAccess } from './asset-version-access.js';
+import { requireVersionRef } from './asset-version-access.js';
 
 /*
  * What the user does to the entries of a library. A removed entry only leaves the lists: its folders, versions and files
@@ -90,7 +90,7 @@ export function setCatalogFavorite(
 
 /** Notes the use in every library that the session reads. `updated_at` stays here, too. */
 export function markVersionUsed(context: AssetFabricContext, sessionId: string, versionId: string): string {
-  const { asset_id: assetId } = requireVersionAccess(context, sessionId, versionId);
+  const { assetId } = requireVersionRef(context, sessionId, versionId);
   const now = context.now();
   preparedStatement(
     context.database,

@@ -8,8 +8,14 @@ import { type IngestRequest, normalizedIngestRequest } from './asset-ingest-requ
 import { canonicalJson, sha256, stableId } from './asset-json.js';
 import { fittingTitle } from './asset-names.js';
 import { recordAvailableFileReplica } from './asset-replicas.js';
-import { type AssetScopeRow, assertSession, ensureSessionProject, ownedScopes, requireScope } from './asset-scopes.js';
-import { requireVersionAccess } from './asset-version-access.js';
+import {
+  type AssetScopeRow,
+  assertSession,
+  ensureSessionProject,
+  ownedScopes,
+  requireOwnScope,
+} from './asset-scopes.js';
+import { noteVersionAccess, requireVersionAccess } from './asset-version-access.js';
 
 /** A prompt of usual length. */
 const longestDescription = 2_000;
@@ -21,13 +27,14 @@ interface NewVersion {
   metadataJson: string | null;
   scope: AssetScopeRow;
   assetRef: AssetRef & { shape: AssetShape };
+  manifestDigest: string;
   versionNumber: number;
   now: string;
 }
 
 /** Creates a version, and its asset when that is new, and lists it in a library; or finds what the key gave before. */
 export function ingestAsset(context: AssetFabricContext, sessionId: string, input: AssetIngestInput): AssetRef {
-  context.whileWriting(`session ${sessionId}`, () => assertSession(context, sessionId));
+  assertSession(context, sessionId);
   const request = normalizedIngestRequest(input);
   // First: it has limits of its own, with their own messages.
   const metadataJson = request.metadata ? canonicalJson(request.metadata) : null;
@@ -48,6 +55,7 @@ export function ingestAsset(context: AssetFabricContext, sessionId: string, inpu
     }
     pinInCatalog(context, version, input.listing);
     referToVersion(context, version);
+    noteVersionAccess(context, sessionId, version.assetRef);
     if (isKept) placeReplica(context, version);
     insertIngest(context, { sessionId, ingestKey: request.ingestKey, inputHash, assetRef: version.assetRef });
     return version.assetRef;
@@ -60,23 +68,24 @@ function newVersion(
   request: IngestRequest,
 ): Omit<NewVersion, 'metadataJson'> {
   const { ingestKey, shape, versionNumber = 1 } = request;
-  const scope = context.whileWriting(`library ${request.scopeId} of ${sessionId}`, () =>
-    requireScope(context, sessionId, request.scopeId ?? ensureSessionProject(context, sessionId), true),
-  );
+  const scopeId = request.scopeId ?? ensureSessionProject(context, sessionId);
+  const scope = requireOwnScope(context, sessionId, scopeId);
   if (!Number.isSafeInteger(versionNumber) || versionNumber < 1) throw new Error('Asset versionNumber is invalid');
   const assetId = request.assetId ?? stableId('asset', sessionId, ingestKey);
   const versionId = request.versionId ?? stableId('version', sessionId, ingestKey);
-  return { sessionId, request, scope, assetRef: { assetId, versionId, shape }, versionNumber, now: context.now() };
+  const assetRef = { assetId, versionId, shape };
+  const manifestDigest = digestOf(request, assetRef);
+  return { sessionId, request, scope, assetRef, manifestDigest, versionNumber, now: context.now() };
 }
 
 /** Whether the very same version is there, as when others went on using it after its project was removed. */
 function hasVersion({ database }: AssetFabricContext, version: NewVersion): boolean {
-  const { versionId } = version.assetRef;
+  const { assetRef, manifestDigest } = version;
   return (
     preparedStatement<[string, string]>(
       database,
       'SELECT 1 FROM asset_fabric_versions WHERE id = ? AND manifest_digest = ?',
-    ).get(versionId, manifestDigest(version)) !== undefined
+    ).get(assetRef.versionId, manifestDigest) !== undefined
   );
 }
 
@@ -127,7 +136,7 @@ function insertVersion({ database }: AssetFabricContext, version: NewVersion): v
     version_number: versionNumber,
     name: request.name,
     media_kind: request.kind,
-    manifest_digest: manifestDigest(version),
+    manifest_digest: version.manifestDigest,
     content_digest: request.contentDigest ?? null,
     total_bytes: request.totalBytes,
     item_count: Math.max(1, request.members.length),
@@ -146,7 +155,7 @@ function insertVersion({ database }: AssetFabricContext, version: NewVersion): v
   }
 }
 
-function manifestDigest({ request, assetRef }: NewVersion): string {
+function digestOf(request: IngestRequest, assetRef: AssetRef): string {
   const manifest = {
     schema: 'ambrel.asset-manifest.v1',
     ...assetRef,

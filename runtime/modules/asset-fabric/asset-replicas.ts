@@ -8,6 +8,7 @@ import {
   type FileVersionRow,
   findAccessibleVersions,
   requireVersionAccess,
+  requireVersionRef,
 } from './asset-version-access.js';
 
 interface ReplicaRow {
@@ -114,7 +115,7 @@ export function recordAvailableFileReplica(
   versionId: string,
   { connectorId, runtimeLocator }: { connectorId: string; runtimeLocator: string },
 ): string {
-  const { shape } = requireVersionAccess(context, sessionId, versionId);
+  const { shape } = requireVersionRef(context, sessionId, versionId);
   const isSound =
     shape === 'file' &&
     connectorId.trim() !== '' &&

@@ -43,11 +43,13 @@ export function legacySessionScopeId(sessionId: string): string {
   return stableId('scope', localTenant, 'project', sessionId);
 }
 
-export function assertSession({ database }: AssetFabricContext, sessionId: string): void {
+export function assertSession({ database, whileWriting }: AssetFabricContext, sessionId: string): void {
   if (!sessionId || sessionId !== sessionId.trim()) throw new Error('Asset Session identity is invalid');
-  if (!preparedStatement<[string]>(database, 'SELECT 1 FROM sessions WHERE id = ?').get(sessionId)) {
-    throw new Error('Asset Session does not exist');
-  }
+  whileWriting(`session ${sessionId}`, () => {
+    if (!preparedStatement<[string]>(database, 'SELECT 1 FROM sessions WHERE id = ?').get(sessionId)) {
+      throw new Error('Asset Session does not exist');
+    }
+  });
 }
 
 export function ensureLocalTenant({ database, now }: AssetFabricContext, tenantId = localTenant): string {
@@ -68,6 +70,10 @@ export function ensurePersonalCatalog(context: AssetFabricContext, sessionId: st
 }
 
 export function ensureSessionProject(context: AssetFabricContext, sessionId: string): string {
+  return context.whileWriting(`project of ${sessionId}`, () => ensureProjectOf(context, sessionId));
+}
+
+function ensureProjectOf(context: AssetFabricContext, sessionId: string): string {
   assertSession(context, sessionId);
   const projectId = projectOfSession(context, sessionId);
   const scopeId = projectScopeId(projectId);
@@ -223,6 +229,13 @@ export function requireScope(
   if (!scope) throw new Error('Asset scope does not exist or is inaccessible');
   if (write && scope.role !== 'owner') throw new Error('Asset scope is not writable');
   return scope;
+}
+
+/** Gives the library if the session may change it. */
+export function requireOwnScope(context: AssetFabricContext, sessionId: string, scopeId: string): AssetScopeRow {
+  return context.whileWriting(`library ${scopeId} of ${sessionId}`, () =>
+    requireScope(context, sessionId, scopeId, true),
+  );
 }
 
 export function canManageScope(context: AssetFabricContext, sessionId: string, scopeId: string): boolean {

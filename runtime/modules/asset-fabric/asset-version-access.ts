@@ -76,6 +76,20 @@ export function requireVersionAccess(
   return version as AssetVersionAccessRow;
 }
 
+/** Like `requireVersionAccess`, for who needs nothing of the version that could change. */
+export function requireVersionRef(context: AssetFabricContext, sessionId: string, versionId: string): AssetRef {
+  return context.whileWriting(versionQuestion(sessionId, versionId), () =>
+    assetRefOf(requireVersionAccess(context, sessionId, versionId)),
+  );
+}
+
+/** Call it when the version has been listed in a library of the session, which may use it then. */
+export function noteVersionAccess(context: AssetFabricContext, sessionId: string, assetRef: AssetRef): void {
+  context.whileWriting(versionQuestion(sessionId, assetRef.versionId), () => assetRef);
+}
+
+const versionQuestion = (sessionId: string, versionId: string) => `version ${versionId} of ${sessionId}`;
+
 /** What says which file a version is. */
 export type FileVersionRow = Pick<
   AssetVersionAccessRow,

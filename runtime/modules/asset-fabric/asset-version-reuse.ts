@@ -5,7 +5,7 @@ import type { AssetFabricContext } from './asset-fabric-context.js';
 import { assertContentDigest } from './asset-ingest-request.js';
 import { canonicalJson, storedMetadata } from './asset-json.js';
 import { assertPublicMetadata } from './asset-metadata.js';
-import { readableScopes, requireScope } from './asset-scopes.js';
+import { readableScopes, requireOwnScope } from './asset-scopes.js';
 import { requireVersionAccess } from './asset-version-access.js';
 
 export function findOwnedFileVersionByDigest(
@@ -13,7 +13,7 @@ export function findOwnedFileVersionByDigest(
   file: Parameters<AssetFabricGateway['findOwnedFileVersionByDigest']>[0],
 ): AssetRef | undefined {
   const { sessionId, scopeId, contentDigest, kind, totalBytes, isRemoved = false } = file;
-  requireScope(context, sessionId, scopeId, true);
+  requireOwnScope(context, sessionId, scopeId);
   assertContentDigest(contentDigest);
   // From the few versions with this content to their entries: a library may have thousands.
   return preparedStatement<[string, string, string, number, number], AssetRef>(

@@ -52,19 +52,6 @@ export class ArtifactVersionRecordingService {
       parentItemCount: parentItemIds.length,
       ...(verificationStatus && { verificationStatus }),
     };
-    versionWrites.insert({
-      ...metadata,
-      parentItemIds,
-      itemId: item.id,
-      sessionId,
-      familyId,
-      version,
-      vevaviNodeId,
-      contentHash: item.contentHash,
-      itemJson: artifactItemSnapshot(versioned),
-      createdAt: now(),
-    });
-
     // Before the new version is read from there: the two may have the same content. A copy leaves the file to its parent.
     const isNewState = metadata.relation !== 'informed_by';
     if (item.localPath && isNewState) versionWrites.giveUpFile(parentItemIds, item.localPath);
@@ -77,9 +64,18 @@ export class ArtifactVersionRecordingService {
       assetFabric.recordArtifactVerificationGate(sessionId, assetRef.versionId, source);
     }
     const recorded = { ...versioned, assetRef };
-    if (!versionWrites.updateItemSnapshot(sessionId, item.id, artifactItemSnapshot(recorded))) {
-      throw new Error(`Artifact ${item.id} snapshot update failed`);
-    }
+    versionWrites.insert({
+      ...metadata,
+      parentItemIds,
+      itemId: item.id,
+      sessionId,
+      familyId,
+      version,
+      vevaviNodeId,
+      contentHash: item.contentHash,
+      itemJson: artifactItemSnapshot(recorded),
+      createdAt: now(),
+    });
     return recorded;
   }
 

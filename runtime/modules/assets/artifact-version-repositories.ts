@@ -25,8 +25,8 @@ export interface ArtifactVersionWriteRepository {
   /** Counts the versions of every session of the canvas. */
   nextFamilyVersion(sessionId: string, familyId: string): number;
   insert(version: NewArtifactVersion): void;
-  /** False when the session has no version of that item. */
-  updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean;
+  /** The version is read from this file from now on. */
+  readFrom(itemId: string, localPath: string): void;
   /** The file holds something else now, so these versions can no longer be read from it. */
   giveUpFile(itemIds: readonly string[], localPath: string): void;
   /** The versions that were read from these files are read from their new places. */

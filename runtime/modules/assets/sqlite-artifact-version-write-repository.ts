@@ -69,12 +69,12 @@ export class SQLiteArtifactVersionWriteRepository implements ArtifactVersionWrit
     }
   }
 
-  updateItemSnapshot(sessionId: string, itemId: string, itemJson: string): boolean {
-    const { changes } = preparedStatement(
+  readFrom(itemId: string, localPath: string): void {
+    preparedStatement(
       this.#database,
-      'UPDATE artifact_versions SET item_json = ? WHERE item_id = ? AND session_id = ?',
-    ).run(itemJson, itemId, sessionId);
-    return changes === 1;
+      `UPDATE artifact_versions SET item_json = json_set(item_json, '$.localPath', ?)
+       WHERE item_id = ? AND json_valid(item_json)`,
+    ).run(localPath, itemId);
   }
 
   giveUpFile(itemIds: readonly string[], localPath: string): void {

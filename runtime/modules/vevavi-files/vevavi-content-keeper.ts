@@ -8,7 +8,6 @@ import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '.
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
 import { projectRelativePath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
-import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
 import type {
   ArtifactVersionReadRepository,
   ArtifactVersionWriteRepository,
@@ -28,7 +27,7 @@ export interface VevaviContentKeeperDependencies {
     | 'restoreWorkspaceLocator'
   >;
   versionReads: Pick<ArtifactVersionReadRepository, 'get'>;
-  versionWrites: Pick<ArtifactVersionWriteRepository, 'updateItemSnapshot'>;
+  versionWrites: Pick<ArtifactVersionWriteRepository, 'readFrom'>;
   assetFabric: Pick<AssetFabricGateway, 'recordAvailableFileReplica'>;
   foundFiles: VevaviFoundFiles;
 }
@@ -109,12 +108,8 @@ export class VevaviContentKeeper {
 
   /** Makes the version that the item stands for be read from this copy, whatever happens to its card. */
   readVersionFrom(copy: string, { vevaviId }: VevaviWorkspace, sessionId: string, item: ArtifactItem): void {
-    const { versionReads, versionWrites, assetFabric } = this.#deps;
-    const version = versionReads.get(item.id);
-    if (version?.item) {
-      const snapshot = artifactItemSnapshot({ ...version.item, localPath: copy });
-      versionWrites.updateItemSnapshot(version.sessionId, item.id, snapshot);
-    }
+    const { versionWrites, assetFabric } = this.#deps;
+    versionWrites.readFrom(item.id, copy);
     if (item.assetRef?.shape !== 'file') return;
     const replica = { connectorId: `vevavi.workspace:${vevaviId}`, runtimeLocator: copy };
     try {

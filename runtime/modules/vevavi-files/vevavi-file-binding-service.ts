@@ -65,7 +65,13 @@ export class VevaviFileBindingService {
 
   /** Nothing happens either when nobody knows where the file of the item is. */
   bind(
-    input: { sessionId: string; nodeId: string; item: ArtifactItem } & VevaviFileBindingInput,
+    input: {
+      sessionId: string;
+      nodeId: string;
+      /** Given by who has just made the card. */
+      node?: VevaviDocumentNode;
+      item: ArtifactItem;
+    } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
     const { sessionId, nodeId, item } = input;
     const { documents, nodeRevisions, keeper, host } = this.#deps;
@@ -74,7 +80,7 @@ export class VevaviFileBindingService {
     const source = workspace && this.#findSource(sessionId, item);
     if (!workspace || source === undefined) return undefined;
     return this.#change(vevaviId, input, (journal) => {
-      const node = this.#requireNode(vevaviId, nodeId);
+      const node = input.node ?? this.#requireNode(vevaviId, nodeId);
       const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
       const writeTo = (path: string) => void copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;

@@ -60,6 +60,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'bindArtifactVersionFile'
     | 'bindMaterialFile'
     | 'withPictureSize'
+    | 'listTogether'
     | 'recordImportedArtifact'
     | 'markVersionUsed'
     | 'manageLibraryImport'
@@ -85,7 +86,7 @@ interface VevaviCreation {
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
-  bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
+  bindFiles?: (fileJournal: VevaviFileJournalEntry[], nodes: readonly VevaviDocumentNode[]) => void;
   isNeverRepeated?: boolean;
 }
 
@@ -167,8 +168,8 @@ export class VevaviNodeCreationService {
       return { ...place, width, height };
     });
     const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
-    const recorded: { nodeId: string; item: ArtifactItem }[] = [];
-    const nodeIds = this.#commitCreation({
+    const items: ArtifactItem[] = [];
+    const creation: VevaviCreation = {
       vevaviId,
       reason: host.copy('vevavi.reason.importLocalAsset'),
       nodes: () =>
@@ -176,15 +177,18 @@ export class VevaviNodeCreationService {
           const nodeId = createId();
           const item = host.recordImportedArtifact({ sessionId, nodeId, asset, sourceNodeIds });
           if (item.assetRef) host.markVersionUsed(sessionId, item.assetRef.versionId);
-          recorded.push({ nodeId, item });
+          items.push(item);
           return { id: nodeId, kind: 'source', ...positions[index]!, data: importedNodeData(asset.name, item, host) };
         }),
       sourcesOf: () => sourceNodeIds,
-      bindFiles: (fileJournal) => {
-        for (const file of recorded) host.bindImportedItemFile({ sessionId, ...file, sourceNodeIds, fileJournal });
+      bindFiles: (fileJournal, nodes) => {
+        for (const [index, node] of nodes.entries()) {
+          host.bindImportedItemFile({ sessionId, node, item: items[index]!, sourceNodeIds, fileJournal });
+        }
       },
       isNeverRepeated: true,
-    });
+    };
+    const nodeIds = host.listTogether(() => this.#commitCreation(creation));
     host.addSystemEvent(sessionId, host.localAssetsCopiedNotice(assets.length));
     return { nodeIds };
   }
@@ -202,7 +206,11 @@ export class VevaviNodeCreationService {
     const listed: AssetRef[] = [];
     while (listed.length < managed.length) {
       const next = managed.slice(listed.length, listed.length + listedAtOnce);
-      listed.push(...unitOfWork.run(() => next.map((asset) => host.ingestImportedAsset(sessionId, asset))));
+      listed.push(
+        ...unitOfWork.run(() =>
+          host.listTogether(() => next.map((asset) => host.ingestImportedAsset(sessionId, asset))),
+        ),
+      );
       await turnForOthers();
     }
     return listed;
@@ -280,7 +288,7 @@ export class VevaviNodeCreationService {
         const edges = documents.listDocumentEdges(vevaviId);
         for (const node of plan.nodes) this.#insert(vevaviId, node, sourcesOf(node.id));
         const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
-        bindFiles?.(fileJournal);
+        bindFiles?.(fileJournal, plan.nodes);
         return [
           ...changedVevaviNodeUpserts(documents, vevaviId, [...plan.nodes.map(idOf), ...regrouped]),
           ...shownEdgeChanges(

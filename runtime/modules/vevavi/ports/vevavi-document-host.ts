@@ -1,4 +1,5 @@
 import type { ArtifactItem, AssetRef, LocalAssetImport } from '../../../../shared/contracts/assets.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from './vevavi-file-binding.js';
 import type { VevaviHost } from './vevavi-host.js';
 
@@ -18,7 +19,8 @@ export interface VevaviDocumentHost extends VevaviHost {
   }): void;
   bindImportedItemFile(input: {
     sessionId: string;
-    nodeId: string;
+    /** The new card. */
+    node: VevaviDocumentNode;
     item: ArtifactItem;
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
@@ -41,6 +43,8 @@ export interface VevaviDocumentHost extends VevaviHost {
 
   /** Adds the size of a picture that came without one, as large ones do. */
   withPictureSize(asset: ImportedAsset): ImportedAsset;
+  /** Serves work that lists many assets, or none if one fails. */
+  listTogether<T>(work: () => T): T;
   recordImportedArtifact(input: {
     sessionId: string;
     nodeId: string;
