@@ -116,7 +116,7 @@ export function interactionToolLabel(tool: string, translate: Translate): string
 }
 
 const valueTexts: Readonly<Record<string, MessageKey>> = {
-  auto: 'directModel.value.auto',
+  auto: 'common.auto',
   low: 'directModel.value.low',
   medium: 'directModel.value.medium',
   high: 'directModel.value.high',

@@ -16,9 +16,9 @@ export const upgradeMessages = {
   ],
   'upgrade.retry': ['重新尝试', 'Try again'],
   'upgrade.restore': ['恢复升级前备份', 'Restore the backup'],
-  'upgrade.startAnew': ['从项目文件夹重新开始', 'Start anew'],
+  'upgrade.startAnew': ['从项目目录重新开始', 'Start anew'],
   'upgrade.startsAnew': [
-    '数据库已损坏，也没有备份。重新开始时，Ambrel 会保留损坏的数据库，并从各自的文件夹重新打开你的项目，其中的画布、对话和素材都会回来，个人素材库也会重新列出。如果之后缺少某个项目，请点击“新建项目”并选择它的文件夹。智能体记住的关于你的内容不会恢复。',
+    '数据库已损坏，也没有备份。重新开始时，Ambrel 会保留损坏的数据库，并从各自的目录重新打开你的项目，其中的画布、对话和素材都会回来，个人素材库也会重新列出。如果之后缺少某个项目，请点击“新建项目”并选择它的目录。Agent 记住的关于你的内容不会恢复。',
     'The database is damaged, and there is no backup. “Start anew” keeps the damaged one and opens your Projects again from their folders, with their canvases, conversations and materials, and lists your personal library again. If a Project is missing afterwards, choose its folder under “New Project”. What the agent has remembered about you does not come back.',
   ],
   'upgrade.backups': ['打开备份目录', 'Open backups'],

@@ -65,7 +65,7 @@ export const artifactMessages = {
   'node.revisions.origin.agent': ['生成的', 'Generated'],
   'node.revisions.origin.external': ['在应用外修改的', 'Changed outside the application'],
   'node.revisions.origin.import': ['导入的', 'Imported'],
-  'node.revisions.availability.workspace': ['在项目文件夹中', 'in the project folder'],
+  'node.revisions.availability.workspace': ['在项目目录中', 'in the project folder'],
   'node.revisions.availability.managed': ['保存在历史中', 'kept in the history'],
   'node.revisions.availability.asset': ['保存在素材库中', 'kept in the material library'],
   'node.revisions.availability.metadata_only': ['内容已不在', 'its content is gone'],
@@ -81,7 +81,7 @@ export const artifactMessages = {
   'node.info.contentHash': ['内容哈希', 'Content hash'],
   'node.info.saveAs': ['另存为…', 'Save as…'],
   'node.info.moveToTrash': ['移到回收站', 'Move to trash'],
-  'node.info.revisionId': ['Revision ID', 'Revision ID'],
+  'node.info.revisionId': ['版本 ID', 'Revision ID'],
   'node.info.locator': ['Locator', 'Locator'],
   'node.info.agentRun': ['Agent run', 'Agent run'],
 } as const satisfies MessageFamily;

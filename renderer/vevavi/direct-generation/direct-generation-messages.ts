@@ -141,7 +141,6 @@ export const directGenerationMessages = {
   'directModel.option.duration': ['时长', 'Duration'],
   'directModel.option.generate-audio': ['声音', 'Sound'],
   'directModel.option.batch': ['数量', 'Count'],
-  'directModel.value.auto': ['自动', 'Auto'],
   'directModel.value.low': ['快速', 'Fast'],
   'directModel.value.medium': ['标准', 'Standard'],
   'directModel.value.high': ['精细', 'Fine'],

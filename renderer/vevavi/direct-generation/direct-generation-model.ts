@@ -126,7 +126,7 @@ export function modelParameters(
 }
 
 const valueMessages = {
-  auto: 'directModel.value.auto',
+  auto: 'common.auto',
   low: 'directModel.value.low',
   medium: 'directModel.value.medium',
   high: 'directModel.value.high',
