@@ -249,6 +249,19 @@ describe('other wishes', () => {
     expect(canvas.calls).toEqual(['vevavi_create_node', 'ambrel_cli']);
   });
 
+  it.each([
+    ['make it shorter', 'He rows.', []],
+    ['make it shorter', '', ['vevavi_fill_node_text']],
+    ['A haiku about the sea', 'He rows.', ['vevavi_fill_node_text']],
+  ])('writes no outline over a text: %s, on a card with "%s"', (wish, description, calls) => {
+    const canvas = new PracticeCanvas();
+    const request = { generation: { kind: 'text' } };
+    const block = JSON.stringify({ request, target: { nodeId: 'n1', title: 'Voice-over', description } });
+    canvas.answers.set('vevavi_fill_node_text', '{}');
+    canvas.say(`${wish}\n\n[AMBREL_VEVAVI_REQUEST]\n${block}\n[/AMBREL_VEVAVI_REQUEST]`);
+    expect(canvas.calls).toEqual(calls);
+  });
+
   it('writes as many lines as were asked for', () => {
     const canvas = new PracticeCanvas();
     canvas.say('帮我写三句茶馆海报的标语');

@@ -10,14 +10,16 @@ import { capitalized, subjectIn, topicOf } from './topic.js';
 /** Writes into the card whose conversation this is, or onto a new one: the words given, or a few lines about the topic. */
 export function writeText(task: Task): ChatPart[] {
   const { language, canvas, events } = task;
-  const { say, writings } = language;
+  const { say, writings, wishes } = language;
   const [words = ''] = wordsIn(events);
   const topic = topicOf(task, 'text') ?? subjectIn(words, language) ?? say.anyTopic;
   const content = contentIn(words);
-  const [, write = language.outline] = writings.find(([kind]) => kind.test(words)) ?? [];
+  const [kind, write = language.outline] = writings.find(([known]) => known.test(words)) ?? [];
   const text = content ?? shortened(write(topic, capitalized(topic)), numberIn(words));
   const tool = canvas.target ? tools.fillCard : tools.createCard;
   if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];
+  // "Make it shorter" is beyond rules, and an outline is no exchange for what the user has written.
+  if (canvas.target?.description && !content && !kind && !wishes.text.test(words)) return [{ text: say.keepsText }];
   const card = { targetNodeId: canvas.target?.nodeId, title: firstWords(capitalized(topic)), text };
   return callTool(task, tool, card) ?? [{ text }];
 }

@@ -187,6 +187,7 @@ export const chinese: Language = {
     boardDone: (count) => `创意板做好了，一共 ${count} 个创意。我们继续哪一个？`,
     cardsDone: (count) => `已在画布上添加 ${count} 个节点。`,
     textDone: '先写了几行放在画布上，随意修改。',
+    keepsText: '我只按几条简单的规则工作，不会改写文字，所以你的文字保持原样。',
     newCard: '新节点',
     newMedia: { image: '新图片', video: '新视频' },
     newPage: '新网页',

@@ -208,6 +208,7 @@ export const english: Language = {
     boardDone: (count) => `The board is ready, with ${count} ideas. Which one shall we follow?`,
     cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
     textDone: 'A few lines to begin with are on the canvas. Change what you like.',
+    keepsText: 'I cannot rewrite a text, because only a few simple rules are at work here. Yours stays as it is.',
     newCard: 'New card',
     newMedia: { image: 'New picture', video: 'New clip' },
     newPage: 'New page',

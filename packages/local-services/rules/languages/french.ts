@@ -189,6 +189,8 @@ export const french: Language = {
     boardDone: (count) => `Le tableau est prêt, avec ${count} idées. Laquelle suivons-nous ?`,
     cardsDone: (count) => (count === 1 ? 'La carte est sur le canevas.' : `Les ${count} cartes sont sur le canevas.`),
     textDone: 'Quelques lignes pour commencer sont sur le canevas. Change ce que tu veux.',
+    keepsText:
+      'Je ne sais pas réécrire un texte, car seules quelques règles simples travaillent ici. Le tien reste tel quel.',
     newCard: 'Nouvelle carte',
     newMedia: { image: 'Nouvelle image', video: 'Nouveau clip' },
     newPage: 'Nouvelle page',

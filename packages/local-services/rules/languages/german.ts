@@ -189,6 +189,8 @@ export const german: Language = {
     cardsDone: (count) =>
       count === 1 ? 'Die Karte liegt auf der Leinwand.' : `Die ${count} Karten liegen auf der Leinwand.`,
     textDone: 'Ein paar Zeilen für den Anfang liegen auf der Leinwand. Ändere, was du magst.',
+    keepsText:
+      'Texte umschreiben kann ich nicht, weil hier nur ein paar einfache Regeln arbeiten. Deiner bleibt, wie er ist.',
     newCard: 'Neue Karte',
     newMedia: { image: 'Neues Bild', video: 'Neuer Clip' },
     newPage: 'Neue Seite',

@@ -167,6 +167,7 @@ export const japanese: Language = {
     boardDone: (count) => `${count}個のアイデアを並べました。どれを進めましょうか？`,
     cardsDone: (count) => `カードを${count}枚、キャンバスに追加しました。`,
     textDone: '書き出しの数行をキャンバスに置きました。自由に直してください。',
+    keepsText: '簡単なルールだけで動いているので、文章の書き直しはできません。元の文章はそのままです。',
     newCard: '新しいカード',
     newMedia: { image: '新しい画像', video: '新しい動画' },
     newPage: '新しいページ',

@@ -105,6 +105,8 @@ export interface Language {
     boardDone(count: number): string;
     cardsDone(count: number): string;
     textDone: string;
+    /** Said where a text that is there would have to be changed. */
+    keepsText: string;
     newCard: string;
 
     newMedia: Record<'image' | 'video', string>;

@@ -180,6 +180,7 @@ export const spanish: Language = {
     boardDone: (count) => `El tablero está listo, con ${count} ideas. ¿Cuál seguimos?`,
     cardsDone: (count) => (count === 1 ? 'La tarjeta está en el lienzo.' : `Las ${count} tarjetas están en el lienzo.`),
     textDone: 'En el lienzo hay unas líneas para empezar. Cambia lo que quieras.',
+    keepsText: 'No sé reescribir textos, porque aquí solo trabajan unas reglas sencillas. El tuyo se queda como está.',
     newCard: 'Tarjeta nueva',
     newMedia: { image: 'Imagen nueva', video: 'Clip nuevo' },
     newPage: 'Página nueva',
