@@ -261,6 +261,12 @@ test('what was stopped but paid for is fetched with a button, whatever is writte
   expect(onGenerate).not.toHaveBeenCalled();
 });
 
+test('what was paid for and did not arrive for a reason that nobody knows is no fault of the input', () => {
+  const { text } = show({ generationRun: run('failed', 1), openOrder: 'fetchable' });
+  expect(text()).toContain('Already ordered and paid for');
+  expect(text()).not.toContain('Generation failed');
+});
+
 test('a bar that left its card stays between the head of the window and its tools', () => {
   const area = { width: 1_000, height: 600 };
   expect(directGenerationPickerBounds(area, true)).toEqual({ left: 16, top: 64, width: 968, height: 464 });

@@ -144,10 +144,12 @@ export function DirectGenerationFailureStrip({
   const isFetchable = openOrder === 'fetchable';
   const failure =
     run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
-  const isFailed = failure !== undefined && failure.category !== 'cancelled';
+  const saysWhy = failure && (failure.category !== 'unknown' || failure.detail !== undefined);
+  const isOnlyLate = isFetchable && !saysWhy && refusals.length === 0;
+  // Nobody is to change their words, and pay again, for a result that only has to be fetched.
+  const isFailed = failure !== undefined && failure.category !== 'cancelled' && !isOnlyLate;
   if (openOrder === 'uncertain') return <UncertainOrderStrip />;
   if (!isFailed && !isFetchable) return null;
-  const saysWhy = failure && (failure.category !== 'unknown' || failure.detail !== undefined);
   const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
   // What the service says itself needs no guess at what would help.
   const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : !refusals.length && guidance;
