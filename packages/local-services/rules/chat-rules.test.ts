@@ -477,6 +477,13 @@ describe('in a conversation', () => {
     expect(JSON.stringify(canvas.turns)).toContain('"value":"16:9","options"');
   });
 
+  it('says in plain words that points are missing', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.answers.set('ambrel_cli', 'Ambrel API request failed (code=INSUFFICIENT_QUOTA, status=402)');
+    expect(canvas.say('Draw a bell')).toMatch(/^You have too few points left/);
+  });
+
   it('says where music can be had', () => {
     const canvas = new PracticeCanvas();
     canvas.answers.set('music_search', 'Use [Open Music Package Settings](#ambrel-settings-music-package)');

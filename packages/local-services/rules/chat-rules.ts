@@ -79,6 +79,7 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
 
 function failureOf(reason: string, { say }: Task['language']): string {
   if (/declined/i.test(reason)) return say.declined;
+  if (reason.includes('INSUFFICIENT_QUOTA')) return say.noPoints;
   return reason.includes('#ambrel-settings-music-package') ? say.noMusic : say.failed(reason);
 }
 

@@ -200,6 +200,7 @@ export const chinese: Language = {
     selectPicture: '请先在画布上选中要修改的图片，再告诉我一次怎么改。',
     placed: (title) => `《${title}》已经放到画布上了。`,
     noMusic: '这台电脑上还没有音乐。请先在[音乐设置](#ambrel-settings-music-package)里下载，再告诉我一次。',
+    noPoints: '剩下的算力点不够了。卡片会留在画布上，等有了算力点再生成。',
     newSkill: '新的 Skill',
     skillIdea: '它要为你做什么？一句话就够了。',
     skillDone: (name) => `Skill 已经做好，从下一条消息起就能使用：/skill:${name}`,

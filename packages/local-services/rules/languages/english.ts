@@ -222,6 +222,7 @@ export const english: Language = {
     placed: (title) => `“${title}” is on the canvas.`,
     noMusic:
       'There is no music on this machine yet. Download it in the [music settings](#ambrel-settings-music-package), then ask me again.',
+    noPoints: 'You have too few points left for this. The card waits on the canvas until there are more.',
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,

@@ -181,6 +181,7 @@ export const japanese: Language = {
     placed: (title) => `「${title}」をキャンバスに置きました。`,
     noMusic:
       'このパソコンにはまだ音楽がありません。[音楽の設定](#ambrel-settings-music-package)でダウンロードしてから、もう一度どうぞ。',
+    noPoints: 'ポイントが足りません。カードはキャンバスに残るので、ポイントが増えてから生成できます。',
     newSkill: '新しいスキル',
     skillIdea: '何をするスキルにしますか？一文で教えてください。',
     skillDone: (name) => `スキルができました。次のメッセージから使えます：/skill:${name}`,

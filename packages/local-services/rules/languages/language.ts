@@ -123,6 +123,7 @@ export interface Language {
     placed(title: string): string;
     /** Says that there is no music yet, with a link to the settings where it can be downloaded. */
     noMusic: string;
+    noPoints: string;
 
     newSkill: string;
     skillIdea: string;

@@ -194,6 +194,7 @@ export const spanish: Language = {
     placed: (title) => `«${title}» está en el lienzo.`,
     noMusic:
       'Todavía no hay música en este equipo. Descárgala en los [ajustes de música](#ambrel-settings-music-package) y pídemelo otra vez.',
+    noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
     newSkill: 'Nuevo skill',
     skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
