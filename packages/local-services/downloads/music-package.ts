@@ -14,7 +14,10 @@ export function musicRoutes(baseUrl: string): ServiceRoute[] {
   let archive: Promise<Buffer> | undefined;
   const file = `${version}.zip`;
   const getArchive = () => {
-    archive ??= buildArchive();
+    archive ??= buildArchive().catch((error) => {
+      archive = undefined; // Without ffmpeg, say, which the user may install meanwhile.
+      throw error;
+    });
     return archive;
   };
   return [
