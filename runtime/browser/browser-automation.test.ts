@@ -66,6 +66,21 @@ it('stays as it is for the next message of its conversation, and for no other', 
   await takeBrowser('another', options).close();
 });
 
+it('ends when no message has followed for long', async () => {
+  vi.useFakeTimers();
+  const options = { profileRoot: opened.profileRoot };
+  const browser = takeBrowser('talk', options);
+  vi.spyOn(browser, 'currentOrigin').mockReturnValue('https://shop.example');
+  const close = vi.spyOn(browser, 'close');
+  await keepBrowser('talk', browser, options);
+  vi.advanceTimersByTime(4 * 60_000);
+  expect(close).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(60_000);
+  expect(close).toHaveBeenCalledOnce();
+  expect(takeBrowser('talk', options)).not.toBe(browser);
+  vi.useRealTimers();
+});
+
 it('reads a page, and acts on it as the model describes its elements', async () => {
   const { browser, site } = opened;
   const { page } = await browser.run({ action: 'open', url: `${site}/form?session_id=12&x=1#part` });

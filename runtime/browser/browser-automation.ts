@@ -41,7 +41,7 @@ interface Start {
 }
 
 /**
- * The browser of one agent session. It starts with the first action, reaches the network only through a proxy of its own,
+ * The browser of one agent session. It starts with the first action or just before, reaches the network only through a proxy of its own,
  * and after it was closed the next action starts a new one without any history.
  */
 export class BrowserAutomationSession {
@@ -54,6 +54,11 @@ export class BrowserAutomationSession {
 
   constructor(options: BrowserSessionOptions) {
     this.#options = options;
+  }
+
+  /** Starts the browser for an action that is about to come, which also tells of a start that fails. */
+  prepare(): void {
+    this.#openBrowser().catch(() => {});
   }
 
   /** One at a time. An action that is cancelled closes the browser. */

@@ -55,9 +55,11 @@ const readingActions: readonly BrowserActionInput['action'][] = ['open', 'inspec
 export class BrowserWork {
   readonly #pages: OpenPages;
   readonly #remembered = new Map<number, RememberedPage>();
+  #emptyPage?: Page;
 
-  private constructor(pages: OpenPages) {
+  private constructor(pages: OpenPages, emptyPage: Page) {
     this.#pages = pages;
+    this.#emptyPage = emptyPage;
   }
 
   /**
@@ -75,7 +77,8 @@ export class BrowserWork {
     const [browser, address] = await Promise.all([starting, proxy.start()]);
     const context = await browser.newContext({ ...contextOptions, locale, proxy: address });
     context.setDefaultNavigationTimeout(navigationTimeoutMs);
-    return new BrowserWork(new OpenPages(context));
+    const pages = new OpenPages(context);
+    return new BrowserWork(pages, await pages.ensurePage());
   }
 
   async answer(request: BrowserRequest): Promise<BrowserAnswer> {
@@ -104,12 +107,14 @@ export class BrowserWork {
   async #run(input: BrowserActionInput, rememberedId?: number): Promise<BrowserActionResult> {
     const { action, maxChars = textLength[action] ?? 4_000 } = input;
     const timeout = clampedTimeout(input);
-    const earlier = this.#pages.current;
-    const page = earlier ?? (await this.#pages.ensurePage());
+    const page = await this.#pages.ensurePage();
+    const isEmpty = page === this.#emptyPage;
+    this.#emptyPage = undefined;
     if (interactions.includes(action)) this.#pages.expectPage();
     // A page in an endless script would hold up whatever comes after it, too.
-    if (earlier && departures.includes(action))
+    if (!isEmpty && departures.includes(action)) {
       await this.#inTime(page, 1_000, page.locator(':root').count()).catch(() => {});
+    }
     const act = async () => {
       if (rememberedId === undefined) return actOnPage(page, input);
       const remembered = this.#remembered.get(rememberedId);

@@ -32,10 +32,21 @@ export async function keepBrowser(
   if (browser.currentOrigin() === undefined) return browser.close();
   const earlier = kept;
   earlier?.stopTimer();
-  const stopTimer = startUnreferencedTimer(keptMs, () => {
-    if (kept?.browser === browser) kept = undefined;
-    browser.close().catch((error) => console.error('[Agent browser] A browser that nobody needs did not end', error));
-  });
+  const stopTimer = startUnreferencedTimer(keptMs, endKept);
   kept = { sessionId, locale, browser, stopTimer };
   if (earlier?.browser !== browser) await earlier?.browser.close();
+}
+
+/** Ends the browser that waits for a message in a conversation which is gone. */
+export function endBrowserOfGoneSession(isGone: (sessionId: string) => boolean): void {
+  if (kept && isGone(kept.sessionId)) endKept();
+}
+
+function endKept(): void {
+  const ending = kept;
+  kept = undefined;
+  ending?.stopTimer();
+  ending?.browser.close().catch((error) => {
+    console.error('[Agent browser] A browser that nobody needs did not end', error);
+  });
 }

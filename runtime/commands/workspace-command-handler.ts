@@ -1,4 +1,5 @@
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
+import { endBrowserOfGoneSession } from '../browser/kept-browser.js';
 import type { ImportedAsset } from '../modules/vevavi/ports/vevavi-document-host.js';
 import { withCopiesAhead } from '../project-folder/copies-ahead.js';
 import type { ProjectShellService } from '../project-tools/project-shell.js';
@@ -18,6 +19,7 @@ export interface WorkspaceCommandDependencies {
     | 'projectArtifactDeliveryService'
     | 'repairProjectFiles'
     | 'sessionActivation'
+    | 'sessions'
     | 'assetFabric'
     | 'managedAssetImports'
     | 'materialProjections'
@@ -64,6 +66,7 @@ function projectActions({ services, ensureSessionModel }: WorkspaceCommandDepend
       // What only the library of this machine has would be missing when the folder is opened again.
       await services.repairProjectFiles(new AbortController().signal, projectId);
       projectDeletion.delete(projectId);
+      endBrowserOfDeleted(services);
       return { projectId };
     },
   } satisfies CommandActions;
@@ -107,6 +110,7 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
         deleteCopies = workspace && services.cardCopies.ofVevavi(vevaviId, workspace.projectRoot);
       }
       services.workspaceVevaviDeletion.delete(vevaviId, options);
+      endBrowserOfDeleted(services);
       await deleteCopies?.();
       return { vevaviId };
     },
@@ -118,6 +122,9 @@ function vevaviActions({ services, ensureSessionModel }: WorkspaceCommandDepende
     },
   } satisfies CommandActions;
 }
+
+const endBrowserOfDeleted = ({ sessions }: Services<'sessions'>) =>
+  endBrowserOfGoneSession((sessionId) => !sessions.findNavigationRecord(sessionId));
 
 /** Actions that leave the user where they are, which may be another canvas by now. */
 function libraryActions({ services }: WorkspaceCommandDependencies) {

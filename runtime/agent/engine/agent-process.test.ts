@@ -1,4 +1,6 @@
-import { expect, it } from 'vitest';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ScriptedAnswer } from '../../../packages/local-services/index.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { detectHostRuntimes } from '../../infrastructure/process/host-runtimes.js';
@@ -113,6 +115,23 @@ it.skipIf(!detectHostRuntimes().sandbox().available)('shows what a command print
   expect(step).toMatchObject({ error: { category: 'cancelled' }, output: '3 of 9 files\n' });
   await agent.say('Thank you');
   expect(await lastRequest(agent)).toMatch(/The user stopped this while it ran.*3 of 9 files/);
+});
+
+it('has the page before it that it has opened for the last message', async () => {
+  // The user's proxy, which answers in place of the web.
+  const web = createServer((_request, response) => response.end('Green tea')).listen(0, '127.0.0.1');
+  onTestFinished(() => void web.close());
+  await vi.waitFor(() => expect(web.listening).toBe(true));
+  vi.stubEnv('HTTP_PROXY', `http://127.0.0.1:${(web.address() as AddressInfo).port}`);
+  vi.stubEnv('NO_PROXY', '127.0.0.1,localhost');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const agent = await openAgentProcess();
+  for (const call of [{ action: 'open', url: 'http://8.8.8.8/' }, { action: 'inspect' }]) {
+    const toolCall = { name: 'browser', arguments: call };
+    await agent.services.script({ service: 'chat', chat: { parts: [{ toolCall }] } });
+    await agent.say('What does it say there?');
+  }
+  expect((await lastRequest(agent)).match(/Green tea/g)).toHaveLength(2);
 });
 
 it('goes on after a crash without doing anything twice', async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import {
+  type AgentSession,
   createAgentSession,
   LoopSettings,
   type MemoryExtensionOptions,
@@ -10,6 +11,7 @@ import {
   SessionManager,
 } from '../../../packages/agent-loop/index.js';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
+import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { keepBrowser, takeBrowser } from '../../browser/kept-browser.js';
 import { agentBrowserFolder, missingBrowserReason } from '../../browser/start-agent-browser.js';
 import { createPiGatewayStreamSimple } from '../../gateway/pi-gateway-stream.js';
@@ -73,7 +75,20 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     taskBeganAt: Date.parse(services.agentRunReads.get(runId)!.createdAt),
     isStoppedForGood: () => !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'cancelled',
   });
-  return { session, ...(browser && { browser: { close: () => keepBrowser(sessionId, browser, browserOptions) } }) };
+  if (!browser) return { session };
+  prepareWhenCalled(session, browser);
+  const isGone = () => !services.sessions.findNavigationRecord(sessionId);
+  const close = () => (isGone() ? browser.close() : keepBrowser(sessionId, browser, browserOptions));
+  return { session, browser: { close } };
+}
+
+/** The browser starts while the model still writes what to do with it. */
+function prepareWhenCalled(session: AgentSession, browser: BrowserAutomationSession): void {
+  session.subscribe((event) => {
+    if (event.type !== 'message_update' || event.update.type !== 'toolcall_start') return;
+    const call = event.message.content[event.update.index];
+    if (call?.type === 'toolCall' && call.name === 'browser') browser.prepare();
+  });
 }
 
 /** The gateway is the only way to a model. */
