@@ -1,6 +1,7 @@
 import { records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
+import type { CardInput } from './application-blocks.js';
 import { firstWords } from './card-text.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -30,7 +31,7 @@ export function makePage(task: Task): ChatPart[] {
     const wanted = { includeItems: true, limit: 100, ...(selected.length > 0 && { nodeIds: selected }) };
     return callTool(task, tools.inspect, wanted) ?? otherwise;
   }
-  const cards = contentOf(records(seen.result.nodes));
+  const cards = contentOf(records(seen.result.nodes), canvas.selection);
   const title = titleOf(task, cards);
   const isEmpty = cards.pictures.length + cards.notes.length === 0;
   const content = isEmpty ? { ...cards, notes: greetingsOf(title, language) } : cards;
@@ -43,7 +44,7 @@ export function makePage(task: Task): ChatPart[] {
   return callTool(task, tools.publish, { projectRelativePath: file, title }) ?? otherwise;
 }
 
-function contentOf(cards: Record<string, unknown>[]): PageContent {
+function contentOf(cards: Record<string, unknown>[], selection: readonly CardInput[]): PageContent {
   const pictures = cards.flatMap((card) =>
     records(card.items).flatMap(({ kind, projectFile }) => {
       const path = textMember(projectFile, 'projectRelativePath');
@@ -52,7 +53,9 @@ function contentOf(cards: Record<string, unknown>[]): PageContent {
     }),
   );
   const notes = cards.flatMap((card) => {
-    const text = textMember(card, 'description') ?? textMember(card, 'title');
+    // Of a selected card the whole text is known, with its lines.
+    const selected = selection.find(({ nodeId }) => nodeId === card.id)?.description;
+    const text = selected || (textMember(card, 'description') ?? textMember(card, 'title'));
     return text && records(card.items).length === 0 ? [text] : [];
   });
   return { pictures: pictures.slice(0, mostPictures), notes: notes.slice(0, mostNotes) };
@@ -96,18 +99,18 @@ const pageOf = (title: string, { pictures, notes }: PageContent): string[] => [
     printed(`"><figcaption>${escaped(caption)}</figcaption></figure>`),
   ]),
   printed(`</div>
-${notes.map((note) => `<p>${formatted(note)}</p>`).join('\n')}
+${notes.map((note) => `<p>${formatted(note, title)}</p>`).join('\n')}
 </body>
 </html>`),
 ];
 
-/** The Markdown that cards mostly have: strong words, lists and lines. */
-const formatted = (note: string): string =>
-  escaped(note)
+/** The Markdown that cards mostly have: headings, strong words, quotations and lists. The title stands on the page already. */
+const formatted = (note: string, title: string): string =>
+  escaped((note.startsWith(`# ${title}\n`) ? note.slice(title.length + 2) : note).trim().replace(/^> /gm, ''))
+    .replace(/^#+ (.+)$/gm, '<strong>$1</strong>')
     .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
     .replace(/\*(\S.*?)\*/g, '<em>$1</em>')
-    .replace(/^[-*] /gm, '• ')
-    .replace(/^#+ /gm, '');
+    .replace(/^[-*] /gm, '• ');
 
 const printed = (html: string): string => `printf %s ${quoted(html)}`;
 const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
