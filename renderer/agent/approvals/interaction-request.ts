@@ -137,6 +137,8 @@ export function interactionOptionLabel(input: {
   const { field, value, label, translate } = input;
   const option = generationInteractionOptionName(field);
   if (option === 'batch') return `×${value}`;
+  const [, seconds] = /^(\d+)s$/.exec(value) ?? [];
+  if (option === 'duration' && seconds) return translate('agent.elapsed.seconds', { count: seconds });
   const texts = option === 'generate-audio' ? soundTexts : valueTexts;
   const text = Object.hasOwn(texts, value) ? texts[value] : undefined;
   return text ? translate(text) : label;

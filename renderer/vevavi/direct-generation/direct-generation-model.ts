@@ -138,6 +138,8 @@ const valueMessages = {
 
 export function parameterText(name: string, value: string, t: Translate): string {
   if (name === 'batch') return `×${value}`;
+  const [, seconds] = /^(\d+)s$/.exec(value) ?? [];
+  if (seconds) return t('agent.elapsed.seconds', { count: seconds });
   if (value === 'jpeg' || value === 'png') return value.toUpperCase();
   return Object.hasOwn(valueMessages, value) ? t(valueMessages[value as keyof typeof valueMessages]) : value;
 }
