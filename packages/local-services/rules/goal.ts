@@ -52,14 +52,19 @@ export function secondsIn(words: string): number | undefined {
 export function wishesIn(words: string, language: Language): Wish[] {
   const goal = goalIn(words, language);
   if (!goal) return [];
-  const whole = [{ goal, said: words }];
+  let whole: Wish[] = [{ goal, said: words }];
   if (wishOfPage(words) || contentIn(words)) return whole;
   const steps: Wish[] = [];
   let open = '';
   for (const part of wantedIn(words, language).split(language.grammar.next)) {
     const said = `${open} ${part}`.trim();
     const step = goalIn(said, language);
-    if (step) steps.push({ goal: step, said });
+    const before = steps.at(-1);
+    // "Draw a cat and make it blue" is one picture, and is paid for once.
+    if (step === 'change' && before?.goal === 'picture') {
+      before.said += `, ${said}`;
+      whole = [{ goal: 'picture', said: words }];
+    } else if (step) steps.push({ goal: step, said });
     open = step ? '' : said;
   }
   // "Paint a man who wakes up and then sleeps" is one.

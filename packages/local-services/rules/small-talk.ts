@@ -47,6 +47,7 @@ export function chosenOffer(answer: string, words: string, language: Language): 
   const goal = goalIn(words, language);
   if (!goal)
     return words.length > longestChoice ? undefined : offered[ordinals.findLastIndex((one) => one.test(words))];
+  if (goal === 'change') return undefined;
   const { drawing, picture } = language.wishes;
   // "Draw a cat" has no other word for what it wants, "a picture" has.
   const isDrawn = drawing.test(words) && !picture.test(words);

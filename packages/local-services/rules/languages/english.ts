@@ -12,7 +12,7 @@ export const english: Language = {
   wishes: {
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
-    clip: /\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?)\b|\b(?:second|minute)s? (?:ad|advert)\w*/i,
+    clip: /\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
     picture:
       /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?|cartoons?|stickers?|wallpapers?|avatars?|covers?|(?:birthday|greeting|christmas|thank.you|business|post) ?cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
@@ -38,7 +38,7 @@ export const english: Language = {
     without: /(?<!^\W*)\b(?:without|no|not)\b.*/i,
     besides:
       /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|background|matching) )*(?:music|sound|a soundtrack)|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*$)/i,
-    next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
+    next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
       /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
@@ -69,7 +69,15 @@ export const english: Language = {
   },
   help: [
     [
-      /\b(?:(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b|shots? \w+ (?:and|to) (?:shot )?\d)/i,
+      /^\W*(?:(?:please|can you|could you|now) )*(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
+      'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
+    ],
+    [
+      /^\W*(?:(?:please|can you|could you|now) )*(?:group|connect|select|zoom|move)\b/i,
+      'That is quicker by hand. Click cards with Shift held down to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
+    ],
+    [
+      /^(?=.*\b(?:pictures?|images?|photos?|draw|paint|clips?|videos?|film|animate)\b).*\b(?:(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b|shots? \w+ (?:and|to) (?:shot )?\d)/i,
       'I make one shot after the other, because each costs points. Begin with “a picture of shot 1”.',
     ],
     [
@@ -77,7 +85,7 @@ export const english: Language = {
       'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine. The one beside it brings the step back.',
     ],
     [
-      /^\W*(?:how|where)\b.*\b(?:save|export|download|share|print)\b/i,
+      /^\W*(?:how|where)\b.*\b(?:save|export|download|share|print)\b|^\W*(?:(?:please|can you|could you|now) )*(?:export|download|share|print)\b/i,
       'Everything is saved by itself, in the folder of your project. For a copy elsewhere, right-click it on the canvas and choose “Save as”.',
     ],
     [
