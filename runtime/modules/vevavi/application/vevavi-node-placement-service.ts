@@ -105,7 +105,7 @@ export class VevaviNodePlacementService {
     const results = first
       ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, resultsInRow).slice(1)
       : inRows(sizes, this.next(vevaviId, sourceNodeIds), resultsInRow);
-    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other)));
+    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
     if (results.every((result) => taken.isFree(result))) return results.map(({ x, y }) => ({ x, y }));
     return asBlockBeside(taken, results).map(positionWithinVevavi);
   }
@@ -129,8 +129,8 @@ export class VevaviNodePlacementService {
     const hidden = new RectangleGrid([...seen.map(withTitle), ...frames]);
     if (cards.every((card) => hidden.isFree(withTitle(card)))) return cards.map(({ x, y }) => ({ x, y }));
     // As much as they keep among themselves: titles stand above cards.
-    const taken = [...seen, ...groupFrames(nodes)].map((other) => grownBy(IMPORTED_ASSET_NODE_GAP, other));
-    return asBlockBeside(new RectangleGrid(taken), cards);
+    const taken = new RectangleGrid([...seen, ...groupFrames(nodes)], IMPORTED_ASSET_NODE_GAP);
+    return asBlockBeside(taken, cards);
   }
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
@@ -143,9 +143,8 @@ export class VevaviNodePlacementService {
     const cards = pieceCards(pieces);
     const [firstCard, card] = [cards[0]!, cards[index]!];
     const others = this.#cards(vevaviId, nodes).filter(({ id }) => index > 0 || id !== firstNodeId);
-    const taken = [...others, ...groupFrames(nodes)].map((other) => grownBy(placementGap, other));
-    const findPlace = (place: Point, size: Size) =>
-      nearestFreePosition(place, size, new RectangleGrid(taken), placementGap);
+    const taken = new RectangleGrid([...others, ...groupFrames(nodes)], placementGap);
+    const findPlace = (place: Point, size: Size) => nearestFreePosition(place, size, taken, placementGap);
     const corner = { x: first.x - firstCard.x, y: first.y - firstCard.y };
     if (index > 0) return findPlace({ x: corner.x + card.x, y: corner.y + card.y }, card);
     const { x, y } = findPlace(corner, boundsOf(cards));

@@ -1,94 +1,107 @@
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
-import { overlapOf } from './rectangles.js';
+import { grownBy, overlapOf } from './rectangles.js';
 
 /** A little more than a card with its surroundings. */
-const cellSize = 400;
-/** The most cells to go through: beyond that, looking at every rectangle is cheaper. */
-const mostCells = 100;
+const smallestCell = 400;
 
-interface Entry {
-  number: number;
-  rectangle: Rectangle;
-}
-
-/** Rectangles by number. Finds those at a place without looking at all of them. */
+/**
+ * Rectangles by number, with a gap around each. Finds those at a place without looking at all of them. Often thousands are
+ * put in to find a place for a single card, and what takes longest then is fresh memory: so nothing is made for each.
+ */
 export class RectangleGrid {
-  readonly #entries = new Map<number, Entry>();
-  readonly #cells = new Map<number, Set<Entry>>();
-  readonly #large = new Set<Entry>();
+  readonly #gap: number;
+  readonly #rectangles: (Rectangle | undefined)[] = [];
+  /**
+   * The number of the rectangle that came last into each cell, by the size of cells. A rectangle is in the cell of its
+   * corner, of the size at which it reaches no farther than into the next one.
+   */
+  readonly #latest = new Map<number, Map<number, number>>();
+  /** The number of the one that came into the same cell before, by rectangle. */
+  readonly #earlier: (number | undefined)[] = [];
 
-  constructor(rectangles: readonly Rectangle[] = []) {
-    for (const [number, rectangle] of rectangles.entries()) this.set(number, rectangle);
+  constructor(rectangles: readonly Rectangle[] = [], gap = 0) {
+    this.#gap = gap;
+    this.#rectangles.length = rectangles.length;
+    this.#earlier.length = rectangles.length;
+    for (let number = 0; number < rectangles.length; number += 1) this.set(number, rectangles[number]!);
   }
 
   set(number: number, rectangle: Rectangle): void {
     this.delete(number);
-    const entry = { number, rectangle };
-    this.#entries.set(number, entry);
-    for (const entries of this.#cellsOf(rectangle)) entries.add(entry);
+    this.#rectangles[number] = rectangle;
+    const { latest, key } = this.#cellOf(rectangle);
+    this.#earlier[number] = latest.get(key);
+    latest.set(key, number);
   }
 
   delete(number: number): void {
-    const entry = this.#entries.get(number);
-    if (!entry) return;
-    this.#entries.delete(number);
-    for (const entries of this.#cellsOf(entry.rectangle)) entries.delete(entry);
-  }
-
-  *values(): Iterable<Rectangle> {
-    for (const { rectangle } of this.#entries.values()) yield rectangle;
+    const rectangle = this.#rectangles[number];
+    if (!rectangle) return;
+    this.#rectangles[number] = undefined;
+    const { latest, key } = this.#cellOf(rectangle);
+    const earlier = this.#earlier[number];
+    let later = latest.get(key)!;
+    if (later !== number) {
+      while (this.#earlier[later] !== number) later = this.#earlier[later]!;
+      this.#earlier[later] = earlier;
+    } else if (earlier === undefined) latest.delete(key);
+    else latest.set(key, earlier);
   }
 
   isFree(area: Rectangle): boolean {
-    for (const entries of this.#near(area)) {
-      for (const { rectangle } of entries) if (overlapOf(rectangle, area) > 0) return false;
-    }
-    return true;
+    return this.#numbersAt(area, 1).length === 0;
   }
 
   /** The rectangles that cover a part of the area, the lowest number first. */
   overlapping(area: Rectangle): Rectangle[] {
-    // A rectangle that reaches over several cells is met in each.
-    const found = new Set<Entry>();
-    for (const entries of this.#near(area)) {
-      for (const entry of entries) if (overlapOf(entry.rectangle, area) > 0) found.add(entry);
-    }
-    return [...found].sort((one, other) => one.number - other.number).map(({ rectangle }) => rectangle);
+    return this.#numbersAt(area)
+      .sort((one, other) => one - other)
+      .map((number) => grownBy(this.#gap, this.#rectangles[number]!));
   }
 
-  #cellsOf(rectangle: Rectangle): Set<Entry>[] {
-    const keys = cellKeys(rectangle);
-    if (!keys) return [this.#large];
-    return keys.map((key) => {
-      const known = this.#cells.get(key);
-      if (known) return known;
-      const cell = new Set<Entry>();
-      this.#cells.set(key, cell);
-      return cell;
-    });
+  /** The rectangles that stand in one column or row with the area, or would if it were larger by `reach` on each side. */
+  inLineWith({ x, y, width, height }: Rectangle, reach: number): Rectangle[] {
+    const found: Rectangle[] = [];
+    const far = reach + this.#gap;
+    for (const other of this.#rectangles) {
+      if (!other) continue;
+      const isInColumn = other.x - far <= x + width && other.x + other.width + far >= x;
+      const isInRow = other.y - far <= y + height && other.y + other.height + far >= y;
+      if (isInColumn || isInRow) found.push(grownBy(this.#gap, other));
+    }
+    return found;
   }
 
-  #near(area: Rectangle): Iterable<Entry>[] {
-    const keys = cellKeys(area);
-    if (!keys) return [this.#entries.values()];
-    const near: Iterable<Entry>[] = [this.#large];
-    for (const key of keys) {
-      const cell = this.#cells.get(key);
-      if (cell) near.push(cell);
+  #cellOf({ x, y, width, height }: Rectangle): { latest: Map<number, number>; key: number } {
+    let cellSize = smallestCell;
+    while (cellSize < Math.max(width, height)) cellSize *= 2;
+    const latest = this.#latest.get(cellSize) ?? new Map<number, number>();
+    if (latest.size === 0) this.#latest.set(cellSize, latest);
+    return { latest, key: cellKey(Math.floor(x / cellSize), Math.floor(y / cellSize)) };
+  }
+
+  #numbersAt(area: Rectangle, atMost = Infinity): number[] {
+    const found: number[] = [];
+    const grown = grownBy(this.#gap, area);
+    const { x, y, width, height } = grown;
+    const look = (latest: number | undefined) => {
+      for (let number = latest; number !== undefined && found.length < atMost; number = this.#earlier[number]) {
+        if (overlapOf(this.#rectangles[number]!, grown) > 0) found.push(number);
+      }
+    };
+    for (const [cellSize, latest] of this.#latest) {
+      const [left, top] = [Math.floor(x / cellSize) - 1, Math.floor(y / cellSize) - 1];
+      const [right, bottom] = [Math.floor((x + width) / cellSize), Math.floor((y + height) / cellSize)];
+      if ((right - left + 1) * (bottom - top + 1) > latest.size) latest.forEach(look);
+      else {
+        for (let column = left; column <= right; column += 1) {
+          for (let row = top; row <= bottom; row += 1) look(latest.get(cellKey(column, row)));
+        }
+      }
     }
-    return near;
+    return found;
   }
 }
 
-/** The keys of the cells that the rectangle reaches into, unless they are too many. */
-function cellKeys({ x, y, width, height }: Rectangle): number[] | undefined {
-  const [left, top] = [Math.floor(x / cellSize), Math.floor(y / cellSize)];
-  const [right, bottom] = [Math.floor((x + width) / cellSize), Math.floor((y + height) / cellSize)];
-  if ((right - left + 1) * (bottom - top + 1) > mostCells) return undefined;
-  const keys: number[] = [];
-  for (let column = left; column <= right; column += 1) {
-    // Very far apart, two cells may share a key. That costs a few comparisons and no more.
-    for (let row = top; row <= bottom; row += 1) keys.push((column << 16) ^ (row & 0xffff));
-  }
-  return keys;
-}
+/** Cells share a key only when they lie much farther apart than a canvas is wide. */
+const cellKey = (column: number, row: number) => (column << 16) ^ (row & 0xffff);

@@ -1,9 +1,9 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviPastePlacement } from '../../../../shared/contracts/vevavi.js';
 import { isFinitePoint, isWithinVevavi, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
-import { bestPlace, type Offer, offerRings } from './best-place.js';
+import { bestPlace, type Offer, offerRings, type Reach } from './best-place.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { grownBy, overlapOf } from './rectangles.js';
+import { overlapOf } from './rectangles.js';
 
 /** What cards keep between them. */
 export const placementGap = 24;
@@ -21,13 +21,13 @@ export function chooseNearestFreeVevaviPosition(input: {
   gap?: number;
 }): Point {
   const gap = clamp(input.gap ?? placementGap, 0, widestGap);
-  const occupied = new RectangleGrid(input.occupiedBounds.map((bounds) => grownBy(gap, bounds)));
+  const occupied = new RectangleGrid(input.occupiedBounds, gap);
   return nearestFreePosition(input.preferredPosition, input.nodeSize, occupied, gap);
 }
 
 /**
- * Finds the nearest free position for callers that place one after the other. `occupied` holds the rectangles with the
- * gap around them. `lastCorner` is how far from the position the farthest card begins, where several are placed as one.
+ * Finds the nearest free position for callers that place one after the other. `occupied` keeps the
+ * gap. `lastCorner` is how far from the position the farthest card begins, where several are placed as one.
  */
 export function nearestFreePosition(
   preferred: Point,
@@ -37,13 +37,16 @@ export function nearestFreePosition(
   lastCorner: Point = { x: 0, y: 0 },
 ): Point {
   const centre = positionWithinVevavi(preferred);
-  const offerPlaces = (offerAny: Offer) => {
+  const offerPlaces = (offerAny: Offer, reach: Reach) => {
     const offer = (x: number, y: number) => {
       if (isWithinVevavi({ x, y }) && isWithinVevavi({ x: x + lastCorner.x, y: y + lastCorner.y })) offerAny(x, y);
     };
     offer(centre.x, centre.y);
-    offerRings(centre, size, offer);
-    for (const { x, y, width, height } of occupied.values()) {
+    offerRings(centre, size, offer, reach);
+    for (const { x, y, width, height } of occupied.inLineWith(
+      { ...centre, width: size.width, height: size.height },
+      reach(),
+    )) {
       offer(x + width, centre.y);
       offer(x - size.width, centre.y);
       offer(centre.x, y + height);
@@ -61,11 +64,11 @@ export function positionsWithinVevavi(cards: readonly Rectangle[], others: () =>
   const isPastEdge = (card: Rectangle) => isFinitePoint(card) && !isWithinVevavi(card);
   if (!cards.some(isPastEdge)) return cards.map(({ x, y }) => ({ x, y }));
   const standing = [...others(), ...cards.filter(isWithinVevavi)];
-  const occupied = new RectangleGrid(standing.map((bounds) => grownBy(placementGap, bounds)));
+  const occupied = new RectangleGrid(standing, placementGap);
   return cards.map((card, index) => {
     if (!isPastEdge(card)) return { x: card.x, y: card.y };
     const position = nearestFreePosition(card, card, occupied, placementGap);
-    occupied.set(standing.length + index, grownBy(placementGap, { ...card, ...position }));
+    occupied.set(standing.length + index, { ...card, ...position });
     return position;
   });
 }
@@ -111,7 +114,7 @@ function cornerInView(
     for (const bounds of occupiedBounds) offerBeside(bounds, fragment, preferred, offerInView);
   };
   // Half the gap: where the view is crowded, a fragment may come a little closer than cards do elsewhere.
-  const occupied = new RectangleGrid(occupiedBounds.map((bounds) => grownBy(placementGap / 2, bounds)));
+  const occupied = new RectangleGrid(occupiedBounds, placementGap / 2);
   return besideItsLike(bestPlace(offerPlaces, preferred, fragment, occupied), occupiedBounds);
 }
 

@@ -7,7 +7,7 @@ import {
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
 import { wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { boundsOf, grownBy, overlapOf } from './rectangles.js';
+import { boundsOf, overlapOf } from './rectangles.js';
 import { nearestFreePosition, placementGap } from './vevavi-fragment-placement.js';
 import {
   chosenLength,
@@ -94,11 +94,14 @@ export function ejectCollidingNonMembers(
     const group = groups.get(groupId);
     if (!group) continue;
     for (const unit of units.filter((unit) => unit !== group && overlapOf(unit.bounds, group.bounds) > 0)) {
-      occupied ??= new RectangleGrid(units.map(({ bounds }) => grownBy(placementGap, bounds)));
+      occupied ??= new RectangleGrid(
+        units.map(({ bounds }) => bounds),
+        placementGap,
+      );
       occupied.delete(unit.number);
       const position = nearestFreePosition(unit.bounds, unit.bounds, occupied, placementGap, lastCornerOf(unit));
       unit.bounds = { ...unit.bounds, ...position };
-      occupied.set(unit.number, grownBy(placementGap, unit.bounds));
+      occupied.set(unit.number, unit.bounds);
     }
   }
   return occupied ? units.flatMap(movesOf) : [];

@@ -2,7 +2,6 @@ import type { Point, Rectangle } from '../../../../shared/contracts/foundation.j
 import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import { isWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import { RectangleGrid } from './rectangle-grid.js';
-import { grownBy } from './rectangles.js';
 import { nearestFreePosition } from './vevavi-fragment-placement.js';
 import {
   compareStableId,
@@ -23,13 +22,12 @@ export function refineVevaviLayout(input: VevaviLayoutInput): VevaviLayoutResult
   const selected = selectVevaviLayoutNodes(nodes, edges, options).filter(isContentNode);
   const selectedIds = new Set(selected.map((node) => node.id));
 
-  const occupied = new RectangleGrid();
+  const occupied = new RectangleGrid([], REFINEMENT_COLLISION_GAP);
   let count = 0;
   let end = -Infinity;
   const occupy = (card: VevaviCard) => {
-    const bounds = grownBy(REFINEMENT_COLLISION_GAP, card);
-    end = Math.max(end, bounds[axes.across] + bounds[axes.breadth]);
-    occupied.set(count, bounds);
+    end = Math.max(end, card[axes.across] + card[axes.breadth] + REFINEMENT_COLLISION_GAP);
+    occupied.set(count, card);
     count += 1;
   };
   for (const node of nodes) {
