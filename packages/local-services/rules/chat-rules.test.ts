@@ -473,6 +473,8 @@ describe('in a conversation', () => {
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.say(film);
     canvas.say(wish);
+    expect(canvas.cards.at(-1)?.title).toMatch(/^3 · /);
+    canvas.say(wish);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
     expect(JSON.stringify(canvas.turns)).toContain('"value":"16:9","options"');
   });

@@ -36,6 +36,7 @@ const shapeOfPosters = '3:4';
 
 /** What is to be made, once the user's words and selection have been read. */
 interface Order extends Medium {
+  title: string;
   prompt: string;
   shape: string | undefined;
   sources: CardInput[];
@@ -51,14 +52,14 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const { language, canvas } = task;
   const { say } = language;
   const order = readOrder(task, goal);
-  const { kind, model, prompt, sources } = order;
+  const { kind, model, title, prompt, sources } = order;
   const [answer] = resultsOf(task, tools.ask);
   if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
 
   const target = canvas.target?.nodeId ?? madeCards(task)[0]?.nodeId;
   const sourceNodeIds = sources.map(({ nodeId }) => nodeId);
   const confirmed = answer && { interactionStepId: stepId };
-  const draft = { title: firstWords(prompt), prompt, requestedKind: kind, ...confirmed, sourceNodeIds };
+  const draft = { title, prompt, requestedKind: kind, ...confirmed, sourceNodeIds };
   if (!target) return callTool(task, tools.createCard, draft) ?? [{ text: say.noAnswer }];
   const ready = [{ text: say.mediaReady }];
   if (answer && answer.result.executionMode !== 'automatic') return ready;
@@ -93,10 +94,13 @@ function readOrder(task: Task, goal: keyof typeof media): Order {
   // A clip of something new goes by no earlier picture.
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
+  const said = shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources);
+  const prompt = [said, ...later].join(', ');
   return {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
-    prompt: [shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources), ...later].join(', '),
+    title: shot?.title ?? firstWords(prompt),
+    prompt,
     shape: shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes),
     sources,
     copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
@@ -125,7 +129,7 @@ const chosenOptions = (values: unknown): string[] =>
   });
 
 function ask(task: Task, order: Order): ChatPart[] | undefined {
-  const { kind, model, shapes, shape, prompt, sources, copies, seconds } = order;
+  const { kind, model, shapes, shape, title, prompt, sources, copies, seconds } = order;
   const { say } = task.language;
   const choice = (id: string, label: string, values: readonly string[], value = values[0]) => ({
     id,
@@ -145,7 +149,7 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
   const references = sources.map(({ nodeId, title }) => ({ nodeId, label: title }));
   const step = {
     id: stepId,
-    title: firstWords(prompt),
+    title,
     prompt,
     references,
     tool: tools.generate,
@@ -170,5 +174,6 @@ const picturesMade = ({ history }: Conversation, isPicture: (model: unknown) => 
 /** "Shot 1" is a card of the film that was planned in this conversation. */
 function findShot({ history, language }: Conversation, words: string): (CardText & { nodeId: string }) | undefined {
   const number = numberOf(language.film.shot.exec(words)?.groups?.number);
-  return madeCards({ events: history }).findLast(({ title }) => title.startsWith(`${number} · `));
+  // Its pictures have the same name, and no text.
+  return madeCards({ events: history }).findLast(({ title, text }) => text && title.startsWith(`${number} · `));
 }
