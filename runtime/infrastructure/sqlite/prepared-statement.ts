@@ -11,13 +11,23 @@ export function preparedStatement<Values extends unknown[] | object = unknown[],
   database: SQLiteConnection,
   sql: string,
 ) {
+  const statement = statements.get(database)?.get(sql) ?? keepStatement(database, sql);
+  return statement as unknown as ReturnType<typeof database.prepare<Values, Row>>;
+}
+
+function keepStatement(database: SQLiteConnection, sql: string): Statement {
+  const settled = withSettledPlan(sql);
+  const statement = database.prepare(settled);
+  let plucked: Statement | undefined;
+  // Who wants the first column alone gets a statement of its own: to switch one back and forth takes as long as to run it.
+  statement.pluck = () => {
+    plucked ??= database.prepare(settled).pluck();
+    return plucked;
+  };
   const known = statements.get(database) ?? new Map<string, Statement>();
   statements.set(database, known);
-  const statement = known.get(sql) ?? database.prepare(withSettledPlan(sql));
   known.set(sql, statement);
-  // Whoever had it before may have wanted the first column alone.
-  if (statement.reader) statement.pluck(false);
-  return statement as unknown as ReturnType<typeof database.prepare<Values, Row>>;
+  return statement;
 }
 
 /**

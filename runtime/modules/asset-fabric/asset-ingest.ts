@@ -195,17 +195,19 @@ function pinInCatalog(
     database,
     `INSERT INTO asset_fabric_catalog_entries (
        scope_id, asset_id, pinned_version_id, title, description, created_at, updated_at)
-     VALUES (@scopeId, @assetId, @versionId, @title, @description, @now, @now)
+     VALUES (?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (scope_id, asset_id) DO UPDATE SET pinned_version_id = excluded.pinned_version_id,
        title = excluded.title, description = coalesce(excluded.description, description), removed_at = NULL,
        revision = revision + 1, updated_at = excluded.updated_at`,
-  ).run({
-    scopeId: scope.id,
-    ...assetRef,
-    title: fittingTitle(title),
-    description: description.trim().slice(0, longestDescription) || null,
+  ).run(
+    scope.id,
+    assetRef.assetId,
+    assetRef.versionId,
+    fittingTitle(title),
+    description.trim().slice(0, longestDescription) || null,
     now,
-  });
+    now,
+  );
 }
 
 function referToVersion({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {

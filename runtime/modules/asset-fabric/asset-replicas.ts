@@ -125,11 +125,12 @@ export function recordAvailableFileReplica(
   if (!isSound) throw new Error('Asset file replica is invalid');
   // A renamed folder changes the locators of its replicas, never their ids. So this place may stand under another id,
   // and the id that belongs to it may stand for another place, which then moves here.
-  return preparedStatement<[Record<string, string>], string>(
+  const now = context.now();
+  return preparedStatement<string[], string>(
     context.database,
     `
       INSERT INTO asset_fabric_replicas (id, version_id, connector_id, runtime_locator, state, created_at, updated_at)
-      VALUES (@id, @versionId, @connectorId, @runtimeLocator, 'available', @now, @now)
+      VALUES (?, ?, ?, ?, 'available', ?, ?)
       ON CONFLICT (version_id, connector_id, runtime_locator)
       DO UPDATE SET state = 'available', updated_at = excluded.updated_at
       ON CONFLICT (id)
@@ -137,11 +138,12 @@ export function recordAvailableFileReplica(
       RETURNING id`,
   )
     .pluck()
-    .get({
-      id: stableId('replica', versionId, connectorId, runtimeLocator),
+    .get(
+      stableId('replica', versionId, connectorId, runtimeLocator),
       versionId,
       connectorId,
       runtimeLocator,
-      now: context.now(),
-    })!;
+      now,
+      now,
+    )!;
 }

@@ -3,6 +3,7 @@ import { statSync } from 'node:fs';
 import { basename, dirname, relative, resolve } from 'node:path';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { makeFolder } from '../../project-folder/flush-names.js';
+import { knownIdentity } from '../../project-folder/identify-file.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
 import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -78,5 +79,5 @@ function copyForRevision({ workspace, node, filePath, writeTo, journal }: NewNod
   // Nobody looks for it before its revision is there, so it needs no other name meanwhile.
   makeFolder(dirname(copy));
   writeTo(copy);
-  return { id, copy, ...fileContentIdentity(copy) };
+  return { id, copy, ...(knownIdentity(copy) ?? fileContentIdentity(copy)) };
 }

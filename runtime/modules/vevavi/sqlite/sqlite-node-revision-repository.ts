@@ -27,7 +27,7 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
     // The node's file shows the new content from now on, so the old one can no longer be found there.
     if (currentId !== null) this.markWorkspaceRevisionMetadataOnly(currentId);
     const id = input.id || randomUUID();
-    insertRow(this.#database, 'node_revisions', {
+    const row = {
       id,
       node_id: nodeId,
       revision_number: this.#nextNumber(nodeId),
@@ -42,9 +42,10 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
       source_revision_ids_json: JSON.stringify(this.#currentRevisions(vevaviId, input.sourceNodeIds)),
       agent_run_id: input.agentRunId || null,
       created_at: new Date().toISOString(),
-    });
+    };
+    insertRow(this.#database, 'node_revisions', row);
     this.#sql.change('UPDATE vevavi_nodes SET current_revision_id = ? WHERE id = ?', id, nodeId);
-    return this.find(nodeId, id)!;
+    return mapNodeRevision(row);
   }
 
   find(nodeId: string, revisionId: string): NodeRevision | undefined {

@@ -59,13 +59,19 @@ export class VevaviFileStatements {
   }
 
   updateNodeFileBindingAndData({
+    vevaviId,
+    nodeId,
+    filePath,
+    fileMtimeMs,
     data,
-    ...binding
   }: Parameters<VevaviDocumentRepository['updateNodeFileBindingAndData']>[0]): void {
     this.updateNode(
-      `UPDATE vevavi_nodes SET file_path = @filePath, file_mtime_ms = @fileMtimeMs, data_json = @dataJson
-       WHERE vevavi_id = @vevaviId AND id = @nodeId`,
-      { ...binding, dataJson: nodeDataJson(data) },
+      'UPDATE vevavi_nodes SET file_path = ?, file_mtime_ms = ?, data_json = ? WHERE vevavi_id = ? AND id = ?',
+      filePath,
+      fileMtimeMs,
+      nodeDataJson(data),
+      vevaviId,
+      nodeId,
     );
   }
 
@@ -165,7 +171,7 @@ export class VevaviFileStatements {
   }
 
   /** Runs a statement on one node, which must be there. */
-  protected updateNode(sql: string, parameters: Readonly<Record<string, unknown>>): void {
-    if (this.run(sql, parameters) !== 1) throw new Error('Node does not exist');
+  protected updateNode(sql: string, ...parameters: unknown[]): void {
+    if (this.run(sql, ...parameters) !== 1) throw new Error('Node does not exist');
   }
 }
