@@ -59,6 +59,8 @@ export default defineConfig({
         banner: notesItsUser,
         // As for the pages: Node.js reads a program with a single Chinese character more slowly.
         charset: 'ascii',
+        // They are a tenth of the text, which Node.js reads at each start.
+        comments: { jsdoc: false },
       },
     },
   },

@@ -4,6 +4,7 @@ import { globIterateSync } from 'glob';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { vevaviManifestFileName } from '../project-folder/project-package.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
+import { maxListedFiles } from './search-text.js';
 
 export type FileListRequest = {
   pattern: string;
@@ -21,9 +22,6 @@ const alwaysIgnored = ['**/.git/**', '**/node_modules/**', '**/.ambrel/**'];
 /** What each folder of a canvas keeps for the application: it has every word of the cards once more. */
 const ownRecords = `**/${vevaviManifestFileName}`;
 const deepestFolder = 64;
-
-/** Looked at before the newest of them are taken. */
-export const maxListedFiles = 10_000;
 
 /** Real paths, what was changed last before all else, folders with a separator at their end. */
 export function listProjectFiles(boundary: ProjectReadBoundary, request: FileListRequest): string[] {

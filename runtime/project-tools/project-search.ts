@@ -2,11 +2,10 @@ import { lstatSync } from 'node:fs';
 import { type Static, Type } from '@sinclair/typebox';
 import { type AgentToolResult, textResult } from '../../packages/agent-loop/agent-tool.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
-import { maxListedFiles } from './list-project-files.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
 import { type ProjectSearchLimits, runProjectSearch } from './run-project-search.js';
 import type { TextSearchOutcome } from './search-project-files.js';
-import { maxLineLength } from './search-text.js';
+import { maxLineLength, maxListedFiles } from './search-text.js';
 
 const maxPatternLength = 512;
 const maxGlobLength = 1024;

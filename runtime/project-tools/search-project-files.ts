@@ -2,9 +2,9 @@ import { lstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { type TruncationRecord, truncateHead } from '../../packages/agent-loop/file-tools/truncate-head.js';
 import { decodeText } from '../../platform/decode-text.js';
-import { listProjectFiles, maxListedFiles } from './list-project-files.js';
+import { listProjectFiles } from './list-project-files.js';
 import type { ProjectReadBoundary } from './project-read-boundary.js';
-import { searchText } from './search-text.js';
+import { maxListedFiles, searchText } from './search-text.js';
 
 const maxFileBytes = 4 * 1024 * 1024;
 /** The most bytes of a file that is searched by itself. */

@@ -1,6 +1,9 @@
 /** Longer lines are searched and shown up to here. */
 export const maxLineLength = 2000;
 
+/** The number of files that are looked at before the newest of them are taken. */
+export const maxListedFiles = 10_000;
+
 export interface TextSearch {
   expression: RegExp;
   /** Stands before the line numbers: the name of the file. */

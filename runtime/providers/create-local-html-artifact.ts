@@ -5,7 +5,6 @@ import { formatOfBytes } from '../../shared/files/media-formats.js';
 import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
 import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
 import { artifactFileStem } from './artifact-file-stem.js';
-import { secureHtmlDocument } from './secure-html-document.js';
 import type { LocalSourceImage } from './transform-local-images.js';
 
 const MiB = 1024 ** 2;
@@ -58,6 +57,7 @@ export async function createLocalHtmlArtifact({
   }
   assertSafeHtml(html);
   const images = referencedImages(html, sources);
+  const { secureHtmlDocument } = await import('./secure-html-document.js');
   const page = embedImages(secureHtmlDocument(html, title), images);
   assertSafeHtml(page);
   signal?.throwIfAborted();

@@ -33,13 +33,20 @@ const transitions: readonly (readonly [from: number, to: readonly number[]])[] =
 ];
 const separators = [' \t\n\f\r', '/', '=', '"', "'", '>'];
 
-// Documents have millions of characters, so both steps are looked up: from the character to its column, and from a set
-// of states (7 bits) and a column (3 bits) to the next set.
-const columnOf = Uint8Array.from({ length: 128 }, (_, code) => {
-  return separators.findIndex((characters) => characters.includes(String.fromCharCode(code))) + 1;
-});
-const statesAfter = Uint8Array.from({ length: 1 << 10 }, (_, at) => {
-  return transitions.reduce((next, [from, to]) => ((at >> 3) & from ? next | (to[at & 7] ?? 0) : next), 0);
+/** Made for the first document: most starts of the application read none. */
+let tables: ReturnType<typeof createTables> | undefined;
+
+/**
+ * Documents have millions of characters, so both steps are looked up: from the character to its column, and from a set of
+ * states (7 bits) and a column (3 bits) to the next set.
+ */
+const createTables = () => ({
+  columnOf: Uint8Array.from({ length: 128 }, (_, code) => {
+    return separators.findIndex((characters) => characters.includes(String.fromCharCode(code))) + 1;
+  }),
+  statesAfter: Uint8Array.from({ length: 1 << 10 }, (_, at) => {
+    return transitions.reduce((next, [from, to]) => ((at >> 3) & from ? next | (to[at & 7] ?? 0) : next), 0);
+  }),
 });
 
 /**
@@ -47,6 +54,8 @@ const statesAfter = Uint8Array.from({ length: 1 << 10 }, (_, at) => {
  * behind which a document could hide. So all readings are followed at once, and one that finds an event is enough.
  */
 function hasUnspacedEvent(html: string): boolean {
+  tables ??= createTables();
+  const { columnOf, statesAfter } = tables;
   let states = 0;
   let at = 0;
   for (const { index } of html.matchAll(unspacedEvent)) {

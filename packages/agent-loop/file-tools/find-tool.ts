@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
-import { Glob, globIterate } from 'glob';
 import { type AgentTool, textResult } from '../agent-tool.js';
 import { truncateHead } from './truncate-head.js';
 
@@ -40,6 +39,7 @@ const localFiles: FindOperations = {
       maxDepth: deepestFolder,
       braceExpandMax,
     };
+    const { globIterate } = await import('glob');
     for await (const path of globIterate(pattern, options)) {
       found.push(path);
       // Ends the walk: the rest of a large disk is not looked at.
@@ -61,7 +61,7 @@ export function createFindToolDefinition(cwd: string, options: { operations?: Fi
       const { pattern, path = '.', limit = standardLimit } = args as Static<typeof parameters>;
       const folder = resolve(cwd, path);
       if (!(await operations.exists(folder))) throw new Error(`${path} does not exist`);
-      requireSearchable(pattern);
+      await requireSearchable(pattern);
       const ignore = ['**/.git/**', '**/node_modules/**'];
       const found = await operations.glob(pattern, folder, { ignore, limit });
       if (found.length === 0) return textResult('No files match the pattern');
@@ -72,10 +72,11 @@ export function createFindToolDefinition(cwd: string, options: { operations?: Fi
   };
 }
 
-function requireSearchable(pattern: string): void {
+async function requireSearchable(pattern: string): Promise<void> {
   if (pattern.length > longestPattern) {
     throw new Error(`The pattern is too long: ${pattern.length} characters, ${longestPattern} at most`);
   }
+  const { Glob } = await import('glob');
   const { patterns } = new Glob(pattern, { braceExpandMax });
   if (patterns.length > mostCombinations) {
     throw new Error(

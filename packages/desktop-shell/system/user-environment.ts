@@ -43,5 +43,6 @@ export function systemLanguages(environment = process.env): string[] {
   const tags = [...LANGUAGE.split(':'), LC_ALL || LC_MESSAGES || LANG || '']
     .map((name) => name.replace(/[.@].*$/, '').replaceAll('_', '-'))
     .filter((name) => name && name !== 'C' && name !== 'POSIX');
-  return tags.length ? [...new Set(tags)] : [Intl.DateTimeFormat().resolvedOptions().locale];
+  // `Intl` knows it, too, but loads all about dates or numbers to say so.
+  return tags.length ? [...new Set(tags)] : [navigator.language];
 }

@@ -1,5 +1,4 @@
 import { type Static, Type } from '@sinclair/typebox';
-import { Ajv } from 'ajv';
 
 const text = (maxLength: number) => Type.String({ minLength: 1, maxLength });
 
@@ -23,10 +22,10 @@ export const imageVerdictSchema = Type.Object(
 
 export type ImageVerdict = Static<typeof imageVerdictSchema>;
 
-const verdicts = new Ajv();
-
-export function readImageVerdict(answer: unknown): ImageVerdict {
+export async function readImageVerdict(answer: unknown): Promise<ImageVerdict> {
   if (answer === undefined) throw new Error('Multimodal Verifier returned no structured result');
+  const { Ajv } = await import('ajv');
+  const verdicts = new Ajv();
   if (verdicts.validate<ImageVerdict>(imageVerdictSchema, answer)) return answer;
   throw new Error(`Multimodal Verifier returned an invalid result: ${verdicts.errorsText()}`);
 }

@@ -57,6 +57,6 @@ export class TovinImageVerifier implements MultimodalVerifier {
         }),
       { signal },
     );
-    return { ...readImageVerdict(structured), usage };
+    return { ...(await readImageVerdict(structured)), usage };
   }
 }
