@@ -368,6 +368,18 @@ describe('in a conversation', () => {
     expect(stopped.cards).toHaveLength(5);
   });
 
+  it.each([
+    ['make it blue', 'make it blue'],
+    ['draw a cat', 'a cat'],
+  ])('makes what was said while the last picture was made: %s', (words, prompt) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.interruptions.set(3, `[USER_STEERING]\n${words}\n[/USER_STEERING]`);
+    expect(canvas.say('Draw a boat')).toContain('picture is on the canvas');
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(2);
+    expect(promptOf(canvas)?.args).toContain(prompt);
+  });
+
   it('answers what is said in the middle of the work, and goes on', () => {
     const canvas = new PracticeCanvas();
     canvas.interruptions.set(3, '[USER_STEERING]\nThanks!\n[/USER_STEERING]');

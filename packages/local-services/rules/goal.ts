@@ -1,6 +1,7 @@
 import type { Language } from './languages/language.js';
 import { numberOf } from './numbers.js';
 import type { Task } from './task.js';
+import { resultsOf, tools } from './tool-results.js';
 
 /** What a task is to reach on the canvas. */
 export type Goal = Work | 'summary' | 'arrange' | 'change' | 'edit' | 'keep' | 'prompt';
@@ -137,7 +138,9 @@ export function currentWishes(task: Task): { wishes: Wish[]; task: Task } {
     if (!('said' in event)) continue;
     const next = event.goal ? [{ goal: event.goal, said: event.said }] : wishesIn(event.said, task.language);
     const [goal, before] = [next[0]?.goal, wishes[0]?.goal];
-    if (!goal || goal === before || (before && addsOnly.has(goal))) continue;
+    // What was wanted may have been made by then, and paid for: "Make it blue" is a new wish.
+    const isMade = wishes.length === 1 && resultsOf({ events: task.events.slice(start, index) }, tools.generate)[0];
+    if (!goal || (!isMade && (goal === before || (before && addsOnly.has(goal))))) continue;
     wishes = next;
     start = index;
   }
