@@ -1,5 +1,4 @@
 import { readFile, rm } from 'node:fs/promises';
-import sharp from 'sharp';
 import type { ShellClipboard } from '../../packages/desktop-shell/index.js';
 import { writeStateFile } from '../../platform/state-file.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
@@ -83,6 +82,7 @@ async function readPicture(file: AssetAccessDescriptor): Promise<Uint8Array | un
   if (file.kind !== 'image' || file.totalBytes > MAX_GENERATED_IMAGE_BYTES) return undefined;
   const path = await verifiedFile(file);
   try {
+    const { default: sharp } = await import('sharp');
     return await sharp(path).autoOrient().png({ compressionLevel: 1 }).toBuffer();
   } catch {
     // Damaged, or in a format that only players know.

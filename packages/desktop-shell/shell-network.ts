@@ -1,5 +1,4 @@
 import { lookup } from 'node:dns/promises';
-import { createSecureContext } from 'node:tls';
 import type { Dispatcher } from 'undici';
 import { readTrustedCertificates } from './system/system-certificates.js';
 import { findSystemProxy } from './system/system-proxy.js';
@@ -40,8 +39,9 @@ export function createShellNetwork(options: ShellNetworkOptions = {}): ShellNetw
 }
 
 async function createDispatcher({ readSystemProxy }: ShellNetworkOptions): Promise<Dispatcher> {
-  // Loaded with the first request: it would hold up the start of the browser.
+  // Loaded with the first request: they would hold up the start of the browser.
   const { EnvHttpProxyAgent } = await import('undici');
+  const { createSecureContext } = process.getBuiltinModule('node:tls');
   const { env } = process;
   const httpProxy = env.http_proxy || env.HTTP_PROXY;
   const httpsProxy = env.https_proxy || env.HTTPS_PROXY;

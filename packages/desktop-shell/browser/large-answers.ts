@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -50,6 +50,8 @@ export class LargeAnswers {
   }
 
   async #listen(): Promise<Server> {
+    // With an import it would be loaded before the browser starts.
+    const { createServer } = process.getBuiltinModule('node:http');
     const server = createServer((request, response) => void this.#hand(request, response));
     server.listen(0, '127.0.0.1').unref();
     try {

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import { getCACertificates, rootCertificates } from 'node:tls';
 
 /** Where Linux distributions keep the certificates that the system trusts, in one file. */
 const bundles = [
@@ -18,6 +17,8 @@ export function readTrustedCertificates(environment = process.env): string[] {
 
 /** macOS and Windows keep certificates in stores of their own, which hold those of a company, but not always the usual ones. */
 function withoutBundle(): readonly string[] {
+  // An import would read all certificates of Node.js at each start.
+  const { getCACertificates, rootCertificates } = process.getBuiltinModule('node:tls');
   return process.platform === 'linux' ? rootCertificates : [...rootCertificates, ...getCACertificates('system')];
 }
 
