@@ -65,6 +65,7 @@ export function wireAssets(
     repository,
     projectWorkspaces: built.projectWorkspaceQueries,
     assetFabric,
+    unitOfWork: built.unitOfWork,
     safeAssetLabel,
     conversationCopy: built.conversationCopy,
     host,

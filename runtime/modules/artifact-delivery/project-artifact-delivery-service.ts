@@ -8,6 +8,7 @@ import type { ConversationCopy } from '../../../shared/copy/persisted-conversati
 import { messageOf } from '../../../shared/values/message-of.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
+import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/asset-file-guards.js';
 import { readFileIdentity } from '../../project-folder/identify-file.js';
 import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
@@ -40,6 +41,7 @@ export interface ProjectArtifactDeliveryDependencies {
     AssetFabricGateway,
     'getVersion' | 'listAvailableReplicas' | 'markReplicaOffline' | 'recordAvailableFileReplica'
   >;
+  unitOfWork: Pick<UnitOfWork, 'run'>;
   safeAssetLabel: AssetLabel;
   conversationCopy: ConversationCopy;
   host: Pick<VevaviHost, 'addSystemEvent'>;
@@ -105,12 +107,16 @@ export class ProjectArtifactDeliveryService {
   }
 
   projectFileForVersion(sessionId: string, versionId: string): ProjectFileLocation | undefined {
+    return this.#locate(sessionId, [versionId])[0]?.[1];
+  }
+
+  /** Every place at which a version is now, the files of cards first. */
+  #locate(sessionId: string, versionIds: readonly string[]): LocatedVersion[] {
     const { repository } = this.#deps;
-    const [file] = [
-      ...locateAll(repository.listCardFiles(sessionId, [versionId])),
-      ...locateAll(repository.listCompletedProjectFiles(sessionId, [versionId])),
+    return [
+      ...locateAll(repository.listCardFiles(sessionId, versionIds)),
+      ...locateAll(repository.listCompletedProjectFiles(sessionId, versionIds)),
     ];
-    return file?.[1];
   }
 
   /** Copies the version into the project folder unless it is there. Nothing for a project without a folder. */
@@ -131,16 +137,19 @@ export class ProjectArtifactDeliveryService {
    */
   async deliverMaterials(sessionId: string, versionIds: readonly string[]): Promise<void> {
     let isBehind = false;
+    // Asked for all of them together, because the answer takes a search through the cards of the project.
+    const present = new Set(this.#locate(sessionId, versionIds).map(([versionId]) => versionId));
+    const missing = new Set(versionIds.filter((versionId) => !present.has(versionId)));
     const deliver = async (versionId: string) => {
       try {
-        await this.ensureProjectFileForVersion(sessionId, versionId);
+        await this.deliverVersion(sessionId, versionId);
       } catch (error) {
         isBehind = true;
         console.warn('[Project Artifact] a material was not copied into its project folder', failureText(error));
       }
     };
     // Each waits for the disk, so several take hardly longer than one.
-    await forEachAtOnce([...new Set(versionIds)], deliver, deliveriesAtOnce);
+    await forEachAtOnce([...missing], deliver, deliveriesAtOnce);
     if (isBehind) this.#deps.host.addSystemEvent(sessionId, this.#deps.conversationCopy('artifact.projectSyncRetry'));
   }
 
@@ -161,10 +170,9 @@ export class ProjectArtifactDeliveryService {
     const knownRole = repository.getDeliveryIdentity(key)?.role ?? role;
     this.#prepare(key, item, knownRole);
     const ownPath = visiblePath(folder.path, replica.localPath);
-    const isOfCard = repository
-      .listCardFiles(sessionId, [versionId])
-      .some(({ relativePath }) => relativePath === ownPath);
-    if (ownPath === undefined || isOfCard) await this.#deliver(sessionId, item, knownRole);
+    const isOfCard = () =>
+      repository.listCardFiles(sessionId, [versionId]).some(({ relativePath }) => relativePath === ownPath);
+    if (ownPath === undefined || isOfCard()) await this.#deliver(sessionId, item, knownRole);
     else this.#complete(sessionId, key, { absolutePath: replica.localPath, relativePath: ownPath });
   }
 
@@ -303,10 +311,12 @@ export class ProjectArtifactDeliveryService {
     key: ProjectDeliveryKey,
     { absolutePath, relativePath }: { absolutePath: string; relativePath: string },
   ): void {
-    const { repository, assetFabric } = this.#deps;
+    const { repository, assetFabric, unitOfWork } = this.#deps;
     const replica = { connectorId: `project.workspace:${key.folderId}`, runtimeLocator: absolutePath };
-    assetFabric.recordAvailableFileReplica(sessionId, key.versionId, replica);
-    repository.markDeliveryCompleted(key, relativePath);
+    unitOfWork.run(() => {
+      assetFabric.recordAvailableFileReplica(sessionId, key.versionId, replica);
+      repository.markDeliveryCompleted(key, relativePath);
+    });
   }
 }
 
