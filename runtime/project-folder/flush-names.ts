@@ -1,4 +1,4 @@
-import { fstatSync, fsyncSync, mkdirSync, openSync, statfsSync } from 'node:fs';
+import { fsyncSync, mkdirSync, openSync, statfsSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { withOpenFile } from './identify-file.js';
 
@@ -42,12 +42,10 @@ export function flushNames(): void {
 
 function flushFolder(path: string, flushedDrives: Set<number>): void {
   try {
-    withOpenFile(openSync(path, 'r'), (file) => {
-      const { dev } = fstatSync(file);
-      if (flushedDrives.has(dev)) return;
-      fsyncSync(file);
-      if (keepsOrder.has(statfsSync(path).type)) flushedDrives.add(dev);
-    });
+    const { dev } = statSync(path);
+    if (flushedDrives.has(dev)) return;
+    withOpenFile(openSync(path, 'r'), fsyncSync);
+    if (keepsOrder.has(statfsSync(path).type)) flushedDrives.add(dev);
   } catch (error) {
     // Gone again, or on a drive that flushes no folders.
     if (!passedOver.has(String((error as NodeJS.ErrnoException).code))) throw error;

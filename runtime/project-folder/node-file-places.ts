@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync } from 'node:fs';
-import { dirname, extname } from 'node:path';
+import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { dirname, extname, join } from 'node:path';
 import {
   cutText,
   cutToBytes,
@@ -12,7 +12,7 @@ import {
 } from '../../platform/file-names.js';
 import { renameSync } from '../../platform/rename.js';
 import { withoutFileEnding } from '../../shared/files/without-file-ending.js';
-import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from './project-paths.js';
+import { resolveProjectPath, withForwardSlashes } from './project-paths.js';
 
 /** Holds the copies that revisions of nodes keep. */
 export const managedRevisionsFolder = '.ambrel/revisions';
@@ -38,7 +38,8 @@ export function uniqueNodeFileName(input: {
   let taken = takenNames?.get(stem + extension) ?? 0;
   for (const name of numberedNames(stem, extension, taken + 1)) {
     taken += 1;
-    if (existsSync(resolveVevaviPath(vevaviRoot, name)) || isReserved(name)) continue;
+    // A link counts, too, wherever it leads.
+    if (lstatSync(join(vevaviRoot, name), { throwIfNoEntry: false }) || isReserved(name)) continue;
     takenNames?.set(stem + extension, taken);
     return name;
   }
