@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import http from 'node:http';
+import tls from 'node:tls';
 import { defineConfig, type Plugin } from 'vite';
 import { externalLibraries } from './external-libraries.js';
 import { ignoreMovedMarks, nodeEntries } from './node-entries.js';
@@ -23,27 +24,29 @@ try { noteUser(new URL('../../users/' + process.pid, import.meta.url), ''); } ca
 const notesItsUser = ({ name }: { name: string }) => (name in programs && name.includes('/') ? noteUser : '');
 
 /**
- * Imports of `node:http` without the classes of `fetch`, which nobody takes from there. An import statement would read them
- * all, and Node.js would load `fetch` for that, in a third of the time that such a process takes to load.
+ * Imports without what Node.js makes when somebody first reads it: of `node:http` the classes of `fetch`, which take a third of
+ * the time that such a process needs to load, of `node:tls` all certificates. An import statement would read everything.
  */
-const lightHttp: Plugin = {
-  name: 'light-http',
+const lightModules: Readonly<Record<string, object>> = { 'node:http': http, 'node:tls': tls };
+const lightImports: Plugin = {
+  name: 'light-imports',
   enforce: 'pre',
   resolveId: (source, _importer, { kind }) =>
-    source === 'node:http' && kind === 'import-statement' ? '\0light-http' : undefined,
+    source in lightModules && kind === 'import-statement' ? `\0light-${source}` : undefined,
   load(id) {
-    if (id !== '\0light-http') return undefined;
-    const names = Object.entries(Object.getOwnPropertyDescriptors(http)).flatMap(([name, { get }]) =>
+    const source = /^\0light-(.*)/.exec(id)?.[1];
+    if (!source) return undefined;
+    const names = Object.entries(Object.getOwnPropertyDescriptors(lightModules[source])).flatMap(([name, { get }]) =>
       get ? [] : name,
     );
-    return `const http = process.getBuiltinModule('node:http');
-      export default http;
-      export const { ${names.join()} } = http;`;
+    return `const module = process.getBuiltinModule('${source}');
+      export default module;
+      export const { ${names.join()} } = module;`;
   },
 };
 
 export default defineConfig({
-  plugins: [nodeEntries(), lightHttp],
+  plugins: [nodeEntries(), lightImports],
   // Hundreds of small files of libraries take a process longer to load than all of its own code.
   ssr: { noExternal: true, external: externalLibraries },
   build: {
