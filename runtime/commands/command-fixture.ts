@@ -70,6 +70,7 @@ export function openCommands(neighbours: Neighbours = {}) {
     componentUpdates,
     musicPackageForSession: createMusicPackageForSession(services, launch.artifactRoot),
     providerRecovery: { cancelProviderRecovery: () => {} },
+    ambrelCli: { prepare: () => () => {} },
     ...neighbours,
     ...shell,
     launch,

@@ -5,6 +5,7 @@ import {
   vevaviDirectPaidGenerationGrantKey,
 } from '../agent/approvals/paid-generation-approval.js';
 import { runApproved } from '../agent/tools/approved-call.js';
+import { type OrderPreparation, prepareOrder } from '../agent/tools/prepare-order.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import { pageCommandCalls } from '../modules/durable-task/durable-task-binding.js';
 import { failureText } from '../modules/durable-task/durable-task-errors.js';
@@ -31,9 +32,11 @@ export interface DirectGenerationCommandDependencies extends CardRunParts {
       | 'agentRunCreation'
       | 'agentToolCallLifecycle'
       | 'workspaceCopy'
+      | 'materialLibrary'
     >;
   approvalRuntime: ApprovalRuntime;
   capabilityRuntime: CapabilityRuntime;
+  ambrelCli: OrderPreparation['ambrelCli'];
 }
 
 /** How ids of tool calls begin, and what is said of a failure that says nothing itself, for each kind of call. */
@@ -94,7 +97,7 @@ async function generate(
 }
 
 async function payFor(
-  { services, approvalRuntime, capabilityRuntime }: DirectGenerationCommandDependencies,
+  { services, approvalRuntime, capabilityRuntime, ambrelCli }: DirectGenerationCommandDependencies,
   {
     runId,
     sessionId,
@@ -114,38 +117,43 @@ async function payFor(
   };
   const { title, summary, modelLabel, batch, isPaid, isAgreed } = question;
   const lastPoints = isPaid ? undefined : lastPointsOf(services.providerExecutions, input.args);
-  const approval = await approvalRuntime.request({
-    ...toolCall,
-    ...paidGenerationApproval(),
-    capability: AMBREL_CLI_EXECUTE_CAPABILITY,
-    title,
-    summary,
-    notice: {
-      kind: 'vevaviDirect.generate',
-      mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
-      modelLabel,
-      batch,
-      ...(lastPoints !== undefined && { lastPoints }),
-      ...(isPaid && { isPaid }),
-    },
-    completion: 'in_process',
-    // Agreeing to what costs nothing must not become permission for what does.
-    ...(isPaid
-      ? { allowedDecisions: ['deny', 'allow_once'] }
-      : {
-          sessionGrant: {
-            key: vevaviDirectPaidGenerationGrantKey,
-            label: 'Allow direct paid generation on this Vevavi',
-          },
-        }),
-    // Permission for all that the agent does is none for this.
-    ignoreSessionApprovalMode: true,
-    isAgreed,
-  });
-  await runApproved({ runId, services, approvalRuntime }, approval, {
-    run: () => capabilityRuntime.executeModelTool(toolCall),
-    failure,
-  });
+  const endPrepared = isPaid ? undefined : prepareOrder({ sessionId, ambrelCli, services }, input);
+  try {
+    const approval = await approvalRuntime.request({
+      ...toolCall,
+      ...paidGenerationApproval(),
+      capability: AMBREL_CLI_EXECUTE_CAPABILITY,
+      title,
+      summary,
+      notice: {
+        kind: 'vevaviDirect.generate',
+        mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
+        modelLabel,
+        batch,
+        ...(lastPoints !== undefined && { lastPoints }),
+        ...(isPaid && { isPaid }),
+      },
+      completion: 'in_process',
+      // Agreeing to what costs nothing must not become permission for what does.
+      ...(isPaid
+        ? { allowedDecisions: ['deny', 'allow_once'] }
+        : {
+            sessionGrant: {
+              key: vevaviDirectPaidGenerationGrantKey,
+              label: 'Allow direct paid generation on this Vevavi',
+            },
+          }),
+      // Permission for all that the agent does is none for this.
+      ignoreSessionApprovalMode: true,
+      isAgreed,
+    });
+    await runApproved({ runId, services, approvalRuntime }, approval, {
+      run: () => capabilityRuntime.executeModelTool(toolCall),
+      failure,
+    });
+  } finally {
+    endPrepared?.();
+  }
 }
 
 function describeFailure(error: unknown, fallback: string): string {

@@ -34,7 +34,7 @@ export function composeCommandHandlers(
       notifyWorkspaceSnapshot,
     }),
     createImageTransformCommandHandler(cardRuns),
-    createDirectGenerationCommandHandler({ ...cardRuns, approvalRuntime: approvals }),
+    createDirectGenerationCommandHandler({ ...cardRuns, approvalRuntime: approvals, ambrelCli: parts.ambrelCli }),
     handlers.agent,
     handlers.approval,
     handlers.lifecycle,

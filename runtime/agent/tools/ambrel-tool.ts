@@ -22,6 +22,7 @@ import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { prepareOrder } from './prepare-order.js';
 import { completedInteractions } from './run-interactions.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
 
@@ -173,16 +174,6 @@ async function generate(
     endPrepared();
   }
 }
-
-/** While the user reads the question, all is made ready that costs nothing. Gives what ends that again. */
-const prepareOrder = (
-  { ambrelCli, services, sessionId }: PiRunContext,
-  { args, cwdId, timeoutMs, assetVersionIds }: AmbrelCliExecuteInput,
-): (() => void) =>
-  ambrelCli.prepare(() => {
-    const managedAssets = assetVersionIds.map((id) => services.materialLibrary.resolveAccess(sessionId, id));
-    return { sessionId, mode: 'execute', args, cwdId, timeoutMs, managedAssets };
-  });
 
 /** `status <id>` orders nothing. It brings what was ordered before. */
 const fetchesOrder = ({ args }: { args: readonly string[] }) => args[0] === 'status';
