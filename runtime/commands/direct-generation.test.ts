@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ApprovalDecision } from '../../shared/contracts/agent-execution.js';
 import type { RuntimeCommand, RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
+import type { ApprovalMode } from '../../shared/contracts/workspace.js';
 import { workspaceCopyEnUs } from '../../shared/copy/workspace-copy-en-us.js';
 import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
@@ -170,7 +171,8 @@ async function generateOnCard(executeModelTool: DurableTaskRuntimeCoordinator['e
     .mockImplementation(executeModelTool);
   onTestFinished(() => paid.mockRestore());
   const { services, database, send, sessionId, note } = await openProject();
-  await send({ type: 'session.approvalMode.set', sessionId, mode: 'allow_all' });
+  const setMode = (mode: ApprovalMode) => send({ type: 'session.approvalMode.set', sessionId, mode });
+  await setMode('allow_all');
   const command: RuntimeCommand = {
     type: 'vevavi.directGenerateImage',
     sessionId,
@@ -192,6 +194,8 @@ async function generateOnCard(executeModelTool: DurableTaskRuntimeCoordinator['e
     paid,
     run,
     ended,
+    setMode,
+    session: () => services.activeSessionQueries.read(sessionId),
     again: () => send(command),
     stop: () => send({ type: 'agent.cancel', sessionId, runId }),
     answer: (decision: ApprovalDecision) =>
@@ -199,8 +203,10 @@ async function generateOnCard(executeModelTool: DurableTaskRuntimeCoordinator['e
   };
 }
 
-it('asks even where the agent may do everything, and pays once allowed', async () => {
-  const { paid, run, ended, again, answer } = await generateOnCard(async () => ({ status: 'delivered' }));
+it('asks even where the agent may do everything, and pays once allowed, until the user wants to be asked', async () => {
+  const { paid, run, ended, again, answer, session, setMode } = await generateOnCard(async () => ({
+    status: 'delivered',
+  }));
   expect(run().approval?.notice).toEqual({
     kind: 'vevaviDirect.generate',
     mediaType: 'image',
@@ -213,6 +219,13 @@ it('asks even where the agent may do everything, and pays once allowed', async (
   await ended;
   expect(run()).toMatchObject({ status: 'completed', progress: 100 });
   await again();
+  expect(paid).toHaveBeenCalledTimes(2);
+
+  expect(session().hasStandingApproval).toBe(true);
+  await setMode('smart');
+  expect(session().hasStandingApproval).toBeUndefined();
+  again().catch(() => {});
+  await vi.waitFor(() => expect(session().runs[0]!.status).toBe('waiting_approval'));
   expect(paid).toHaveBeenCalledTimes(2);
 });
 

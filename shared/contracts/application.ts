@@ -44,6 +44,8 @@ export interface ActiveSession extends SessionSummary {
   agentRunRevision: number;
   runs: AgentRun[];
   openOrders?: OpenOrder[];
+  /** The user has answered a question of this conversation for good. Choosing to be asked takes it back. */
+  hasStandingApproval?: true;
 }
 
 /** A paid order, for the canvas of the conversation, that has brought nothing yet and that nobody works on any more. */
@@ -123,7 +125,9 @@ export type ActiveWorkspaceDelta = RevisionedDelta<
 >;
 
 export type ConversationTimelineDelta = RevisionedDelta<{ type: 'append'; message: TimelineMessage }>;
-export type AgentRunDelta = RevisionedDelta<{ type: 'replace' } & Pick<ActiveSession, 'runs' | 'openOrders'>> & {
+/** What changes while agents work and are answered. */
+export type SessionWork = Pick<ActiveSession, 'runs' | 'openOrders' | 'hasStandingApproval'>;
+export type AgentRunDelta = RevisionedDelta<{ type: 'replace' } & SessionWork> & {
   sessionId: string;
 };
 

@@ -67,7 +67,7 @@ export function applyAgentRunDelta(snapshot: AppSnapshot, delta: AgentRunDelta):
   if (changes.length !== 1 || change.type !== 'replace') {
     throw new Error('Agent Run delta must contain exactly one replacement');
   }
-  const { runs, openOrders } = change;
+  const { runs, openOrders, hasStandingApproval } = change;
   if (runs.some((run) => run.sessionId !== sessionId)) {
     throw new Error('Agent Run replacement contains a Run from another Session');
   }
@@ -79,5 +79,6 @@ export function applyAgentRunDelta(snapshot: AppSnapshot, delta: AgentRunDelta):
     throw new Error('Agent Run delta revision is bound to a different replacement');
   }
   if (place !== 'next') throw new AgentRunDeltaGapError({ ...place, sessionId });
-  return { ...snapshot, activeSession: { ...session, agentRunRevision: toRevision, runs: [...runs], openOrders } };
+  const work = { runs: [...runs], openOrders, hasStandingApproval };
+  return { ...snapshot, activeSession: { ...session, agentRunRevision: toRevision, ...work } };
 }

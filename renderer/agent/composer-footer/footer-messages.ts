@@ -34,6 +34,10 @@ export const footerMessages = {
   'agent.mode.autoDetail': ['本对话跳过确认', 'Skip confirmation in this conversation'],
   'agent.mode.smart': ['智能', 'Smart'],
   'agent.mode.smartDetail': ['仅在需要时询问', 'Ask only when needed'],
+  'agent.mode.smartAgainDetail': [
+    '有些操作已始终允许；选择此项即可恢复询问',
+    'Some things are always allowed. Choose this to be asked again',
+  ],
   'agent.model.label': ['模型', 'Model'],
   'agent.model.lockedTitle': ['当前任务已固定所选模型', 'The current task is pinned to the selected model'],
   'agent.model.title': ['选择模型', 'Choose a model'],

@@ -7,6 +7,8 @@ import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
 
 export interface ModeMenuProps extends FooterMenuProps {
   mode: ApprovalMode;
+  /** Something is allowed for good, until the user chooses to be asked. */
+  hasStandingApproval?: boolean;
   onSelect(mode: ApprovalMode): void;
 }
 
@@ -16,7 +18,7 @@ const modes = [
 ] as const;
 
 /** Whether the agent asks before it acts. */
-export function ModeMenu({ mode, onSelect, ...menu }: ModeMenuProps): ReactNode {
+export function ModeMenu({ mode, hasStandingApproval, onSelect, ...menu }: ModeMenuProps): ReactNode {
   const { t } = useLocale();
   const current = modes.find(({ id }) => id === mode) ?? modes[0];
   return (
@@ -38,7 +40,9 @@ export function ModeMenu({ mode, onSelect, ...menu }: ModeMenuProps): ReactNode 
           >
             <span>
               {t(option.label)}
-              <small>{t(option.detail)}</small>
+              <small>
+                {t(hasStandingApproval && option.id === 'smart' ? 'agent.mode.smartAgainDetail' : option.detail)}
+              </small>
             </span>
             {option === current && <Icon name="check" className="picked" />}
           </button>

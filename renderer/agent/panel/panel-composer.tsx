@@ -43,9 +43,10 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const { ui, blocking, choice, footer, editor, onOpenMembership } = props;
   const { t } = useLocale();
   const providers = useProviders();
-  const { sessionId, approvalMode } = useActiveSession((session) => ({
+  const { sessionId, approvalMode, hasStandingApproval } = useActiveSession((session) => ({
     sessionId: session.id,
     approvalMode: session.approvalMode,
+    hasStandingApproval: session.hasStandingApproval,
   }));
   const runs = useOpenRuns(choice.drafting);
   const { activeRun, approvalRun } = runs;
@@ -109,6 +110,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
             onOpenSkills={() => setSkillsOpen(true)}
             mode={{
               mode: approvalMode,
+              hasStandingApproval,
               open: footer.openMenu === 'mode',
               locked: Boolean(activeRun ?? approvalRun) || !props.onApprovalModeChange,
               onToggle: toggle('mode'),

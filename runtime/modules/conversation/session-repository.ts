@@ -54,6 +54,7 @@ export interface SessionRepository {
   getApprovalMode(sessionId: string): ApprovalMode | undefined;
   /** Whether an agent works in it, waits its turn or waits for the user. */
   hasLivePiRun(sessionId: string): boolean;
+  /** `smart` also takes back what the user has always allowed. */
   setApprovalMode(sessionId: string, mode: ApprovalMode, timestamp: string): boolean;
   /** Touches its canvas too. */
   touch(sessionId: string, timestamp: string, status?: SessionStatus): void;

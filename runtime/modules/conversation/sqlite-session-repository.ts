@@ -104,6 +104,7 @@ export class SQLiteSessionRepository implements SessionRepository {
   }
 
   setApprovalMode(sessionId: string, mode: ApprovalMode, timestamp: string): boolean {
+    if (mode === 'smart') this.#sql.change('DELETE FROM agent_approval_session_grants WHERE session_id = ?', sessionId);
     return this.#sql.change(
       'UPDATE sessions SET approval_mode = ?, updated_at = ? WHERE id = ?',
       mode,

@@ -1,5 +1,5 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
-import type { ActiveSession, AgentRunDelta, OpenOrder } from '../../../shared/contracts/application.js';
+import type { ActiveSession, AgentRunDelta, OpenOrder, SessionWork } from '../../../shared/contracts/application.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
 import type { ActiveSessionReadRepository } from './projection-repositories.js';
@@ -32,9 +32,9 @@ export class ActiveSessionQueryService {
    */
   get(sessionId: string): ActiveSession {
     const session = this.read(sessionId);
-    const { runs, openOrders } = session;
+    const { runs, openOrders, hasStandingApproval } = session;
     const stream = this.#streamOf(sessionId);
-    stream.advance({ runs, openOrders });
+    stream.advance({ runs, openOrders, hasStandingApproval });
     return { ...session, agentRunStreamId: stream.id, agentRunRevision: stream.revision };
   }
 
@@ -66,9 +66,13 @@ export class ActiveSessionQueryService {
     return session;
   }
 
-  #work({ id, vevaviId }: Pick<ActiveSession, 'id' | 'vevaviId'>): Pick<ActiveSession, 'runs' | 'openOrders'> {
+  #work({ id, vevaviId }: Pick<ActiveSession, 'id' | 'vevaviId'>): SessionWork {
     const openOrders = this.#deps.listOpenOrders(vevaviId);
-    return { runs: this.#runs(id), ...(openOrders.length > 0 && { openOrders }) };
+    return {
+      runs: this.#runs(id),
+      ...(openOrders.length > 0 && { openOrders }),
+      ...(this.#deps.repository.hasStandingApproval(id) && { hasStandingApproval: true }),
+    };
   }
 
   #runs(sessionId: string): AgentRun[] {

@@ -17,6 +17,7 @@ export interface ConversationSessionProjectionRepository {
 export interface ActiveSessionReadRepository {
   /** `nodeCount` has every card that is not in the trash, groups and the cards of agent work too. */
   findSession(sessionId: string): { summary: SessionSummary; timelineRevision: number } | undefined;
+  hasStandingApproval(sessionId: string): boolean;
   /** The messages in the order in which they were stored. */
   listMessages(sessionId: string): TimelineMessage[];
   /** The latest 20, the newest first. */

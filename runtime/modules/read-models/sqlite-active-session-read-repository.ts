@@ -28,6 +28,10 @@ export class SQLiteActiveSessionReadRepository implements ActiveSessionReadRepos
     return row && { summary: mapSessionSummary(row), timelineRevision: Number(row.timeline_revision) };
   }
 
+  hasStandingApproval(sessionId: string): boolean {
+    return this.#rows('SELECT 1 FROM agent_approval_session_grants WHERE session_id = ? LIMIT 1', sessionId).length > 0;
+  }
+
   listMessages(sessionId: string): TimelineMessage[] {
     return this.#rows('SELECT * FROM messages WHERE session_id = ? ORDER BY rowid', sessionId).map(mapTimelineMessage);
   }
