@@ -3,9 +3,11 @@ import * as fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { run } from '../../testing/conversation-states.js';
+import { done, run } from '../../testing/conversation-states.js';
+import { HeldReplica, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { ImageToolMode } from '../context/node-bar-inputs.js';
 import { areaBetween, movedArea } from './crop-picture.js';
 import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
@@ -182,26 +184,54 @@ test('a mask must be as large as its picture', async () => {
   });
 });
 
+const textBar = {
+  referenceNodes: [],
+  referenceCandidates: [],
+  models: [{ id: 'studio-4', label: 'Studio 4' }],
+  defaultModel: 'studio-4',
+  busy: false,
+  onAddReference: () => {},
+  onRemoveReference: () => {},
+  onGenerate: async () => true,
+  onDismiss: () => {},
+  onStop,
+};
+
 test('a text begins with what it was written from, without the settings', async () => {
   const onGenerate = vi.fn(async () => true);
   const prompt = 'A note\n\nUse these generation settings:\n- Model: Studio 4';
   const { user } = show(
     <VevaviTextGenerationBar
+      {...textBar}
       node={card('Note', { draft: { requestedKind: 'text', prompt } })}
-      referenceNodes={[]}
-      referenceCandidates={[]}
-      models={[{ id: 'studio-4', label: 'Studio 4' }]}
-      defaultModel="studio-4"
-      busy={false}
-      onAddReference={() => {}}
-      onRemoveReference={() => {}}
       onGenerate={onGenerate}
-      onDismiss={() => {}}
-      onStop={onStop}
     />,
   );
   await user.press('Start generating');
   expect(onGenerate).toHaveBeenCalledWith({ prompt: 'A note', modelId: 'studio-4' });
+});
+
+test('what the agent answers in words stands at its text, until that is written anew', () => {
+  const asked = run('completed', 5);
+  const agentActivity = [
+    done(4, 1, { kind: 'assistant', content: 'It is short enough.' }),
+    done(3, 1, { kind: 'assistant', content: 'Hello', runId: 'another' }),
+  ];
+  const replica = new HeldReplica(sampleSnapshot({ session: { runs: [asked], agentActivity } }));
+  const bar = (revisedAgo: number) => {
+    const revisions = [{ id: 'r1', createdAt: new Date(Date.now() - revisedAgo * 1_000).toISOString() }];
+    const node = { ...card('Note'), file: { currentRevisionId: 'r1', revisions } } as VevaviNode;
+    return (
+      <InWindow replica={replica}>
+        <VevaviTextGenerationBar {...textBar} node={node} run={asked} />
+      </InWindow>
+    );
+  };
+  const { text, rerender } = show(bar(60));
+  expect(text()).toContain('It is short enough.');
+  expect(text()).not.toContain('Hello');
+  rerender(bar(2));
+  expect(text()).not.toContain('It is short enough.');
 });
 
 test('a tool at work says so, and can be stopped', async () => {

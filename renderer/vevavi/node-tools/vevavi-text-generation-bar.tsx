@@ -1,5 +1,9 @@
 import { type ReactNode, useRef, useState } from 'react';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { MessageResponse } from '../../agent/timeline/message-response.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveSession } from '../../app/replica/use-workspace.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
@@ -7,6 +11,7 @@ import { BarPopover } from '../direct-generation/bar-popover.js';
 import { PaidRunProgress } from '../direct-generation/paid-run.js';
 import { ReferenceChips, ReferencePicker } from '../direct-generation/reference-chips.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
+import { currentRevision } from '../rules/node-content.js';
 import { initialTextModel, initialTextPrompt } from './text-prompt.js';
 import { PaidSubmit, ToolBar } from './tool-bar.js';
 
@@ -26,42 +31,61 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     );
   }
   return (
-    <ToolBar
-      label={`${t('directGeneration.label')} · ${t('contentKind.text')}`}
-      references={<References {...props} />}
-      choice={
-        <select
-          className="btn btn--small"
-          aria-label={t('directGeneration.modelPicker')}
-          value={modelId}
-          onChange={(event) => entry.change({ modelId: event.target.value })}
-        >
-          {models.map(({ id, label }) => (
-            <option key={id} value={id}>
-              {label}
-            </option>
-          ))}
-        </select>
-      }
-      note={t('directGeneration.requiresPower')}
-      submit={<PaidSubmit disabled={!prompt.trim() || !modelId} />}
-      onSubmit={async () => {
-        if (!prompt.trim() || !modelId) return;
-        setSending(true);
-        if (await onGenerate({ prompt: prompt.trim(), modelId })) entry.forget();
-        setSending(false);
-      }}
-      onDismiss={onDismiss}
-    >
-      <textarea
-        className="tool-bar__text"
-        dir="auto"
-        placeholder={t('directGeneration.textPlaceholder')}
-        aria-label={t('directGeneration.textPlaceholder')}
-        value={prompt}
-        onChange={(event) => entry.change({ prompt: event.target.value })}
-      />
-    </ToolBar>
+    <>
+      <ToolBar
+        label={`${t('directGeneration.label')} · ${t('contentKind.text')}`}
+        references={<References {...props} />}
+        choice={
+          <select
+            className="btn btn--small"
+            aria-label={t('directGeneration.modelPicker')}
+            value={modelId}
+            onChange={(event) => entry.change({ modelId: event.target.value })}
+          >
+            {models.map(({ id, label }) => (
+              <option key={id} value={id}>
+                {label}
+              </option>
+            ))}
+          </select>
+        }
+        note={t('directGeneration.requiresPower')}
+        submit={<PaidSubmit disabled={!prompt.trim() || !modelId} />}
+        onSubmit={async () => {
+          if (!prompt.trim() || !modelId) return;
+          setSending(true);
+          if (await onGenerate({ prompt: prompt.trim(), modelId })) entry.forget();
+          setSending(false);
+        }}
+        onDismiss={onDismiss}
+      >
+        <textarea
+          className="tool-bar__text"
+          dir="auto"
+          placeholder={t('directGeneration.textPlaceholder')}
+          aria-label={t('directGeneration.textPlaceholder')}
+          value={prompt}
+          onChange={(event) => entry.change({ prompt: event.target.value })}
+        />
+      </ToolBar>
+      {props.run?.status === 'completed' && <AnswerInWords node={node} run={props.run} />}
+    </>
+  );
+}
+
+/** What the agent has said of a text that it left as it was. A request at a card is not part of the conversation. */
+function AnswerInWords({ node, run }: { node: VevaviNode; run: AgentRun }): ReactNode {
+  const answer = useActiveSession(
+    ({ agentActivity }) =>
+      agentActivity.findLast(({ runId, kind, content }) => runId === run.id && kind === 'assistant' && content?.trim())
+        ?.content,
+  );
+  const writtenAt = currentRevision(node)?.createdAt;
+  if (!answer || (writtenAt && writtenAt > run.createdAt)) return null;
+  return (
+    <div className="bar bar--status tool-bar__answer" role="status">
+      <MessageResponse text={answer} />
+    </div>
   );
 }
 
