@@ -1,8 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { createHash, type Hash, randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, mkdtemp, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import {
   type MusicPackageTrack,
   musicCatalogPath,
@@ -17,6 +16,7 @@ import { writeStateFile } from '../../platform/state-file.js';
 import type { ComponentUpdateSnapshot } from '../../shared/contracts/skills.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
+import { endedBySilence } from '../infrastructure/network/ended-by-silence.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { extractZip } from './extract-zip.js';
 import { musicPackageStatus } from './music-package-manager.js';
@@ -35,7 +35,6 @@ export interface MusicPackageSource {
   manifestUrl: string;
   fetch?: FetchFunction;
   onProgress: (progress: MusicPackageProgress) => void;
-  timeouts?: { manifestMs?: number; archiveMs?: number };
 }
 
 interface MusicPackageManifest {
@@ -43,6 +42,8 @@ interface MusicPackageManifest {
   archive: { sha256: string; bytes: number; url: URL };
 }
 
+const manifestSilence = { ms: 30_000, message: 'Music Package release manifest request timed out' };
+const archiveSilence = { ms: 120_000, message: 'Music Package download timed out' };
 const stagingPrefix = '.staging-';
 let running: Promise<MusicPackageInstallation> | undefined;
 
@@ -83,18 +84,12 @@ async function removeOthers(root: string, kept: readonly (string | undefined)[])
 async function fetchManifest({
   manifestUrl,
   fetch = globalThis.fetch,
-  timeouts,
 }: MusicPackageSource): Promise<MusicPackageManifest> {
-  const response = await withinTime(
-    timeouts?.manifestMs ?? 30_000,
-    'Music Package release manifest request timed out',
-    async (signal) => {
-      const answer = await fetch(manifestUrl, { headers: { Accept: 'application/json' }, cache: 'no-store', signal });
-      if (!answer.ok) throw new Error(`Music Package release manifest request failed (HTTP ${answer.status})`);
-      return answer.json();
-    },
-  );
-  const { schema, version, archive } = isRecord(response) ? response : {};
+  const headers = { Accept: 'application/json' };
+  const response = await endedBySilence(fetch, manifestSilence)(manifestUrl, { headers, cache: 'no-store' });
+  if (!response.ok) throw new Error(`Music Package release manifest request failed (HTTP ${response.status})`);
+  const manifest: unknown = await response.json();
+  const { schema, version, archive } = isRecord(manifest) ? manifest : {};
   const { format, sha256, bytes, url } = isRecord(archive) ? archive : {};
   const isValid =
     schema === 'ambrel.music-package.v1' &&
@@ -125,12 +120,13 @@ async function fetchPackage(
   destination: string,
 ): Promise<void> {
   const root = musicPackagesRoot(source.artifactRoot);
-  await removeLeftovers(root);
+  const { bytes, sha256 } = manifest.archive;
+  const archiveName = `${stagingPrefix}${sha256}.zip`;
+  await removeLeftovers(root, archiveName);
+  const archivePath = join(root, archiveName);
+  await download(source, manifest, archivePath);
   const staging = await mkdtemp(join(root, stagingPrefix));
   try {
-    const archivePath = join(staging, 'package.zip');
-    await download(source, manifest, archivePath);
-    const { bytes } = manifest.archive;
     source.onProgress({ phase: 'installing', downloadedBytes: bytes, totalBytes: bytes });
     const extracted = join(staging, 'extracted');
     await extractZip(archivePath, extracted);
@@ -139,47 +135,67 @@ async function fetchPackage(
     if (await exists(destination)) await rename(destination, join(staging, `broken-${randomUUID()}`));
     await rename(extracted, destination);
   } finally {
-    await rm(staging, { recursive: true, force: true, maxRetries: 10 });
+    for (const path of [staging, archivePath]) await rm(path, { recursive: true, force: true, maxRetries: 10 });
   }
 }
 
 /** Only one installation runs at a time, so whatever lies there belongs to a process that has ended. */
-async function removeLeftovers(root: string): Promise<void> {
+async function removeLeftovers(root: string, kept: string): Promise<void> {
   for (const name of await readdir(root)) {
-    if (name.startsWith(stagingPrefix)) await rm(join(root, name), { recursive: true, force: true, maxRetries: 10 });
+    if (name === kept || !name.startsWith(stagingPrefix)) continue;
+    await rm(join(root, name), { recursive: true, force: true, maxRetries: 10 });
   }
 }
 
+/** Goes on with what an earlier installation has got, and leaves what it gets itself when the connection breaks. */
 async function download(
-  { fetch = globalThis.fetch, onProgress, timeouts }: MusicPackageSource,
+  { fetch = globalThis.fetch, onProgress }: MusicPackageSource,
   { archive: { url, sha256, bytes: totalBytes } }: MusicPackageManifest,
   path: string,
 ): Promise<void> {
-  const hash = createHash('sha256');
-  let [downloadedBytes, percent] = [0, 0];
+  let { hash, bytes: downloadedBytes } = await readPart(path);
   onProgress({ phase: 'downloading', downloadedBytes, totalBytes });
-  await withinTime(timeouts?.archiveMs ?? 3_600_000, 'Music Package download timed out', async (signal) => {
-    const response = await fetch(url, { cache: 'no-store', signal });
+  if (downloadedBytes < totalBytes) {
+    const headers: HeadersInit = downloadedBytes ? { Range: `bytes=${downloadedBytes}-` } : {};
+    const response = await endedBySilence(fetch, archiveSilence)(url, { headers, cache: 'no-store' });
     if (!response.ok || !response.body) throw new Error(`Music Package download failed (HTTP ${response.status})`);
-    await pipeline(
-      response.body,
-      async function* count(chunks: AsyncIterable<Uint8Array>) {
-        for await (const chunk of chunks) {
-          downloadedBytes += chunk.length;
-          if (downloadedBytes > totalBytes) break;
-          hash.update(chunk);
-          const reached = Math.floor((downloadedBytes / totalBytes) * 100);
-          if (reached !== percent) onProgress({ phase: 'downloading', downloadedBytes, totalBytes });
-          percent = reached;
-          yield chunk;
-        }
-      },
-      createWriteStream(path, { flags: 'wx', mode: 0o600 }),
-    );
-  });
+    const isRest = response.status === 206;
+    if (!isRest) [hash, downloadedBytes] = [createHash('sha256'), 0];
+    let percent = 0;
+    const file = await open(path, isRest ? 'a' : 'w', 0o600);
+    try {
+      for await (const chunk of response.body) {
+        downloadedBytes += chunk.length;
+        if (downloadedBytes > totalBytes) break;
+        hash.update(chunk);
+        await file.appendFile(chunk);
+        const reached = Math.floor((downloadedBytes / totalBytes) * 100);
+        if (reached !== percent) onProgress({ phase: 'downloading', downloadedBytes, totalBytes });
+        percent = reached;
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).syscall === 'write') await rm(path, { force: true }); // a full disk needs the room
+      throw error;
+    } finally {
+      await file.close();
+    }
+  }
   if (downloadedBytes !== totalBytes || hash.digest('hex') !== sha256) {
+    await rm(path, { force: true });
     throw new Error('Music Package download integrity validation failed');
   }
+}
+
+async function readPart(path: string): Promise<{ hash: Hash; bytes: number }> {
+  const hash = createHash('sha256');
+  let bytes = 0;
+  if (await exists(path)) {
+    for await (const chunk of createReadStream(path)) {
+      hash.update(chunk);
+      bytes += chunk.length;
+    }
+  }
+  return { hash, bytes };
 }
 
 async function checkPackage(packagesFolder: string, version: string): Promise<void> {
@@ -201,15 +217,6 @@ async function checkPackage(packagesFolder: string, version: string): Promise<vo
     } catch {
       throw new Error(`Music Package is missing audio file: ${track.id}`);
     }
-  }
-}
-
-async function withinTime<T>(ms: number, message: string, operation: (signal: AbortSignal) => Promise<T>): Promise<T> {
-  const signal = AbortSignal.timeout(ms);
-  try {
-    return await operation(signal);
-  } catch (error) {
-    throw signal.aborted ? new Error(message, { cause: error }) : error;
   }
 }
 

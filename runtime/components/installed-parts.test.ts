@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Agent } from 'undici';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { zipArchive } from '../../packages/local-services/downloads/zip-archive.js';
 import { type LocalServices, startLocalServices } from '../../packages/local-services/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
@@ -159,6 +159,48 @@ describe('music', () => {
     await expect(installation).rejects.toThrow(message);
     const root = join(artifactRoot, 'music-packages');
     expect(existsSync(root) ? readdirSync(root) : []).toEqual([]);
+  });
+
+  it('arrives over a network that is slow and breaks off, with every byte sent once', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const artifactRoot = temporaryFolder();
+    const { archive, manifest } = release();
+    const half = Math.ceil(archive.length / 2);
+    const sent: number[] = [];
+    /** Each byte takes 20 seconds. */
+    const slowly = (bytes: Uint8Array, end: 'close' | 'break' | 'silence' = 'close') => {
+      let at = 0;
+      return new ReadableStream<Uint8Array>({
+        pull(controller) {
+          vi.advanceTimersByTime(20_000);
+          if (at < bytes.length) return controller.enqueue(bytes.subarray(at, ++at));
+          if (end === 'close') controller.close();
+          if (end === 'break') controller.error(new TypeError('terminated'));
+          if (end === 'silence') vi.advanceTimersByTime(120_000);
+        },
+      });
+    };
+    const install = (end?: 'break' | 'silence', mostBytes = archive.length) =>
+      installLatestMusicPackage({
+        artifactRoot,
+        manifestUrl,
+        onProgress() {},
+        async fetch(address, options) {
+          if (String(address) === manifestUrl) return new Response(slowly(Buffer.from(JSON.stringify(manifest))));
+          const range = new Headers(options?.headers).get('range');
+          const start = Number(/^bytes=(\d+)-$/.exec(range ?? '')?.[1] ?? 0);
+          const bytes = new Uint8Array(archive).subarray(start, start + mostBytes);
+          sent.push(bytes.length);
+          return new Response(slowly(bytes, end), { status: range ? 206 : 200 });
+        },
+      });
+
+    await expect(install('break', half)).rejects.toThrow('terminated');
+    await expect(install('silence', 10)).rejects.toThrow('Music Package download timed out');
+    expect(await install()).toMatchObject({ updated: true });
+    expect(sent).toEqual([half, 10, archive.length - half - 10]);
+    expect(readdirSync(join(artifactRoot, 'music-packages')).sort()).toEqual(['1.0.0', 'current.json']);
   });
 
   it('must hold the files that it lists, inside its packages', async () => {

@@ -4,6 +4,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
 import type { SkillPackageStatus } from '../../shared/contracts/skills.js';
+import { endedBySilence } from '../infrastructure/network/ended-by-silence.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { askRegistry, npmRegistry } from '../infrastructure/network/package-registry.js';
 import { recordOf } from './record-of.js';
@@ -27,7 +28,7 @@ export interface SkillPackageUpdatesDependencies {
   limits?: typeof usualLimits;
 }
 
-const downloadTimeoutMs = 120_000;
+const silenceLimit = { ms: 120_000, message: 'npm Skill Package download timed out' };
 /** What a package may have at most, on its way here and on the disk. */
 const usualLimits = { downloadedBytes: 100 * 1024 ** 2, unpackedBytes: 500 * 1024 ** 2 };
 const firstUpdateMs = 5_000;
@@ -145,7 +146,7 @@ export class SkillPackageUpdates {
     const { fetch = globalThis.fetch } = this.#dependencies;
     const [, algorithm, digest] = /^(sha512|sha384|sha256)-(.+)$/.exec(integrity) ?? [];
     if (!algorithm) throw new Error('npm Skill Package is missing supported integrity metadata');
-    const response = await fetch(tarball, { signal: AbortSignal.timeout(downloadTimeoutMs) });
+    const response = await endedBySilence(fetch, silenceLimit)(tarball);
     if (!response.ok) throw new Error(`npm Skill Package download failed (HTTP ${response.status})`);
     const bytes = await readWithinLimit(response, this.#limits.downloadedBytes);
     if (createHash(algorithm).update(bytes).digest('base64') !== digest) {

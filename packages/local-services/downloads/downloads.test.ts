@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { get } from 'node:https';
 import { buffer } from 'node:stream/consumers';
@@ -56,7 +57,11 @@ it(
   'offers music that a catalog describes',
   async () => {
     const { services } = await openServices();
-    const { version, archive } = await downloadJson(services, '/ambrel-music-package/latest.json');
+    const { secureBaseUrl, certificateFile } = services.addresses;
+    const request = get(`${secureBaseUrl}/ambrel-music-package/latest.json`, { ca: readFileSync(certificateFile) });
+    const [response] = await once(request, 'response');
+    expect(String((await once(response, 'data'))[0]), 'a sign of life while it is being composed').toBe(' ');
+    const { version, archive } = JSON.parse(String(await buffer(response)));
     const bytes = await download(services, archive.url);
     expect(bytes.length).toBe(archive.bytes);
     expect(createHash('sha256').update(bytes).digest('hex')).toBe(archive.sha256);

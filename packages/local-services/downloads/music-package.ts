@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ServiceRoute } from '../http/service-route.js';
 import { sampleFormat } from '../media/composer/compose-track.js';
 import { composeTracks } from '../media/composer/compose-tracks.js';
@@ -7,6 +8,7 @@ import { runFfmpegForAll } from '../media/run-ffmpeg.js';
 import { zipArchive } from './zip-archive.js';
 
 const version = '2.0.0';
+const signOfLifeMs = 1_000;
 const categories = ['calm', 'bright', 'playful', 'tender', 'tense', 'driving'];
 
 /** Music of our own, composed when somebody asks for it. */
@@ -25,18 +27,17 @@ export function musicRoutes(baseUrl: string): ServiceRoute[] {
       service: 'music',
       method: 'GET',
       path: '/ambrel-music-package/latest.json',
-      async answer() {
-        const bytes = await getArchive();
-        const sha256 = createHash('sha256').update(bytes).digest('hex');
-        const url = `${baseUrl}/ambrel-music-package/releases/${file}`;
-        return {
-          body: {
-            schema: 'ambrel.music-package.v1',
-            version,
-            archive: { format: 'zip', sha256, bytes: bytes.length, url },
-          },
-        };
-      },
+      answer: () => ({
+        headers: { 'content-type': 'application/json' },
+        body: withSignsOfLife(
+          getArchive().then((bytes) => {
+            const sha256 = createHash('sha256').update(bytes).digest('hex');
+            const url = `${baseUrl}/ambrel-music-package/releases/${file}`;
+            const archive = { format: 'zip', sha256, bytes: bytes.length, url };
+            return JSON.stringify({ schema: 'ambrel.music-package.v1', version, archive });
+          }),
+        ),
+      }),
     },
     {
       service: 'music',
@@ -45,6 +46,18 @@ export function musicRoutes(baseUrl: string): ServiceRoute[] {
       answer: async () => ({ headers: { 'content-type': 'application/zip' }, body: await getArchive() }),
     },
   ];
+}
+
+/**
+ * Sends blanks, which may stand before JSON, until the text is there: on a busy machine the music takes longer to compose than
+ * anybody waits for a silent server.
+ */
+async function* withSignsOfLife(json: Promise<string>): AsyncGenerator<string> {
+  for (;;) {
+    const text = await Promise.race([json, pause(signOfLifeMs)]);
+    yield text ?? ' ';
+    if (text) return;
+  }
 }
 
 async function buildArchive(): Promise<Buffer> {

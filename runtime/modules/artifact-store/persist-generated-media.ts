@@ -4,7 +4,7 @@ import {
   MAX_GENERATED_MEDIA_EXECUTION_BYTES,
   MAX_GENERATED_VIDEO_BYTES,
 } from '../../../shared/files/asset-size-policy.js';
-import type { FetchFunction } from '../../infrastructure/network/network-functions.js';
+import { endedBySilence } from '../../infrastructure/network/ended-by-silence.js';
 import type { ArtifactManifest, ArtifactManifestItem, ArtifactManifestLifecycle } from './artifact-manifest.js';
 import { ArtifactWriter } from './artifact-writer.js';
 import { extensionOfMediaType } from './download-artifact.js';
@@ -73,6 +73,8 @@ async function download(
   executionId: string,
   { media, network, signal, idleTimeoutMs = 120_000 }: PersistMediaOptions,
 ): Promise<ArtifactManifest> {
+  const message = 'Ambrel Artifact download stopped: its server sends nothing more';
+  const silenceLimit = { ms: idleTimeoutMs, message };
   for (let attempt = 1; ; attempt++) {
     try {
       const { manifest } = await writer.execute({ executionId, signal }, (session) =>
@@ -81,7 +83,7 @@ async function download(
             session.download({
               ordinal,
               url,
-              fetchImpl: endedBySilence(guardedMediaFetch(network, kind), idleTimeoutMs),
+              fetchImpl: endedBySilence(guardedMediaFetch(network, kind), silenceLimit),
               maxBytes: kind === 'image' ? MAX_GENERATED_IMAGE_BYTES : MAX_GENERATED_VIDEO_BYTES,
             }),
           ),
@@ -92,25 +94,6 @@ async function download(
       if (signal?.aborted || attempt === maxAttempts || !isTransportFailure(error)) throw error;
     }
   }
-}
-
-/** A server that has fallen silent would hold the execution for ever. */
-function endedBySilence(fetchImpl: FetchFunction, idleTimeoutMs: number): FetchFunction {
-  return async (url, options) => {
-    const silence = new AbortController();
-    const giveUp = () => silence.abort(new Error('Ambrel Artifact download stopped: its server sends nothing more'));
-    const timer = setTimeout(giveUp, idleTimeoutMs).unref();
-    const signal = AbortSignal.any([silence.signal, ...(options?.signal ? [options.signal] : [])]);
-    const response = await fetchImpl(url, { ...options, signal });
-    const { status, statusText, headers, body } = response;
-    const watch = new TransformStream<Uint8Array, Uint8Array>({
-      transform(chunk, controller) {
-        timer.refresh();
-        controller.enqueue(chunk);
-      },
-    });
-    return new Response(body?.pipeThrough(watch, { signal }), { status, statusText, headers });
-  };
 }
 
 /**

@@ -6,10 +6,7 @@ import type { Piece } from './piece.js';
 
 const mostThreads = 4;
 
-/**
- * Composes tracks in threads of their own: each takes a second or two, in which nobody else would be served, and
- * whoever asks for the music gives up after half a minute.
- */
+/** Composes tracks in threads of their own: each takes a second or two, in which nobody else would be served. */
 export async function composeTracks(pieces: readonly Piece[]): Promise<ComposedTrack[]> {
   const threads = Math.min(mostThreads, availableParallelism(), pieces.length);
   const shares = Array.from({ length: threads }, (_, thread) => pieces.filter((_, at) => at % threads === thread));
