@@ -1,4 +1,4 @@
-import { type CSSProperties, type DragEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type ClipboardEvent, type CSSProperties, type DragEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownVevaviTitle } from '../../app/locale/sample-names.js';
 import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
@@ -8,7 +8,7 @@ import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { AppView } from '../context/window-parts.js';
 import { VevaviDialogHost } from '../dialogs/vevavi-dialog-host.js';
 import { useVevaviContext } from '../workspace/use-vevavi-context.js';
-import { dragOverVevavi, dropOnConversation } from '../workspace/vevavi-drops.js';
+import { dragOverVevavi, dropOnConversation, pasteInConversation } from '../workspace/vevavi-drops.js';
 import { AgentColumn } from './agent-column.js';
 import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
 import { SidebarColumn } from './sidebar-column.js';
@@ -32,6 +32,7 @@ export function WorkspaceView({
         agent={<AgentColumn initialPrompt={initialPrompt} onApprovalRespond={context.respondApproval} />}
         onAgentDragOver={dragOverVevavi}
         onAgentDrop={(event) => void dropOnConversation(context, event)}
+        onAgentPaste={(event) => void pasteInConversation(context, event)}
       >
         <VevaviHeading />
         <VevaviStage context={context} />
@@ -66,12 +67,14 @@ function WorkspaceColumns({
   agent,
   onAgentDragOver,
   onAgentDrop,
+  onAgentPaste,
   children,
 }: {
   sidebar: ReactNode;
   agent: ReactNode;
   onAgentDragOver(event: DragEvent): void;
   onAgentDrop(event: DragEvent): void;
+  onAgentPaste(event: ClipboardEvent): void;
   children: ReactNode;
 }): ReactNode {
   const width = useAgentPanelWidth();
@@ -86,7 +89,7 @@ function WorkspaceColumns({
         <AgentPanelResizeHandle width={width} />
       </main>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows. */}
-      <div className="agent-column" onDragOver={onAgentDragOver} onDrop={onAgentDrop}>
+      <div className="agent-column" onDragOver={onAgentDragOver} onDrop={onAgentDrop} onPaste={onAgentPaste}>
         {agent}
       </div>
     </div>

@@ -67,6 +67,21 @@ test('a pasted card takes over from the card that was selected, also the focus',
   expect(document.activeElement).toBe(page.card('b'));
 });
 
+test('a picture pasted into the message comes onto the canvas, and words stay in the message', async () => {
+  const page = await open();
+  const message = page.container.querySelector('.agent-column [role=textbox]')!;
+  const paste = async (types: string[], text: string) => {
+    const clipboardData = { types, getData: (type: string) => (type === 'text/plain' ? text : '') };
+    const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+    await act(async () => void message.dispatchEvent(event));
+  };
+  await paste(['text/plain', 'Files'], 'A table');
+  expect(page.news()).toEqual([]);
+  expect(message.textContent).toContain('A table');
+  await paste(['text/html', 'Files'], '');
+  expect(page.news()).toMatchObject([{ type: 'vevavi.clipboard.paste' }]);
+});
+
 test('the space bar shows the selected card, and puts it back', async () => {
   const page = await open();
   const shown = () => [...page.container.querySelectorAll('.viewer')].filter((viewer) => !viewer.closest('[inert]'));

@@ -1,4 +1,4 @@
-import type { DragEvent } from 'react';
+import type { ClipboardEvent, DragEvent } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
@@ -7,6 +7,7 @@ import { materialVersionsType, parseMaterialVersions } from '../context/material
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { freeMiddleOfStage } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
+import { pasteNodes } from './vevavi-edits.js';
 
 const lotWidth = 480;
 
@@ -28,6 +29,11 @@ export function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<
 export async function dropOnConversation(context: VevaviContext, event: DragEvent): Promise<void> {
   // Words go to where they are dropped.
   if (isForVevavi(event)) await takeDrop(context, event, freeMiddleOfStage(context));
+}
+
+/** A message holds only words, so a picture pasted into it goes the way of one that is dropped there. */
+export async function pasteInConversation(context: VevaviContext, { clipboardData }: ClipboardEvent): Promise<void> {
+  if (clipboardData.types.includes('Files') && !clipboardData.getData('text/plain')) await pasteNodes(context);
 }
 
 async function takeDrop(context: VevaviContext, event: DragEvent, position: Point | undefined): Promise<void> {
