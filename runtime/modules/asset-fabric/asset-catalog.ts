@@ -2,7 +2,7 @@ import { preparedStatement } from '../../infrastructure/sqlite/prepared-statemen
 import type { ArrangedCatalogEntry } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { fittingTitle } from './asset-names.js';
-import { isReadableScope, requireScope } from './asset-scopes.js';
+import { isReadableScope, requireOwnScope, requireScope } from './asset-scopes.js';
 import { requireVersionRef } from './asset-version-access.js';
 
 /*
@@ -52,7 +52,7 @@ export function arrangeCatalogEntry(
   sessionId: string,
   { title, description, isFavorite = false, removedAt, ...entry }: ArrangedCatalogEntry,
 ): void {
-  requireScope(context, sessionId, entry.scopeId, true);
+  requireOwnScope(context, sessionId, entry.scopeId);
   preparedStatement(
     context.database,
     `INSERT INTO asset_fabric_catalog_entries (

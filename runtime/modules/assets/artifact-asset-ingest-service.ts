@@ -14,6 +14,8 @@ export interface ArtifactIngest {
   familyId: string;
   version: number;
   item: ArtifactItem;
+  /** True when the caller has just seen the file of the item. */
+  isFileSeen?: boolean;
   metadata: { provider: string; verificationId?: string; description?: string };
 }
 
@@ -46,7 +48,7 @@ export class ArtifactAssetIngestService {
   }
 
   ingestArtifactVersion(input: ArtifactIngest): AssetRef {
-    const file = fileOf(input.item);
+    const file = fileOf(input);
     const metadata = publicMetadata(input);
     return this.#reuse(input, file, metadata) ?? this.#ingest(input, file, metadata);
   }
@@ -120,13 +122,13 @@ function unverifiedStatus({ localPath }: ArtifactItem, isAvailable: boolean): As
   return localPath && !isAvailable ? 'offline' : 'unverified';
 }
 
-function fileOf({ contentHash, size, localPath }: ArtifactItem): ArtifactFile {
+function fileOf({ item: { contentHash, size, localPath }, isFileSeen }: ArtifactIngest): ArtifactFile {
   const path = localPath && isAbsolute(localPath) ? localPath : undefined;
   return {
     ...(isSha256(contentHash) && { contentDigest: contentHash }),
     totalBytes: size !== undefined && isSupportedLocalAssetSize(size) ? size : 0,
     ...(path && { localPath: path }),
-    isAvailable: path !== undefined && existsSync(path),
+    isAvailable: path !== undefined && (isFileSeen || existsSync(path)),
   };
 }
 

@@ -93,7 +93,8 @@ export class PortableProjectRestoreService implements PortableProjects {
         repository.listTakenIds(kind, ids, { isSameProject: putBack !== undefined });
       const ids = createPortableIdentities({ project, isCopy, listTakenIds, createId });
       transcripts = relocatePortableTranscripts(project, ids);
-      const rows = this.#restoreRows(input, { project, ids, projectId, transcripts });
+      const read = { project, ids, projectId, transcripts };
+      const rows = repository.markOnce(() => this.#restoreRows(input, read));
       putBack?.();
       if (input.manifest.schema === 'ambrel.project.v2') {
         const options = { takenOverAt: this.#deps.now(), isComplete: replaces !== undefined };

@@ -59,6 +59,11 @@ export interface PortableProjectRestoreRepository {
    * outlives a deletion; the function that it gives puts back what only this machine knows.
    */
   forgetRecords(projectId: string): () => void;
+  /**
+   * Called around the writing of all rows of one project. Its canvases mark its package as outdated, and to mark it again
+   * with each card, revision and material would take a sixth of the time.
+   */
+  markOnce<T>(write: () => T): T;
   insert(table: RestoredTable, row: RestoredRow): void;
   /** Conversations are inserted before those that they came from. */
   updateSessionAncestry(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;

@@ -185,7 +185,10 @@ function withFile(
   if (delivered) return { ...item, ...fileOf(delivered) };
   if (keptFile === undefined) return item;
   const present = { ...item, localPath: keptFile };
-  return { ...present, assetRef: services.assetIngest.ingestArtifactVersion({ ...owner, item: present }) };
+  return {
+    ...present,
+    assetRef: services.assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true }),
+  };
 }
 
 /**

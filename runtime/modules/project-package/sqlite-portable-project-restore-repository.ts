@@ -1,6 +1,7 @@
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
+import { withoutTriggers } from '../../infrastructure/sqlite/without-triggers.js';
 import type {
   PortableIdentityKind,
   PortableProjectRestoreRepository,
@@ -21,6 +22,16 @@ const ownIds: Readonly<Record<PortableIdentityKind, string>> = {
   run: 'SELECT id FROM agent_runs',
   artifact: 'SELECT item_id FROM artifact_versions',
 };
+
+/** The triggers that mark the package of a project as outdated, for the tables that get thousands of rows. */
+const marksOfRows = [
+  'vevavi_nodes_insert',
+  'node_revisions_insert',
+  'artifact_versions_insert',
+  'messages_insert',
+  'asset_fabric_catalog_entries_insert',
+  'asset_fabric_catalog_entries_update',
+].map((change) => `trg_project_package_v1_${change}`);
 
 export class SQLitePortableProjectRestoreRepository implements PortableProjectRestoreRepository {
   readonly #database: SQLiteConnection;
@@ -103,6 +114,10 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
         );
       }
     };
+  }
+
+  markOnce<T>(write: () => T): T {
+    return withoutTriggers(this.#database, marksOfRows, write);
   }
 
   insert(table: RestoredTable, row: RestoredRow): void {
