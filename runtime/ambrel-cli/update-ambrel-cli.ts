@@ -84,6 +84,7 @@ function install(
     network: 'public',
     admittedOrigins: hostname === '127.0.0.1' ? [`http://${host}`] : [],
     timeoutMs: installTimeoutMs,
+    outlastsDownloads: true,
     ...(signal && { signal }),
   });
 }

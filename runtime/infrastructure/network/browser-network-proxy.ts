@@ -27,6 +27,11 @@ export class BrowserNetworkProxy {
     this.#options = options;
   }
 
+  /** How much has passed since its start. */
+  get bytes(): number {
+    return this.#running?.bytes ?? 0;
+  }
+
   /** Gives the same endpoint until the proxy is closed; after that a new port with the same credentials. */
   async start(): Promise<NetworkProxyEndpoint> {
     await this.#closing;

@@ -8,9 +8,15 @@ export class ProxyConnections {
   readonly #closing = new AbortController();
   readonly #open = new Set<Socket>();
   readonly #handlers = new Set<Promise<void>>();
+  #bytesOfClosed = 0;
 
   /** Fires when the proxy closes. */
   readonly signal = this.#closing.signal;
+
+  /** All that has arrived so far, from clients and for them. */
+  get bytes(): number {
+    return [...this.#open].reduce((bytes, { bytesRead }) => bytes + bytesRead, this.#bytesOfClosed);
+  }
 
   /** Destroys it with the proxy, or at once if that has closed meanwhile. */
   track(connection: Socket): Socket {
@@ -18,7 +24,10 @@ export class ProxyConnections {
     if (this.signal.aborted) connection.destroy(closing());
     else {
       this.#open.add(connection);
-      connection.once('close', () => this.#open.delete(connection));
+      connection.once('close', () => {
+        this.#open.delete(connection);
+        this.#bytesOfClosed += connection.bytesRead;
+      });
     }
     return connection;
   }

@@ -34,6 +34,10 @@ export class RunningProxy {
     this.port = this.listen({ host: '127.0.0.1', port: 0 });
   }
 
+  get bytes(): number {
+    return this.#connections.bytes;
+  }
+
   async listen(where: ListenOptions | SocketServer): Promise<number> {
     const listener = this.#createListener(await this.#routes);
     const { signal } = this.#connections;

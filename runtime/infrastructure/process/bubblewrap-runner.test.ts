@@ -249,3 +249,19 @@ itConfines.each(['timed_out', 'cancelled', 'output_limit'] as const)(
     expect(readFileSync(beat, 'utf8')).toBe(last);
   },
 );
+
+itConfines('gives an installation time for as long as it downloads, and no longer', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { run } = openSandbox();
+  const port = await serveWeb((request, response) => {
+    vi.advanceTimersByTime(20_000); // the request has just passed
+    if (request.url === '/package') response.end('all of it');
+    else vi.advanceTimersByTime(20_000);
+  });
+  const load = (name: string, outlastsDownloads: boolean) =>
+    run(`curl -s http://shop.example:${port}/${name}`, { network: 'public', outlastsDownloads });
+  expect(await load('package', true)).toMatchObject({ exitCode: 0, output: 'all of it' });
+  expect(await load('silence', true)).toMatchObject({ terminationReason: 'timed_out' });
+  expect(await load('package', false)).toMatchObject({ terminationReason: 'timed_out' });
+});

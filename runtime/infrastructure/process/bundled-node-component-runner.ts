@@ -9,7 +9,14 @@ import type { SandboxedCommandExecutionService } from './sandboxed-command-execu
 export interface BundledNodeComponentRequest
   extends Pick<
     SandboxCommandRequest,
-    'arguments' | 'readRoots' | 'writeRoots' | 'network' | 'admittedOrigins' | 'timeoutMs' | 'signal'
+    | 'arguments'
+    | 'readRoots'
+    | 'writeRoots'
+    | 'network'
+    | 'admittedOrigins'
+    | 'timeoutMs'
+    | 'outlastsDownloads'
+    | 'signal'
   > {
   /** The absolute path of the script. */
   entry: string;

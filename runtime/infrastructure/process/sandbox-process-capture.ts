@@ -4,7 +4,14 @@ import type { SandboxCommandResult, SandboxRunnerRequest } from './sandbox-runne
 export interface SandboxProcess
   extends Pick<
     SandboxRunnerRequest,
-    'timeoutMs' | 'laterEnvironment' | 'maxOutputBytes' | 'keepsEndOfOutput' | 'signal' | 'onOutput'
+    | 'timeoutMs'
+    | 'outlastsDownloads'
+    | 'proxiedBytes'
+    | 'laterEnvironment'
+    | 'maxOutputBytes'
+    | 'keepsEndOfOutput'
+    | 'signal'
+    | 'onOutput'
   > {
   start(): ChildProcess;
   /** Ends the process with everything that it has started. Asked twice: first politely, then for good. */
@@ -48,7 +55,12 @@ export function captureSandboxProcess(run: SandboxProcess): Promise<SandboxComma
     };
     const cancel = () => stop('cancelled');
     const startClock = () => {
-      if (!isSettled) timeout = setTimeout(() => stop('timed_out'), timeoutMs).unref();
+      if (isSettled) return;
+      const bytes = run.proxiedBytes?.();
+      timeout = setTimeout(() => {
+        if (run.outlastsDownloads && run.proxiedBytes?.() !== bytes) startClock();
+        else stop('timed_out');
+      }, timeoutMs).unref();
     };
     if (laterEnvironment) laterEnvironment.then(startClock, () => stop('cancelled'));
     else startClock();

@@ -32,6 +32,8 @@ export interface SandboxCommandRequest {
    */
   laterEnvironment?: Promise<Readonly<Record<string, string>>>;
   timeoutMs: number;
+  /** True for an installation: its time begins anew while a `public` network brings it something, however slowly. */
+  outlastsDownloads?: boolean;
   maxOutputBytes: number;
   /** True for a command whose files matter more than its words: it may print on, and the end of its output is kept. */
   keepsEndOfOutput?: boolean;
@@ -46,6 +48,8 @@ export interface SandboxRunnerRequest extends Omit<SandboxCommandRequest, 'netwo
   networkAccess: boolean;
   /** The only port that the command may reach, on its own `127.0.0.1`. */
   networkProxyPort?: number;
+  /** What that proxy has passed on so far. */
+  proxiedBytes?(): number;
   /** Lets the proxy answer in a sandbox with a network of its own, where that port has to be opened first. */
   serveProxy?(socket: Server): Promise<void>;
 }

@@ -23,6 +23,7 @@ function open(backend: SandboxBackend, server = 'http://127.0.0.1:8080') {
         return { server, username: 'me', password: 'p@ss' };
       },
       serve: async () => {},
+      bytes: 0,
       async close() {
         events.push('close');
       },

@@ -11,7 +11,7 @@ import type {
 export type { SandboxExecutionFailure } from './classify-sandbox-failure.js';
 export type { SandboxCommandRequest, SandboxCommandResult } from './sandbox-runner.js';
 
-export type PublicNetworkProxy = Pick<BrowserNetworkProxy, 'start' | 'serve' | 'close'>;
+export type PublicNetworkProxy = Pick<BrowserNetworkProxy, 'start' | 'serve' | 'close' | 'bytes'>;
 export type SandboxedCommandOutcome = SandboxCommandResult & { failure?: SandboxExecutionFailure };
 
 export interface SandboxedCommandExecutionDependencies {
@@ -72,6 +72,7 @@ async function runThroughProxy(
       environment: { ...request.environment, ...proxyEnvironment(address.href) },
       networkAccess: true,
       networkProxyPort: Number(address.port),
+      proxiedBytes: () => proxy.bytes,
       serveProxy: (socket) => proxy.serve(socket),
     });
   } finally {

@@ -83,6 +83,7 @@ export class SkillPackages {
       // Whoever has a mirror of the registry gets the same packages from there.
       environment: { ...npmEnvironment(task), ...(npm_config_registry && { npm_config_registry }) },
       timeoutMs: installationLimitMs,
+      outlastsDownloads: true,
       signal,
     });
     return join(work, 'node_modules');
@@ -118,6 +119,7 @@ export class SkillPackages {
         ...(PIP_INDEX_URL && { PIP_INDEX_URL }),
       },
       timeoutMs: installationLimitMs,
+      outlastsDownloads: true,
       signal,
     });
     return venv;

@@ -35,7 +35,12 @@ type SkillCommand = Pick<
   SandboxCommandRequest,
   'executable' | 'arguments' | 'cwd' | 'network' | 'environment' | 'timeoutMs'
 > &
-  Partial<Pick<SandboxCommandRequest, 'readRoots' | 'writeRoots' | 'closedRoots' | 'signal' | 'onOutput'>>;
+  Partial<
+    Pick<
+      SandboxCommandRequest,
+      'outlastsDownloads' | 'readRoots' | 'writeRoots' | 'closedRoots' | 'signal' | 'onOutput'
+    >
+  >;
 
 /** The model reads no more of a command either. */
 const maxOutputBytes = 40 * 1024;
