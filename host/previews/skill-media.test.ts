@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { handleSkillMediaRequest } from './skill-media.js';
 
@@ -35,4 +35,24 @@ test('covers come from the packages of skills, all else from the media host, and
     'https://media.example/desktop/coverVideo/b.mp4?v=1',
     'https://media.example/desktop/coverImage/offline.png',
   ]);
+});
+
+test('a film has time to arrive once the media host has answered', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const film = new TransformStream<Uint8Array, Uint8Array>();
+  vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal }) => {
+    if (address.endsWith('film.mp4')) return new Response(film.readable.pipeThrough(new TransformStream(), { signal }));
+    return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+  });
+  const get = (file: string) => {
+    const places = { coverFolders: [], mediaBaseUrl: 'https://media.example' };
+    return handleSkillMediaRequest(places, new Request(`ambrel-asset://skill-media/coverVideo/${file}`));
+  };
+  const [response, silent] = [await get('film.mp4'), get('silent.mp4')];
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect((await silent).status).toBe(404);
+  const writer = film.writable.getWriter();
+  void writer.write(Buffer.from('the end')).then(() => writer.close());
+  expect(await response.text()).toBe('the end');
 });

@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { formatOfExtension } from '../../shared/files/media-formats.js';
 
+const answerLimit = { ms: 30_000, what: 'Skill media request' };
 const address =
   /^ambrel-asset:\/\/skill-media\/((?:coverImage|coverVideo|sourceImage)\/([a-z\d-]+\.[a-z\d]+)(_preview\.webp)?)(\?.*)?$/;
 
@@ -39,7 +41,10 @@ export async function handleSkillMediaRequest(
     }
   }
   try {
-    const response = await fetch(`${mediaBaseUrl}/${path}${query}`, { signal: AbortSignal.timeout(30_000) });
+    // For the answer only: a film may take longer to arrive.
+    const response = await withinTimeLimit(answerLimit, (signal) =>
+      fetch(`${mediaBaseUrl}/${path}${query}`, { signal }),
+    );
     return response.ok ? new Response(response.body, { headers }) : notFound();
   } catch {
     // Offline. The page shows the skill without its picture.
