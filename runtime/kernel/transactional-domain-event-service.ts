@@ -4,8 +4,8 @@ import type { UnitOfWork } from './unit-of-work.js';
 export interface TransactionalDomainEventServiceDependencies {
   unitOfWork: UnitOfWork;
   outbox: DomainEventOutbox;
-  /** Told that new events stand in the outbox; it reads them there. */
-  onCommitted?: () => void;
+  /** Told that these events stand in the outbox. It reads them there, with those before them. */
+  onCommitted?: (events: readonly DomainEvent[]) => void;
   onCommittedError?: (error: unknown) => void;
 }
 
@@ -24,7 +24,7 @@ export class TransactionalDomainEventService {
       if (events.length > 0 && onCommitted) {
         // Before the events are written: an outer change that catches a failure half-way commits those written by then.
         unitOfWork.afterCommit(
-          () => this.#notify(),
+          () => this.#notify(events),
           () => {}, // `#notify` reports by itself and never throws.
         );
       }
@@ -38,15 +38,15 @@ export class TransactionalDomainEventService {
     const { value, events } = gatherEvents(operation);
     this.#dependencies.outbox.append(events);
     commit();
-    if (events.length > 0) this.#notify();
+    if (events.length > 0) this.#notify(events);
     return value;
   }
 
   /** A committed change is never reported as failed because of its listener. */
-  #notify(): void {
+  #notify(events: readonly DomainEvent[]): void {
     const { onCommitted, onCommittedError } = this.#dependencies;
     try {
-      onCommitted?.();
+      onCommitted?.(events);
     } catch (error) {
       try {
         onCommittedError?.(error);

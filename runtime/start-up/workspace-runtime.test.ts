@@ -7,7 +7,7 @@ function openRuntime(options: WorkspaceRuntimeOptions = {}) {
   const { connection, dispose } = createDatabase();
   onTestFinished(dispose);
   const restart = (options: WorkspaceRuntimeOptions = {}) => createWorkspaceRuntime(connection, options);
-  return { ...restart(options), restart };
+  return { ...restart(options), restart, connection };
 }
 
 it('brings the workspace to the version that the host has announced, and to no other', () => {
@@ -42,6 +42,43 @@ it('tells of each message once, those of an earlier process included', () => {
   next.store.services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'last' });
   const contents = heard.map(({ changes: [{ message }] }) => message.content);
   expect(contents.slice(-251)).toEqual([...Array.from({ length: 250 }, (_, index) => `${index}`), 'last']);
+});
+
+it('waits for the disk once for a change of the canvas, tells of messages at once, and keeps few events', () => {
+  const heard: string[] = [];
+  let isOpen = true;
+  const { store, connection } = openRuntime({
+    onConversationTimelineDelta({ changes: [{ message }] }) {
+      if (!isOpen) throw new Error('The channel is closed');
+      heard.push(message.content);
+    },
+  });
+  const { workspaceCreation, conversationTimeline, vevaviNodeCreations, vevaviNodeGeometryMutations } = store.services;
+  const { sessionId } = workspaceCreation.createVevavi('Canvas', workspaceCreation.createProject('Cats'));
+  const nodeId = vevaviNodeCreations.addDraft({ sessionOrVevaviId: sessionId });
+  const say = (content: string) =>
+    conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content });
+  const move = (x: number) =>
+    vevaviNodeGeometryMutations.move({ sessionOrVevaviId: sessionId, positions: [{ nodeId, x, y: 0 }] });
+  const read = (sql: string) => connection.prepare(sql).pluck().get();
+
+  say('before');
+  const checkpoints = new Set<unknown>();
+  for (let x = 1; x <= 250; x += 1) {
+    move(x);
+    checkpoints.add(read('SELECT last_sequence FROM event_consumer_checkpoints'));
+  }
+  expect(checkpoints.size).toBe(3);
+  expect(read('SELECT count(*) FROM domain_event_outbox')).toBeLessThan(100);
+  say('after');
+  expect(heard.slice(-2)).toEqual(['before', 'after']);
+  expect(read('SELECT count(*) FROM domain_event_outbox')).toBeLessThan(5);
+
+  isOpen = false;
+  say('unheard');
+  isOpen = true;
+  move(0);
+  expect(heard.slice(-2)).toEqual(['after', 'unheard']);
 });
 
 it('keeps a message although it could not be announced', () => {

@@ -9,7 +9,10 @@ import { SQLiteDomainEventOutboxRepository } from '../infrastructure/sqlite/sqli
 import { SQLiteEventConsumerCheckpointRepository } from '../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
 import { SQLiteUnitOfWork } from '../infrastructure/sqlite/sqlite-unit-of-work.js';
 import { type CommittedEventBatch, CommittedEventProjector } from '../modules/read-models/committed-event-projector.js';
-import { ConversationTimelineEventProjection } from '../modules/read-models/conversation-timeline-event-projection.js';
+import {
+  ConversationTimelineEventProjection,
+  tellsOfMessage,
+} from '../modules/read-models/conversation-timeline-event-projection.js';
 import { createWorkspaceStore, type WorkspaceStore, type WorkspaceStoreOptions } from '../store/store.js';
 import { upgradingWorkspace } from './workspace-upgrade-failure.js';
 
@@ -37,11 +40,20 @@ export function createWorkspaceRuntime(
 ): WorkspaceRuntime {
   const migrationReport = migrate(database, migration);
   const projectConversationTimeline = createTimelineProjection(database, onConversationTimelineDelta);
+  /** How many events may be new to the timeline. Those of an earlier process are, until the first commit. */
+  let unheard = batchSize;
   const store = createWorkspaceStore(database, {
     ...options,
     schemaReady: true,
     bootstrap: 'deferred',
-    onDomainEventsCommitted: projectConversationTimeline,
+    onDomainEventsCommitted(events) {
+      // To note that the timeline has passed an event waits for the disk as long as the change itself did. So those that
+      // tell of no message wait for one that does, or for a whole batch. A message that fails is tried with every commit.
+      unheard = events.some(tellsOfMessage) ? batchSize : unheard + events.length;
+      if (unheard < batchSize) return;
+      projectConversationTimeline();
+      unheard = 0;
+    },
   });
   return { store, migrationReport, projectConversationTimeline };
 }

@@ -1,6 +1,7 @@
 import type { VevaviDocumentDelta } from '../../shared/contracts/vevavi-document.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import type { Clock } from '../kernel/clock.js';
+import type { DomainEvent } from '../kernel/domain-event.js';
 import type { ArtifactReviewers } from '../modules/artifact-verification/artifact-verification-service.js';
 import type { StoreServices } from './store-services.js';
 
@@ -17,7 +18,7 @@ export interface WorkspaceStoreOptions {
   fileIdentityCachePath?: string;
   artifactReviewers?: ArtifactReviewers;
   onVevaviDocumentDelta?: (delta: VevaviDocumentDelta) => void;
-  onDomainEventsCommitted?: () => void;
+  onDomainEventsCommitted?: (events: readonly DomainEvent[]) => void;
   onDomainEventProjectionError?: (error: unknown) => void;
 }
 

@@ -1,7 +1,7 @@
 import type { SQLiteDomainEventOutboxRepository } from '../../infrastructure/sqlite/sqlite-domain-event-outbox-repository.js';
 import type { SQLiteEventConsumerCheckpointRepository } from '../../infrastructure/sqlite/sqlite-event-consumer-checkpoint-repository.js';
 import { type Clock, systemClock } from '../../kernel/clock.js';
-import type { StoredDomainEvent } from '../../kernel/domain-event.js';
+import type { DomainEvent, StoredDomainEvent } from '../../kernel/domain-event.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 
 export interface CommittedEventBatch {
@@ -16,7 +16,7 @@ export interface CommittedEventProjectorDependencies {
   unitOfWork: Pick<UnitOfWork, 'run'>;
   outbox: Pick<SQLiteDomainEventOutboxRepository, 'listAfter' | 'deleteSuperseded'>;
   checkpoints: Pick<SQLiteEventConsumerCheckpointRepository, 'get' | 'advance'>;
-  projection: { project(event: StoredDomainEvent): void };
+  projection: { concerns(event: DomainEvent): boolean; project(event: StoredDomainEvent): void };
   clock?: Clock;
 }
 
@@ -37,26 +37,37 @@ export class CommittedEventProjector {
 
   projectBatch(limit = 100): CommittedEventBatch {
     if (!Number.isFinite(limit) || limit < 1) throw new Error('Event projector limit must be positive');
-    const { consumerId, outbox, checkpoints, clock } = this.#deps;
+    const { consumerId, outbox, checkpoints, projection, clock } = this.#deps;
     const events = outbox.listAfter(checkpoints.get(consumerId), Math.min(maximumLimit, Math.trunc(limit)));
     const now = clock.now();
+    const firstLater = events.findIndex((event) => !isDue(event, now));
+    const due = firstLater < 0 ? events : events.slice(0, firstLater);
     let projected = 0;
-    for (const event of events) {
-      if (!isDue(event, now)) break;
-      if (this.#project(event, now)) projected += 1;
+    let together: StoredDomainEvent[] = [];
+    for (const event of due) {
+      together.push(event);
+      if (!projection.concerns(event) && event !== due.at(-1)) continue;
+      projected += this.#project(together, now);
+      together = [];
     }
     return Object.freeze({ consumerId, projected, lastSequence: checkpoints.get(consumerId) });
   }
 
-  /** False when the event was projected already, as by a change that the projection of an earlier one caused. */
-  #project(event: StoredDomainEvent, now: Date): boolean {
+  /**
+   * Projects an event together with those before it that mean nothing to the consumer, because each transaction waits for
+   * the disk. Leaves out what was projected already, as by a change that the projection of an earlier event caused.
+   */
+  #project(events: readonly StoredDomainEvent[], now: Date): number {
     const { consumerId, unitOfWork, outbox, checkpoints, projection } = this.#deps;
     return unitOfWork.run(() => {
-      if (event.sequence <= checkpoints.get(consumerId)) return false;
-      projection.project(event);
-      checkpoints.advance(consumerId, event.sequence, now);
-      outbox.deleteSuperseded(event);
-      return true;
+      const checkpoint = checkpoints.get(consumerId);
+      const fresh = events.filter(({ sequence }) => sequence > checkpoint);
+      const last = fresh.at(-1);
+      if (!last) return 0;
+      if (projection.concerns(last)) projection.project(last);
+      checkpoints.advance(consumerId, last.sequence, now);
+      for (const event of fresh) outbox.deleteSuperseded(event);
+      return fresh.length;
     });
   }
 }

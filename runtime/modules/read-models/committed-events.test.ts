@@ -80,8 +80,10 @@ describe('committed events', () => {
   });
 
   it('wait for one that comes later', () => {
-    append(messageAppended(1), messageAppended(2, { availableAt: '2030-01-01T12:00:01.000Z' }), messageAppended(3));
-    expect(openProjector().projectBatch()).toMatchObject({ projected: 1, lastSequence: 1 });
+    const change = messageAppended(2, { eventType: 'Changed' });
+    const later = messageAppended(3, { availableAt: '2030-01-01T12:00:01.000Z' });
+    append(messageAppended(1), change, later, messageAppended(4));
+    expect(openProjector().projectBatch()).toMatchObject({ projected: 2, lastSequence: 2 });
   });
 
   it('do not wait for the clock when it was set back after one of them', () => {

@@ -9,11 +9,14 @@ import type { MessageReference, TimelineMessage } from '../../../shared/contract
 import { isRecord } from '../../../shared/values/is-record.js';
 import { aggregateRevision } from '../../kernel/aggregate-revision.js';
 import { instantText } from '../../kernel/clock.js';
-import type { StoredDomainEvent } from '../../kernel/domain-event.js';
+import type { DomainEvent, StoredDomainEvent } from '../../kernel/domain-event.js';
 import { conversationTimelineAggregateType, messageAppendedEventType } from '../conversation/message-appended-event.js';
+
+export const tellsOfMessage = ({ eventType }: DomainEvent) => eventType === messageAppendedEventType;
 
 /** Tells pages of new messages, in the order in which these were stored. */
 export class ConversationTimelineEventProjection {
+  readonly concerns = tellsOfMessage;
   readonly #publish: (delta: ConversationTimelineDelta) => void;
 
   constructor(publish: (delta: ConversationTimelineDelta) => void) {
@@ -22,7 +25,6 @@ export class ConversationTimelineEventProjection {
 
   /** Leaves out an event that cannot be read: pages miss its revision, and ask for the whole conversation. */
   project(event: StoredDomainEvent): void {
-    if (event.eventType !== messageAppendedEventType) return;
     let delta: ConversationTimelineDelta;
     try {
       delta = timelineDelta(event);
