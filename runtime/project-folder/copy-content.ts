@@ -5,7 +5,7 @@ import {
   closeSync,
   constants,
   copyFileSync,
-  futimesSync,
+  fchmodSync,
   openSync,
   statSync,
   writeFileSync,
@@ -60,8 +60,8 @@ export async function copyContentAside(source: string, target: string): Promise<
 }
 
 /**
- * Writes a new file that survives a power cut, with the rights and times of the file that it is a copy of. Only the flush
- * leaves this thread, because to wait for another takes longer than to write a small file.
+ * Writes a new file that survives a power cut, with the rights of the file that it is a copy of. Only the flush leaves this
+ * thread, because to wait for another takes longer than to write a small file.
  */
 export async function writeFlushedAside(
   path: string,
@@ -72,8 +72,8 @@ export async function writeFlushedAside(
   try {
     writeFileSync(file, content);
     if (source) {
+      keepRights(source, file);
       openToReadersOfFolder(source, path);
-      keepTimes(source, file);
     }
     await flush(file);
   } finally {
@@ -81,11 +81,12 @@ export async function writeFlushedAside(
   }
 }
 
-function keepTimes({ atimeNs, mtimeNs }: BigIntStats, copy: number): void {
+/** Gives back what the mask of this process has withheld from a new file. */
+function keepRights({ mode: sourceMode }: BigIntStats, copy: number): void {
   try {
-    futimesSync(copy, Number(atimeNs) / 1e9, Number(mtimeNs) / 1e9);
+    fchmodSync(copy, Number(sourceMode & 0o777n));
   } catch {
-    // Some drives let nobody set them, and the content is what counts.
+    // Some network drives let nobody set them, and the content is what counts.
   }
 }
 

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -74,6 +75,19 @@ describe('copies ahead of the work that needs them', () => {
     expect(readFileSync(target).equals(held)).toBe(true);
     expect(isKnown(target)).toBe(true);
     expect(readdirSync(copies)).toEqual([]);
+  });
+
+  it.each([
+    ['a large file', content],
+    ['a small one', small],
+  ])('have the rights of %s, and a time of their own, by which others notice a change', async (_, held) => {
+    const { projectRoot, source, target } = openProject(held);
+    chmodSync(source, 0o666);
+    utimesSync(source, 1, 1);
+    await withCopiesAhead({ files: [source], projectRoot }, () => copyFileAtomic(source, target));
+    const { mode, mtimeMs } = statSync(target);
+    expect(mode & 0o777).toBe(0o666);
+    expect(mtimeMs).toBeGreaterThan(1_000);
   });
 
   it('hold texts, too, which then survive a power cut', async () => {
