@@ -33,6 +33,9 @@ const common = [
   // On Windows the browser may start itself again, and would lose our pipe with it.
   '--do-not-de-elevate',
   '--edge-skip-compat-layer-relaunch',
+  // While we listen to a page, each error that it makes needs its place in the program. Large libraries make some while they
+  // are loaded, and the whole program would be read once more for that.
+  '--js-flags=--no-enable-lazy-source-positions',
   '--disable-pinch',
   `--disable-features=${[
     'Translate',

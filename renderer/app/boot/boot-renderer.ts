@@ -4,6 +4,7 @@ import '../styles/base.css';
 import '../styles/high-contrast.css';
 import type { ComponentType } from 'react';
 import { appearanceStore } from '../bridge/appearance-store.js';
+import { earlyAuthSnapshot } from '../bridge/early-auth-snapshot.js';
 import { keptTexts } from '../bridge/kept-texts.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
 import { type RendererWindowKind, rendererWindow } from './renderer-window.js';
@@ -25,6 +26,7 @@ export async function bootRenderer(): Promise<void> {
   if (shown.platform) document.documentElement.dataset.platform = shown.platform;
   installRendererErrorLogging(shown.name);
   keepKeysInLists();
+  if (shown.kind !== 'upgrade') void earlyAuthSnapshot.ask();
   const [{ mountWindow }, Content] = await Promise.all([
     import('./mount-window.js'),
     contents[shown.kind](),

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
 import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
 import { reportClientError } from '../errors/report-client-error.js';
@@ -9,6 +9,8 @@ const longestRetryMs = 15_000;
 export interface HostSnapshotSource<Snapshot> {
   /** The name under which a failed read stands in the log. */
   failureEvent: string;
+  /** What is known already when the window is mounted. The read that follows puts it right where it has aged. */
+  takeEarly?(): Snapshot | undefined;
   read(desktop: AmbrelDesktop): Promise<Snapshot>;
   subscribe?(desktop: AmbrelDesktop, listener: (snapshot: Snapshot) => void): () => void;
 }
@@ -22,6 +24,8 @@ export function useHostSnapshot<Snapshot>(
   source: HostSnapshotSource<Snapshot>,
 ): [Snapshot | undefined, (snapshot: Snapshot) => void] {
   const [snapshot, setSnapshot] = useState<Snapshot>();
+  // Not as the first state: what it brings on the screen must speak to the host after everything around it has done so.
+  useLayoutEffect(() => setSnapshot(source.takeEarly?.()), [source]);
   useEffect(() => {
     const desktop = ambrelDesktop();
     if (!desktop) return;

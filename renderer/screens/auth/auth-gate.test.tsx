@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
-import { act } from 'react';
+import { act, useEffect } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
+import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { earlyAuthSnapshot } from '../../app/bridge/early-auth-snapshot.js';
+import { LocaleProvider } from '../../app/locale/locale-provider.js';
 import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { renderPage } from '../../testing/render-page.js';
 import { AuthGate } from './auth-gate.js';
@@ -74,6 +77,30 @@ test('the window shows while an account is known, also without a connection, and
   expect(page.text()).toBe('the window');
   act(() => desktop.pushAuth({ ...signedOut, signOutReason: 'user_initiated' }));
   expect(page.text()).not.toContain('the window');
+});
+
+function Content() {
+  useEffect(() => void ambrelDesktop()?.invoke({ type: 'bootstrap' }), []);
+  return 'the window';
+}
+
+test('with an early answer the window shows at once, and asks for its content after it has told its language', async () => {
+  const desktop = new FakeAmbrelDesktop({ auth: sampleAuth });
+  const removeBridge = desktop.install();
+  await earlyAuthSnapshot.ask();
+  removeBridge();
+  desktop.answer('getAuthSnapshot', () => new Promise(() => {}));
+  const gate = (
+    <LocaleProvider>
+      <AuthGate>
+        <Content />
+      </AuthGate>
+    </LocaleProvider>
+  );
+  expect(renderPage(gate, { bridge: desktop }).container.textContent).toBe('the window');
+  expect(desktop.commands.map(({ type }) => type)).toEqual(['app.locale.set', 'bootstrap']);
+  // The answer has aged by the next time.
+  expect(renderPage(gate, { bridge: desktop }).container.textContent).toBe('Restoring your session…');
 });
 
 test('a failed first read is repeated, and an old one does not undo a push', async () => {
