@@ -158,6 +158,14 @@ itConfines('orders with the program that has waited for the yes, unless its file
   endSecond();
   expect((await run.mock.results[1]!.value).exitCode).toBeNull();
   expect(await services.requests('run-create')).toHaveLength(2);
+
+  // Nobody would know of an order that cannot be noted.
+  const onStart = () => {
+    throw new Error('The disk is full');
+  };
+  await expect(execute(args, { onStart })).rejects.toThrow('The disk is full');
+  expect((await run.mock.results[3]!.value).exitCode).toBeNull();
+  expect(await services.requests('run-create')).toHaveLength(2);
 });
 
 itConfines('orders where only the proxy of the user finds the online services', async () => {

@@ -154,7 +154,12 @@ export class AmbrelCliService {
     const { command, assets, cwdLabel } = await this.#commandOf(input, credential);
     const waiting = mode === 'execute' ? await this.#takeWaiting(command) : undefined;
     const program = waiting ?? new WaitingProgram(this.#deps.commandExecution, command);
-    input.onStart?.();
+    try {
+      input.onStart?.();
+    } catch (error) {
+      program.end();
+      throw error;
+    }
     const result = await this.#whileCancellable(input, (signal) =>
       program.order({
         environment: {
