@@ -104,6 +104,37 @@ describe('a film', () => {
   });
 
   it.each([
+    [
+      '做一支 20 秒的短片：一只纸船在雨里漂过老街，最后停在灯笼下。要有音乐。',
+      ['离得很近，先看到纸船的一个细节，还看不到全貌。', '一只纸船在雨里漂过老街。', '一只纸船最后停在灯笼下。'],
+    ],
+    [
+      'A 20 second film: a paper boat drifts through the rain, and comes to rest under a lantern',
+      [
+        'Very close, a first detail of a paper boat. We do not see the whole yet.',
+        'A paper boat drifts through the rain.',
+        'A paper boat comes to rest under a lantern.',
+      ],
+    ],
+  ])('tells the story that was told: %s', (wish, seen) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    const shots = canvas.cards.slice(2).map(({ text }) => text.split('\n')[0]);
+    expect([shots[1], shots[2], shots[7]]).toEqual(seen);
+  });
+
+  it.each([
+    ['Make a 20 second film', 'a lighthouse', 'A lighthouse'],
+    ['做个20秒的短片吧', '关于我奶奶', '我奶奶'],
+  ])('is about what was answered: %s', (wish, answer, topic) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    expect(canvas.cards).toEqual([]);
+    canvas.say(answer);
+    expect(canvas.cards[0]?.text).toContain(`**${topic}**`);
+  });
+
+  it.each([
     ['A 20 second film about a fox', 20],
     ['做一个关于灯塔的60秒短片', 60],
     ['A 10 minute film about a fox', 30],

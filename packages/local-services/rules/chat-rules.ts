@@ -16,7 +16,7 @@ import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { takeStock } from './take-stock.js';
 import { readTask, type Task, wordsIn } from './task.js';
 import { isKnownTool } from './tool-results.js';
-import { capitalized, subjectIn, topicIn } from './topic.js';
+import { capitalized, subjectIn, topicIn, topicOf } from './topic.js';
 import { writeText } from './write-text.js';
 
 const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
@@ -68,6 +68,7 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const reply = replyTo(words, language);
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
+    if (latest && 'said' in latest && lacksSubject(wishes, current)) return [{ text: say.aboutWhat }];
     const next = inTurn(wishes, current);
     if (reply && latest && 'said' in latest && latest.isAboutPlan) return [{ text: say.choose }, ...next];
     // Said in the middle of the work, which goes on.
@@ -75,6 +76,16 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   }
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
   return [{ text: reply ?? offerFor(words, language) }];
+}
+
+/** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
+function lacksSubject([wish, ...others]: readonly Wish[], task: Task): boolean {
+  const { about, canvas, events, language } = task;
+  const isFilm = wish?.goal === 'film' || wish?.goal === 'clip';
+  if (!isFilm || others.length > 0 || about || canvas.selection.length > 0 || canvas.target) return false;
+  const [first] = events;
+  const isGiven = (first && 'goal' in first) || language.film.shot.test(wish.said);
+  return !isGiven && topicOf(task, wish.goal) === undefined;
 }
 
 function failureOf(reason: string, { say }: Task['language']): string {
@@ -106,6 +117,7 @@ function inTurn([wish, ...later]: readonly Wish[], task: Task): ChatPart[] {
 function titleOf({ events, language, about }: Task): string {
   const [words = ''] = wordsIn(events);
   // Small talk is no reason to call a conversation otherwise.
-  const topic = replyTo(words, language) ? about : topicIn(words, language, goalIn(words, language));
+  const goal = goalIn(words, language);
+  const topic = replyTo(words, language) ? about : (goal ? subjectIn : topicIn)(words, language, goal);
   return firstWords(topic ? capitalized(topic) : words).replace(/[<>]/g, '');
 }

@@ -2,12 +2,12 @@ import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { secondsIn } from './goal.js';
-import type { Shot } from './languages/language.js';
+import type { Language, Shot } from './languages/language.js';
 import { type Frame, overlap } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { capitalized, subjectIn, topicOf } from './topic.js';
+import { blankIn, capitalized, topicOf } from './topic.js';
 
 const column = 284;
 const shotsInRow = 4;
@@ -41,10 +41,9 @@ export function planFilm(task: Task): ChatPart[] {
 }
 
 function cardsOf(task: Task): CardText[] {
-  const { film, say } = task.language;
-  const [words = ''] = wordsIn(task.events);
-  const topic = topicOf(task, 'film') ?? subjectIn(words, task.language) ?? say.anyTopic;
-  const shots = inTime(film.shots(topic), secondsOf(task)).map(([title, seen, made]) => ({
+  const { film } = task.language;
+  const topic = topicOf(task, 'film') ?? task.language.say.anyTopic;
+  const shots = inTime(shotsOf(topic, task.language), secondsOf(task)).map(([title, seen, made]) => ({
     title,
     seen: capitalized(seen),
     made,
@@ -58,6 +57,25 @@ function cardsOf(task: Task): CardText[] {
       text: `${seen}\n\n*${made}*`,
     })),
   ];
+}
+
+/** The first shot that shows the hero whole. */
+const firstSight = 2;
+
+/** What a story tells is seen from the first sight on, and its end in the last shots. */
+function shotsOf(topic: string, language: Language): Shot[] {
+  const { film } = language;
+  const [beginning, hero = topic.split(/[，,]/)[0] ?? topic] = film.hero.exec(topic) ?? [];
+  const shots = film.shots(beginning ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
+  if (!beginning) return shots;
+  const [first = '', ...later] = topic.split(film.next);
+  const blank = blankIn(language);
+  const full = (told: string) => told + (blank ? '.' : '。');
+  const told = new Map([[firstSight, full(first)]]);
+  for (const [index, part] of later.entries()) {
+    told.set(shots.length - later.length + index, full(beginning + blank + part));
+  }
+  return shots.map(([title, seen, made], index) => [title, told.get(index) ?? seen, made]);
 }
 
 function secondsOf(task: Task): number {

@@ -17,7 +17,7 @@ export interface Wish {
 }
 
 /** What stands behind a colon or between quotation marks is for the cards, word by word. */
-const afterColon = /[:：](?!\/\/)\s*(?<content>\S.*)$/s;
+const afterColon = /(?:：|(?<!\d):|:(?!\d))(?!\/\/)\s*(?<content>\S.*)$/s;
 const quoted = /["“„«「『](?<content>.+?)["”“»」』]/s;
 
 export const contentIn = (words: string): string | undefined =>
@@ -41,12 +41,14 @@ const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
 
 /** A single clip of a model is never longer. */
 const longestClip = 15;
-const duration = /(\d+|[一两二三四五六七八九]|\p{Script=Latin}+)[\s-]*(?:(min\b|minut|分)|(?:s\b|sec|sek|seg|秒))/iu;
+const duration =
+  /(\d{1,3}|[一两二三四五六七八九十]+|(?<!\p{L})\p{Script=Latin}+?)[\s-]*(?:(min\b|minut|minüt|分)|(?:(?<=\d[\s-]?)s\b|sec|sek|seg|秒))/giu;
 
 export function secondsIn(words: string): number | undefined {
-  const [, word, minutes] = duration.exec(words) ?? [];
-  const number = Number(word) || numberOf(word);
-  return number && number * (minutes ? 60 : 1);
+  const lengths = [...words.matchAll(duration)].map(
+    ([, word, minutes]) => (numberOf(word) ?? Number(word)) * (minutes ? 60 : 1),
+  );
+  return lengths.find((length) => length > 0);
 }
 
 /** What the user wants, one after the other: "Paint a cat, then make a film of it" are two wishes. */
@@ -80,7 +82,8 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   if (wished || helpFor(words, language)) return wished;
   const instruction = instructionIn(words);
   if (language.grammar.howTo.test(instruction)) return undefined;
-  return goalOfSentence(instruction, language) ?? (instruction === words ? undefined : goalOfSentence(words, language));
+  const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words, language);
+  return goal === 'clip' && (secondsIn(words) ?? 0) > longestClip ? 'film' : goal;
 }
 
 function goalOfSentence(words: string, language: Language): Goal | undefined {
@@ -88,13 +91,15 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const wanted = wantedIn(words, language);
   const named = wanted.replace(grammar.without, '');
   const goal = goalOfPart(named.replace(grammar.about, ''), language) ?? goalOfPart(named, language);
-  if (goal === 'clip' && (secondsIn(wanted) ?? 0) > longestClip) return 'film';
   if (goal) return goal;
   if (wishes.text.test(named)) return 'text';
-  return grammar.thing.test(wanted.trim()) ? 'picture' : undefined;
+  if (!grammar.thing.test(wanted.trim())) return undefined;
+  // Whatever lasts some time is a film: an advert, a documentary.
+  return secondsIn(wanted) ? 'clip' : 'picture';
 }
 
-function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
+/** The work that the words name. */
+export function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
   if (wishes.summary.test(words)) return 'summary';
   if (wishes.arrange.test(words)) return 'arrange';
   const named = [

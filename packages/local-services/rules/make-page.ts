@@ -68,7 +68,8 @@ function titleOf({ events, language, canvas, about }: Task, { notes }: PageConte
   const card = others.length === 0 ? only?.title.replace(fileEnding, '') : undefined;
   const [beginning] = notes.map((note) => note.replace(marks, ''));
   const chosen = others.length > 0 ? beginning : undefined;
-  const topic = topicIn(words, language) ?? chosen ?? about ?? beginning ?? language.say.newPage;
+  const topic =
+    topicIn(words, language, 'page')?.split(/[,，、]/)[0] ?? chosen ?? about ?? beginning ?? language.say.newPage;
   return capitalized(firstWords(card || topic));
 }
 

@@ -12,6 +12,9 @@ export function numberOf(word: string | undefined): number | undefined {
   if (!word) return undefined;
   if (/^[1-9]\d?$/.test(word)) return Number(word);
   if (word === '两') return 2;
+  if (/^(?:an?|une|una|eine[nr]?)$/i.test(word)) return 1;
+  const [tens = '', ones = '', ...more] = word.split('十');
+  if (word.includes('十') && more.length === 0) return 10 * (numberOf(tens) ?? 1) + (numberOf(ones) ?? 0);
   const index = Math.max(...numberWords.map((words) => words.indexOf(word.toLowerCase())));
   return index >= 0 ? index + 1 : undefined;
 }

@@ -1,6 +1,6 @@
 import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
-import { subjectIn, topicIn } from './topic.js';
+import { blankIn, subjectIn, topicIn } from './topic.js';
 
 /** "No, thanks" refuses what was offered; more words have more to say. */
 const longestNo = 12;
@@ -23,8 +23,7 @@ export function replyTo(words: string, language: Language): string | undefined {
   return grammar.question.test(words) ? joined(language, say.noAnswer, offerFor(words, language)) : undefined;
 }
 
-const joined = ({ code }: Language, ...sentences: string[]): string =>
-  sentences.join(code === 'zh' || code === 'ja' ? '' : ' ');
+const joined = (language: Language, ...sentences: string[]): string => sentences.join(blankIn(language));
 
 /** Says what could be done with words that are no clear wish, but for what they refuse. */
 export function offerFor(words: string, language: Language): string {

@@ -7,7 +7,7 @@ import {
   type ToolCall,
 } from '../chat/chat-request.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
-import { type Goal, goalIn } from './goal.js';
+import { type Goal, goalIn, goalOfPart } from './goal.js';
 import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
@@ -77,6 +77,11 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
   const tasks: Exchange[] = [];
   for (const exchange of exchanges) {
     const [words = ''] = wordsIn(exchange.events);
+    const asked = wordsIn(tasks.at(-1)?.events ?? []).at(-1);
+    if (asked && tellsSubject(exchange, words, language)) {
+      tasks.pop();
+      exchange.events[0] = { said: `${asked.replace(/[\s.!?。！？]+$/, '')}${language.colon}${words}` };
+    }
     if (isGoingOn(exchange, words, language)) {
       // What was said in between has had its answer.
       while (tasks.length > 1 && isSmallTalk(tasks.at(-1), language)) tasks.pop();
@@ -190,6 +195,10 @@ function isGoingOn({ isAfterStop }: Exchange, words: string, language: Language)
   if (!isAfterStop || isAside(words, language)) return false;
   return language.wishes.also.test(words) || (!goalIn(words, language) && topicIn(words, language) !== undefined);
 }
+
+/** Tells whether the words answer what the film is to be about. */
+const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>
+  answer.startsWith(language.say.aboutWhat) && !isAside(words, language) && !goalOfPart(words, language);
 
 /** Words that are no part of any work. */
 const isAside = (words: string, language: Language): boolean =>

@@ -2,10 +2,24 @@ import { type Goal, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
-/** How long a film is says nothing about what is in it. */
-const length =
-  /的?(?:\d+|[一两二三四五六七八九十半]+) ?(?:分钟|秒钟)的?|,?\s*(?:\b(?:de|of|von)\s+)?(?<![\p{L}\d])\d+[\s-]*(?:s|sec|min|seconds?|minutes?|sekunden?|minuten?|secondes?|segundos?|minutos?)(?!\p{L})-?\s*/iu;
-const around = /^[\s"“„«「]+|[\s.,!?。，！？"”“»」]+$/g;
+/** How long, how wide and where a film is says nothing about what is in it. */
+const form = new RegExp(
+  [
+    /[\s，]*(?:大概|大约|时长)?(?:\d+|[一两二三四五六七八九十半]+) ?(?:分[钟半]|秒钟?|分(?=の))(?:左右|くらい[で。]*)?[的の]?\s*/u,
+    /,?\s*(?:\b(?:about|environ|etwa|unos) )?(?:\b(?:of|von|de|d['’]) ?)?(?<![\p{L}\d])(?:\d{1,3}|an?|one|two|une?|deux|un|dos|ein(?:e[nrm]?)?|zwei)[\s-]*(?:s|sec|min|seconds?|minutes?|sekunden?|minuten?|(?:sekünd|minüt)ig\p{L}*|secondes?|segundos?|minutos?)(?!\p{L})(?: lang\p{L}*)?-?\s*/u,
+    /[\s，]*(?:[竖横][屏版]|縦型|横型|\bformato?)?\s*\d+:\d+的?\s*/u,
+    /\s*\b(?:for|on|für|auf|pour|sur|para|en) (?:instagram|tiktok|youtube|facebook)\b/u,
+    /[发放][在到](?:抖音|小红书|朋友圈|视频号)上?|(?:抖音|小红书|朋友圈)(?=的?(?:短?视频|短片|广告))|(?:インスタ|TikTok)用[のに]?、?/u,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'giu',
+);
+/** Where a sentence ends, or a colon announces the next. "9:16" and "4. Juni" hold no end. */
+const ends = /[。！？；：\n]|(?<!\d)[.:](?=\s|$)|[!?;](?=\s|$)/;
+/** Particles, measures and articles, which are left over where something was taken out. */
+const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|the\b|eine?\b|une?\b|una?\b|short\b)*$/i;
+const around = /^[\s，,、"“„«「]+|[\s.,!?。，、！？"”“»」]+$/g;
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
 /** Leaves out the punctuation around the words. A name within them keeps its quotation marks. */
@@ -22,16 +36,56 @@ export function topicIn(words: string, language: Language, goal?: Goal): string 
 
 /** What the words say they are about, which may be "it", without the punctuation around it. */
 function objectIn(words: string, language: Language, goal?: Goal): string | undefined {
-  const { topics } = language;
-  const isFilm = goal === 'film' || goal === 'clip';
+  const { topics, grammar } = language;
+  const works = worksOf(language, goal);
+  const sentences = saidOf(words, language, goal).split(ends);
+  const orders = sentences.filter((sentence) => works.some((work) => work.test(sentence)));
+  const own = isFilm(goal) ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
+  const find = (patterns: readonly RegExp[], places: readonly string[]) =>
+    patterns
+      .flatMap((pattern) => places.map((place) => bare(pattern.exec(place)?.groups?.topic ?? '')))
+      .find((found) => !nothing.test(found) && !grammar.refusal.test(found));
+  if (goal === 'picture') return find(own, sentences);
+  // A story says "for" and "about", too.
+  const found = find(topics.told, sentences) ?? find([...own, ...topics.any], orders.length > 0 ? orders : sentences);
+  if ((found && !grammar.pronoun.test(found)) || orders.length === 0) return found;
+  return storyIn(sentences, language, works) ?? found;
+}
+
+const isFilm = (goal?: Goal): boolean => goal === 'film' || goal === 'clip';
+
+/** The words without what they refuse, and without the form of a film. */
+function saidOf(words: string, language: Language, goal?: Goal): string {
   const said = wantedIn(words, language) || words;
-  const wanted = isFilm ? said.replace(length, ' ') : said;
-  const own = isFilm ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
-  for (const topic of [...own, ...(goal === 'picture' ? [] : topics.any)]) {
-    const [found] = topic.exec(wanted)?.groups?.topic?.split('\n').map(bare) ?? [];
-    if (found) return found;
-  }
-  return undefined;
+  if (!isFilm(goal)) return said;
+  const parts = said.replace(form, blankIn(language)).split(/(?<=[,，、])/);
+  return parts
+    .filter((part) => !language.grammar.refusal.test(part))
+    .join('')
+    .replace(/\s+(?=,)/g, '');
+}
+
+/** What names a work that can have a story. */
+function worksOf({ wishes, writings }: Language, goal?: Goal): readonly RegExp[] {
+  if (isFilm(goal)) return [wishes.film, wishes.clip];
+  if (goal === 'text') return [wishes.text, ...writings.map(([kind]) => kind)];
+  return goal === 'page' || goal === 'board' ? [wishes[goal]] : [];
+}
+
+/** The longest sentence that is left without what names the work. */
+function storyIn(sentences: readonly string[], language: Language, works: readonly RegExp[]): string | undefined {
+  const shortest = blankIn(language) ? 10 : 6;
+  return sentences
+    .filter((sentence) => !language.smallTalk.some(([subject]) => subject.test(sentence)))
+    .map((sentence) => {
+      const parts = sentence.split(/(?<=[，,、])/);
+      const others = parts.filter((part) => !works.some((work) => work.test(part)));
+      if (others.length === parts.length) return bare(sentence);
+      // Beside the work, a few words tell only how it is to be: "a film, funny".
+      return bare(others.filter((part) => part.length >= shortest || name.test(part)).join(''));
+    })
+    .filter((told) => !nothing.test(told))
+    .sort((one, other) => other.length - one.length)[0];
 }
 
 /** The subject of the words, or else all that was said of the thing: "a logo for my coffee shop". */
@@ -48,3 +102,6 @@ export function topicOf({ events, language, about }: Task, goal?: Goal): string 
 }
 
 export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
+/** What stands between words, and between sentences. */
+export const blankIn = ({ code }: Language): string => (code === 'zh' || code === 'ja' ? '' : ' ');

@@ -13,8 +13,9 @@ export function writeText(task: Task): ChatPart[] {
   const { say, writings, wishes } = language;
   const [words = ''] = wordsIn(events);
   const topic = topicOf(task, 'text') ?? subjectIn(words, language) ?? say.anyTopic;
-  const content = contentIn(words);
   const [kind, write = language.outline] = writings.find(([known]) => known.test(words)) ?? [];
+  // "Three slogans: a tea house" is to be written, "A text: We are closed" is.
+  const content = kind ? undefined : contentIn(words);
   const text = content ?? shortened(write(topic, capitalized(topic)), numberIn(words));
   const tool = canvas.target ? tools.fillCard : tools.createCard;
   if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];

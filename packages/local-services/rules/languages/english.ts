@@ -12,7 +12,7 @@ export const english: Language = {
   wishes: {
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
-    clip: /\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
+    clip: /\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
     picture:
       /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?|cartoons?|stickers?|wallpapers?|avatars?|covers?|(?:birthday|greeting|christmas|thank.you|business|post) ?cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
@@ -37,7 +37,7 @@ export const english: Language = {
       /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
     without: /(?<!^\W*)\b(?:without|no|not)\b.*/i,
     besides:
-      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|background|matching) )*(?:music|sound|a soundtrack)|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*$)/i,
+      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|upbeat|soft|background|matching) )*(?:music|sound|a soundtrack)|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*(?:$|,))/i,
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
@@ -51,6 +51,9 @@ export const english: Language = {
     howTo: /^\W*(?:how|where) (?:do|can|to|could|should|would)\b/i,
   },
   topics: {
+    told: [
+      /^\W*(?:(?:it(?:['’]s| is| should be) )?about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i,
+    ],
     film: [
       /\babout\s+(?<topic>.+?)(?:,? with (?:a )?(?:brief|script|\w+ shots).*)?$/i,
       /\b(?:storyboard|film|movie|video|clip|commercial|trailer|animation|reel)\b.*?\s(?:of|for|on|with|showing)\s+(?<topic>.+)/i,
@@ -165,7 +168,7 @@ export const english: Language = {
     lookText: (topic) =>
       `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** early morning, soft and low\n- **Colours:** three at most, one of them bright`,
     script: 'Script',
-    shots: (topic) => [
+    shots: (topic, known = topic.replace(/^an? /, 'the ')) => [
       [
         'The place',
         `Early morning, nobody there yet. One thing tells already: this is about ${topic}.`,
@@ -179,26 +182,28 @@ export const english: Language = {
       ['First sight', `Now we see ${topic}, whole and quiet.`, 'Medium, slow push in · a breath · 4 s'],
       [
         'The wish',
-        `Again ${topic}, and next to it what is missing. Nobody says it.`,
+        `Again ${known}, and close by what is missing. Nobody says it.`,
         'Over the shoulder · music begins · 4 s',
       ],
       [
         'The first try',
-        `Something goes wrong with ${topic}, and that is a little funny.`,
+        `Something goes wrong with ${known}, and that is a little funny.`,
         'Handheld · the music stops · 3 s',
       ],
       [
         'The idea',
-        `A small thing from the beginning turns out to be the key to ${topic}.`,
+        `A small thing from the beginning turns out to be the key to ${known}.`,
         'Very close · one clear note · 4 s',
       ],
-      ['It works', `Everything moves around ${topic}, and others come to see.`, 'Wide, slow rise · full music · 4 s'],
+      ['It works', `Everything moves around ${known}, and others come to see.`, 'Wide, slow rise · full music · 4 s'],
       [
         'The last look',
-        `The same place as at first, now with ${topic}. Nothing is as it was.`,
+        `The same place as at first, now with ${known}. Nothing is as it was.`,
         'Wide, still · the wind again · 4 s',
       ],
     ],
+    hero: /^(?<hero>an?(?: (?!(?:who|that|which|in|on|at|of|with|for|and|about|the)\b)[\w'-]+)+?|(?:two|three|four|some) (?:\w+ )?\w+s)(?= (?!in|on|at|of|with|for|and|who|that|which|\w+ing\b)(?:\w*[^s\W]s|(?<=s )\w+) )/i,
+    next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)/i,
     done: (count, seconds) =>
       `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
@@ -208,6 +213,7 @@ export const english: Language = {
     offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },
     offer: (offers) => `I can ${offers}.`,
     whichOne: 'Which one would you like?',
+    aboutWhat: 'What should it be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     noAnswer: 'I cannot answer that, because only a few simple rules are at work here.',
     anyTopic: 'something new',
     topic: 'Topic',

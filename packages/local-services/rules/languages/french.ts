@@ -35,7 +35,7 @@ export const french: Language = {
     refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
     without: /(?<!\p{L})(?:sans|pas|aucune?|ne|n['’])(?!\p{L}).*|(?<!\p{L})n['’].*/iu,
     besides:
-      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*$)/iu,
+      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
     about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
     asking:
@@ -49,6 +49,9 @@ export const french: Language = {
     howTo: /^\W*(?:comment|où) (?:\p{L}+(?:er|ir|re)\b|je|puis-je|est-ce|peut-on|on)/iu,
   },
   topics: {
+    told: [
+      /^\W*(?:(?:ça|il|elle) parle (?:de |d['’])|sur |(?:le héros|l['’]héroïne|le sujet|le thème) est)\s*(?<topic>.+)/i,
+    ],
     film: [
       /-(?<topic>en)(?!\p{L})/iu,
       /(?:film|vidéo|clip|storyboard|bande-annonce|animation).*?\s(?:sur|à propos de|pour|de |d['’]|des |du )\s*(?<topic>.+?)(?:,? avec (?:brief|scénario|\S+ plans).*)?$/i,
@@ -172,6 +175,8 @@ export const french: Language = {
         'Plan large, fixe · le vent revient · 4 s',
       ],
     ],
+    hero: /^(?<hero>(?:une?|le|la|deux|trois|mon|ma) (?:(?:petite?|vieux|vieille|jeune|grande?)s? )?\p{L}+(?: (?:en|de|à) \p{L}+)?)(?= \p{L}+ (?:une?|le|la|les|sa|son|ses|sur|sous|dans|par|vers|à) )/iu,
+    next: /,?\s+(?:et|puis)\s+(?=s['’]|se |\p{L}+ (?:une?|le|la|les|sur|sous|dans|par|vers|à) )/iu,
     shot: /\bplan (?:numéro )?(?<number>\w+)/i,
     done: (count, seconds) =>
       `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
@@ -181,6 +186,7 @@ export const french: Language = {
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
     offer: (offers) => `Je peux ${offers}.`,
     whichOne: 'Que préfères-tu ?',
+    aboutWhat: 'De quoi doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
     anyTopic: 'quelque chose de nouveau',
     topic: 'Sujet',

@@ -17,7 +17,7 @@ export const german: Language = {
       /bild(?!schirm)|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
     board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
-    music: /\bmusik\b/i,
+    music: /musik\b/i,
     text: /schreib|verfass|füll/i,
     summary: /zusammenfass|fass.*zusammen|überblick|analysier.*(?:leinwand|canvas|auswahl|karten)/i,
     arrange: /\b(?:an)?ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
@@ -34,7 +34,7 @@ export const german: Language = {
     refusal:
       /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
     without: /\b(?:ohne|keine?[nmrs]?|nicht)\b.*/i,
-    besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*$)/iu,
+    besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
     asking:
@@ -48,9 +48,10 @@ export const german: Language = {
     howTo: /^\W*(?:wie|wo) (?:kann|mach\w*|muss|soll|geht|\p{L}+e ich)\b/iu,
   },
   topics: {
+    told: [/^\W*(?:es (?:geht|soll) um|über|(?:der held|die heldin|das thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
     film: [
       /\b(?<topic>daraus|davon)\b/i,
-      /(?:film|video|clip|storyboard|spot|trailer|animation)\p{L}*.*?\s(?:über|von|vom|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
+      /(?:film|video|clip|storyboard|spot|trailer|animation)\p{L}*.*?\s(?:über|von|vom|für|zum thema|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
     ],
     board: [
       /(?:ideen|einfälle|brainstorm\w*|board|mindmap|tafel).*?\s(?:für|zu[mr]?|über|rund um)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
@@ -171,6 +172,8 @@ export const german: Language = {
         'Totale, ruhig · wieder der Wind · 4 s',
       ],
     ],
+    hero: /^(?<hero>(?:[Ee]ine?|[Dd](?:er|ie|as|rei)|[Zz]wei|[Mm]eine?) (?:\p{Ll}+ )*\p{Lu}\p{L}+)(?= (?!mit|seit)\p{Ll}+(?:t|en) )/u,
+    next: /,?\s+(?:und|dann)\s+(?=\p{Ll}+t\b)/u,
     shot: /\beinstellung (?<number>\w+)/i,
     done: (count, seconds) =>
       `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
@@ -180,6 +183,7 @@ export const german: Language = {
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
     offer: (offers) => `Ich kann ${offers}.`,
     whichOne: 'Was davon möchtest du?',
+    aboutWhat: 'Worum soll es darin gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
     noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',
     anyTopic: 'etwas Neues',
     topic: 'Thema',

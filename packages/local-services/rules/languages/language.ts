@@ -62,8 +62,11 @@ export interface Language {
     /** Asks for a way to do it oneself. */
     howTo: RegExp;
   };
-  /** Where the group `topic` says what the work is about. The first that fits counts. */
-  topics: Record<'film' | 'board' | 'picture' | 'any', RegExp[]>;
+  /**
+   * Where the group `topic` says what the work is about. The first that fits counts, and before all of them where it is told by
+   * itself: "The hero is".
+   */
+  topics: Record<'told' | 'film' | 'board' | 'picture' | 'any', RegExp[]>;
   /** Questions about the application, which count before any wish in them. */
   help: Answer[];
   /** What people say besides, when they want nothing. */
@@ -82,7 +85,12 @@ export interface Language {
     look: string;
     lookText(topic: string): string;
     script: string;
+    /** The first shots may name the topic as something new, the later ones as known: "a boat", then "the boat". */
     shots(topic: string): Shot[];
+    /** Begins a story with whom it is about, in the group `hero`: "a paper boat | drifts through the rain". */
+    hero: RegExp;
+    /** Where the same one does the next thing: "and comes to rest". */
+    next: RegExp;
     /** Names one of them, by the group `number`. */
     shot: RegExp;
     done(count: number, seconds: number): string;
@@ -94,6 +102,8 @@ export interface Language {
     offer(offers: string): string;
     /** Ends each offer. */
     whichOne: string;
+    /** Asks for the subject of a film. */
+    aboutWhat: string;
     /** The answer to a question that rules cannot answer. */
     noAnswer: string;
 

@@ -33,7 +33,8 @@ export const spanish: Language = {
   grammar: {
     refusal: /^\W*(?:(?:por favor|pero|y|solo) )*(?:no|sin|nada|ningun\w*|nunca|en vez)\b/i,
     without: /\b(?:sin|no|ningun\w*)\b.*/i,
-    besides: /(?<=\S)(?:,?\s*(?:con (?:\p{L}+ )?música(?: \p{L}+)?|para mí|por favor))+(?=[\s.!?]*$)/iu,
+    besides:
+      /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|para mí|por favor))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
     asking:
@@ -46,6 +47,9 @@ export const spanish: Language = {
     howTo: /^\W*(?:cómo|dónde) (?:puedo|se|hago|\p{L}+o\b)/iu,
   },
   topics: {
+    told: [
+      /^\W*(?:(?:se )?trata (?:de|sobre)|sobre|(?:el héroe|la heroína|el protagonista|la protagonista|el tema) es)\s+(?<topic>.+)/i,
+    ],
     film: [
       /(?:película|cortometraje|v[ií]deo|clip|storyboard|anuncio|tráiler).*?\s(?:sobre|para|de|del)\s+(?<topic>.+?)(?:,? con (?:brief|guion|guión|\S+ planos).*)?$/i,
     ],
@@ -163,6 +167,8 @@ export const spanish: Language = {
         'Plano general, fijo · otra vez el viento · 4 s',
       ],
     ],
+    hero: /^(?<hero>(?:una?|el|la|dos|tres|mi) (?:(?:pequeñ[oa]|viej[oa]|joven|gran)s? )?\p{L}+(?: de \p{L}+)?)(?= \p{L}+ (?:una?|el|la|los|las|su|sus|a|en|bajo|por|hacia|sobre) )/iu,
+    next: /,?\s+(?:y|luego)\s+(?=se |\p{L}+ (?:una?|el|la|los|las|en|bajo|por|hacia|sobre) )/iu,
     shot: /\bplano (?:número )?(?<number>\w+)/i,
     done: (count, seconds) =>
       `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
@@ -172,6 +178,7 @@ export const spanish: Language = {
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
     offer: (offers) => `Puedo ${offers}.`,
     whichOne: '¿Qué prefieres?',
+    aboutWhat: '¿De qué debe tratar? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
     anyTopic: 'algo nuevo',
     topic: 'Tema',
