@@ -20,7 +20,7 @@ import { serveWeb } from '../network/network-fixture.js';
 import { BubblewrapRunner } from './bubblewrap-runner.js';
 import { HeldFolders } from './held-folders.js';
 import { resolveBubblewrapExecutable } from './host-runtimes.js';
-import { openProxyPortScript } from './programs-in-the-sandbox.js';
+import { openOwnProxyPortOption, openProxyPortScript } from './programs-in-the-sandbox.js';
 import { type SandboxCommandRequest, SandboxedCommandExecutionService } from './sandboxed-command-execution-service.js';
 
 const bubblewrap = resolveBubblewrapExecutable();
@@ -198,8 +198,11 @@ itConfines('reaches the internet through the proxy alone, also from Node.js', as
   expect((await run(direct, { network: 'all' })).output).toBe('page / ');
 });
 
-it('does not wait in its sandbox for a runtime that is gone', async () => {
-  const opening = spawn(process.execPath, ['-e', openProxyPortScript(0)], {
+it.each([
+  ['a command', ['-e', openProxyPortScript(0)]],
+  ['a program of ours', [openOwnProxyPortOption(0), '-e', '']],
+])('does not let %s wait in its sandbox for a runtime that is gone', async (_, options) => {
+  const opening = spawn(process.execPath, options, {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
   onTestFinished(() => void opening.kill());

@@ -31,7 +31,9 @@ async function openOwnProxyPort(port: number): Promise<void> {
   const server = process.getBuiltinModule('node:net').createServer();
   const answer = new Promise<object>((resolve) => process.once('message', resolve));
   server.listen(port, '127.0.0.1', () => process.send!('listening', server));
+  const watch = setInterval(() => process.connected || process.exit(1), 1_000); // the same may have happened here
   Object.assign(process.env, await answer);
+  clearInterval(watch);
   server.close();
   process.disconnect!();
 }
