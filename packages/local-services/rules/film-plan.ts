@@ -66,7 +66,9 @@ const firstSight = 2;
 function shotsOf(topic: string, language: Language): Shot[] {
   const { film } = language;
   const [beginning, hero = topic.split(/[，,]/)[0] ?? topic] = film.hero.exec(topic) ?? [];
-  const shots = film.shots(beginning ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
+  // It stood at the beginning of a sentence, and now stands within one.
+  const isPhrase = beginning || /^(?:An?|Eine?|Une?|Una?) /.test(hero);
+  const shots = film.shots(isPhrase ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
   if (!beginning) return shots;
   const [first = '', ...later] = topic.split(film.next);
   const blank = blankIn(language);

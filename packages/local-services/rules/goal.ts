@@ -61,7 +61,8 @@ export function wishesIn(words: string, language: Language): Wish[] {
   let open = '';
   for (const part of wantedIn(words, language).split(language.grammar.next)) {
     const said = `${open} ${part}`.trim();
-    const step = goalIn(said, language);
+    // "A boat sinks, then rises" names nothing to be made.
+    const step = goalOfPart(said, language) && goalIn(said, language);
     const before = steps.at(-1);
     // "Draw a cat and make it blue" is one picture, and is paid for once.
     if (step === 'change' && before?.goal === 'picture') {
@@ -93,9 +94,10 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const goal = goalOfPart(named.replace(grammar.about, ''), language) ?? goalOfPart(named, language);
   if (goal) return goal;
   if (wishes.text.test(named)) return 'text';
-  if (!grammar.thing.test(wanted.trim())) return undefined;
+  const isThing = grammar.thing.test(wanted.trim());
   // Whatever lasts some time is a film: an advert, a documentary.
-  return secondsIn(wanted) ? 'clip' : 'picture';
+  if (secondsIn(wanted) && (isThing || grammar.asking.test(wanted))) return 'clip';
+  return isThing ? 'picture' : undefined;
 }
 
 /** The work that the words name. */

@@ -5,9 +5,9 @@ import type { Task } from './task.js';
 /** How long, how wide and where a film is says nothing about what is in it. */
 const form = new RegExp(
   [
-    /[\s，]*(?:大概|大约|时长)?(?:\d+|[一两二三四五六七八九十半]+) ?(?:分[钟半]|秒钟?|分(?=の))(?:左右|くらい[で。]*)?[的の]?\s*/u,
-    /,?\s*(?:\b(?:about|environ|etwa|unos) )?(?:\b(?:of|von|de|d['’]) ?)?(?<![\p{L}\d])(?:\d{1,3}|an?|one|two|une?|deux|un|dos|ein(?:e[nrm]?)?|zwei)[\s-]*(?:s|sec|min|seconds?|minutes?|sekunden?|minuten?|(?:sekünd|minüt)ig\p{L}*|secondes?|segundos?|minutos?)(?!\p{L})(?: lang\p{L}*)?-?\s*/u,
-    /[\s，]*(?:[竖横][屏版]|縦型|横型|\bformato?)?\s*\d+:\d+的?\s*/u,
+    /\s*(?:大概|大约|时长)?(?:\d+|[一两二三四五六七八九十半]+) ?(?:分[钟半]|秒钟?|分(?=の))(?:左右|くらい[で。]*)?[的の]?\s*/u,
+    /\s*(?:\b(?:about|environ|etwa|unos) )?(?:\b(?:of|von|de|d['’]) ?)?(?<![\p{L}\d])(?:\d{1,3}[\s-]*(?:s|sec|min)|(?:\d{1,3}|an?|one|two|une?|deux|dos|ein(?:e[nrm]?)?|zwei)[\s-]*(?:seconds?|minutes?|sekunden?|minuten?|(?:sekünd|minüt)ig\p{L}*|secondes?|segundos?|minutos?))(?!\p{L})(?: lang\p{L}*)?-?\s*/u,
+    /\s*(?:[竖横][屏版]|縦型|横型|\bformato?)?\s*\d+:\d+的?\s*/u,
     /\s*\b(?:for|on|für|auf|pour|sur|para|en) (?:instagram|tiktok|youtube|facebook)\b/u,
     /[发放][在到](?:抖音|小红书|朋友圈|视频号)上?|(?:抖音|小红书|朋友圈)(?=的?(?:短?视频|短片|广告))|(?:インスタ|TikTok)用[のに]?、?/u,
   ]
@@ -18,7 +18,7 @@ const form = new RegExp(
 /** Where a sentence ends, or a colon announces the next. "9:16" and "4. Juni" hold no end. */
 const ends = /[。！？；：\n]|(?<!\d)[.:](?=\s|$)|[!?;](?=\s|$)/;
 /** Particles, measures and articles, which are left over where something was taken out. */
-const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|the\b|eine?\b|une?\b|una?\b|short\b)*$/i;
+const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|the\b|eine?\b|une?\b|una?\b|short\b)*$|风格$/i;
 const around = /^[\s，,、"“„«「]+|[\s.,!?。，、！？"”“»」]+$/g;
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
@@ -60,7 +60,7 @@ function saidOf(words: string, language: Language, goal?: Goal): string {
   if (!isFilm(goal)) return said;
   const parts = said.replace(form, blankIn(language)).split(/(?<=[,，、])/);
   return parts
-    .filter((part) => !language.grammar.refusal.test(part))
+    .filter((part) => /\p{L}/u.test(part) && !language.grammar.refusal.test(part))
     .join('')
     .replace(/\s+(?=,)/g, '');
 }

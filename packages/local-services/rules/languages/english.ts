@@ -202,7 +202,7 @@ export const english: Language = {
         'Wide, still · the wind again · 4 s',
       ],
     ],
-    hero: /^(?<hero>an?(?: (?!(?:who|that|which|in|on|at|of|with|for|and|about|the)\b)[\w'-]+)+?|(?:two|three|four|some) (?:\w+ )?\w+s)(?= (?!in|on|at|of|with|for|and|who|that|which|\w+ing\b)(?:\w*[^s\W]s|(?<=s )\w+) )/i,
+    hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)[\w'-]+)+?)(?= (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)(?:\w+ (?:an?|the|his|her|its|their|my|our|off|out|up|to|how|into|through)\b|(?<=^an? .*)\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)/i,
     done: (count, seconds) =>
@@ -213,7 +213,7 @@ export const english: Language = {
     offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },
     offer: (offers) => `I can ${offers}.`,
     whichOne: 'Which one would you like?',
-    aboutWhat: 'What should it be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
+    aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     noAnswer: 'I cannot answer that, because only a few simple rules are at work here.',
     anyTopic: 'something new',
     topic: 'Topic',

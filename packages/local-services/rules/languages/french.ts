@@ -12,7 +12,7 @@ export const french: Language = {
   wishes: {
     page: /(?:page|site) (?:web|internet)/i,
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
-    clip: /\bfilms?\b|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
+    clip: /\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
     picture:
       /images?|photos?|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|sticker|fond d['’]écran|avatar|couverture|cartes? (?:d['’]anniversaire|de vœux|de visite|postale)/i,
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
@@ -186,7 +186,8 @@ export const french: Language = {
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
     offer: (offers) => `Je peux ${offers}.`,
     whichOne: 'Que préfères-tu ?',
-    aboutWhat: 'De quoi doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
+    aboutWhat:
+      'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
     anyTopic: 'quelque chose de nouveau',
     topic: 'Sujet',

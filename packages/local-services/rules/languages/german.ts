@@ -183,7 +183,8 @@ export const german: Language = {
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
     offer: (offers) => `Ich kann ${offers}.`,
     whichOne: 'Was davon möchtest du?',
-    aboutWhat: 'Worum soll es darin gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
+    aboutWhat:
+      'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
     noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',
     anyTopic: 'etwas Neues',
     topic: 'Thema',

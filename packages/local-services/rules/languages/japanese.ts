@@ -162,7 +162,7 @@ export const japanese: Language = {
     offers: { picture: 'それを絵にする', board: 'アイデアを集める', film: '映画の計画を立てる' },
     offer: (offers) => `${offers}ことができます。`,
     whichOne: 'どれにしますか？',
-    aboutWhat: 'どんな内容にしますか？「紙の船が雨の中を流れていく」のように、一文で十分です。',
+    aboutWhat: 'どんな内容の映画にしますか？「紙の船が雨の中を流れていく」のように、一文で十分です。',
     noAnswer: 'それにはお答えできません。ここでは、いくつかの簡単なルールだけが動いています。',
     anyTopic: '新しいこと',
     topic: 'テーマ',

@@ -12,7 +12,7 @@ export const spanish: Language = {
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
-    clip: /película|cortometraje|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
+    clip: /película|cortometraje|\bun corto\b|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
     picture:
       /imagen|imágenes|\bfotos?\b|ilustraci[oó]n|dibujos?\b|pintura|retrato|logo|icono|cartel|póster|volante|folleto|invitaci[oó]n|cómic|historieta|pegatina|sticker|fondo de pantalla|avatar|portada|tarjetas? (?:de cumpleaños|de felicitaci[oó]n|de visita|postal)/i,
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
@@ -178,7 +178,8 @@ export const spanish: Language = {
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
     offer: (offers) => `Puedo ${offers}.`,
     whichOne: '¿Qué prefieres?',
-    aboutWhat: '¿De qué debe tratar? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
+    aboutWhat:
+      '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
     anyTopic: 'algo nuevo',
     topic: 'Tema',
