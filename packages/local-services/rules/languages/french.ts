@@ -53,12 +53,11 @@ export const french: Language = {
       /^\W*(?:(?:ça|il|elle) parle (?:de |d['’])|sur |(?:le héros|l['’]héroïne|le sujet|le thème) est)\s*(?<topic>.+)/i,
     ],
     film: [
-      /-(?<topic>en)(?!\p{L})/iu,
       /(?:film|vidéo|clip|storyboard|bande-annonce|animation).*?\s(?:sur|à propos de|pour|de |d['’]|des |du )\s*(?<topic>.+?)(?:,? avec (?:brief|scénario|\S+ plans).*)?$/i,
     ],
-    board: [/(?:idées?|brainstorm\w*|tableau|carte mentale).*?\s(?:pour|sur|autour de)\s+(?<topic>.+)/i],
+    board: [],
     picture: [/(?:images?|photos?|illustrations?|dessins?)\s+(?:d['’]|de |avec )(?<topic>.+)/i],
-    any: [/(?:^|\s)(?:sur|à propos de|pour)\s+(?<topic>.+)/i],
+    any: [/(?:^|\s)(?:autour de|sur|à propos de|pour)\s+(?<topic>.+)/i],
   },
   help: [
     [

@@ -50,16 +50,13 @@ export const german: Language = {
   topics: {
     told: [/^\W*(?:es (?:geht|soll) um|über|(?:der held|die heldin|das thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
     film: [
-      /\b(?<topic>daraus|davon)\b/i,
       /(?:film|video|clip|storyboard|spot|trailer|animation)\p{L}*.*?\s(?:über|von|vom|für|zum thema|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
     ],
-    board: [
-      /(?:ideen|einfälle|brainstorm\w*|board|mindmap|tafel).*?\s(?:für|zu[mr]?|über|rund um)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
-    ],
+    board: [],
     picture: [
       /(?:bild(?:er)?|fotos?|illustration(?:en)?|zeichnung(?:en)?)\s+(?:von|vom|mit|einer|eines)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
     ],
-    any: [/(?:^|\s)(?:über|zum thema|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i],
+    any: [/(?:^|\s)(?:rund um|über|zum thema|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i],
   },
   help: [
     [

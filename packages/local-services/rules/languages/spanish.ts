@@ -53,9 +53,9 @@ export const spanish: Language = {
     film: [
       /(?:película|cortometraje|v[ií]deo|clip|storyboard|anuncio|tráiler).*?\s(?:sobre|para|de|del)\s+(?<topic>.+?)(?:,? con (?:brief|guion|guión|\S+ planos).*)?$/i,
     ],
-    board: [/(?:ideas?|tablero|moodboard|mapa mental).*?\s(?:para|sobre|acerca de)\s+(?<topic>.+)/i],
+    board: [],
     picture: [/(?:imagen|imágenes|fotos?|ilustraci[oó]n|dibujos?)\s+(?:de|con)\s+(?<topic>.+)/i],
-    any: [/(?:^|\s)(?:sobre|para)\s+(?<topic>.+)/i],
+    any: [/(?:^|\s)(?:acerca de|sobre|para)\s+(?<topic>.+)/i],
   },
   help: [
     [
