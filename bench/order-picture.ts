@@ -60,7 +60,7 @@ export default {
       cwdId: 'project',
       managedAssets: [picture],
     } as const;
-    const end = cli.prepare(() => call); // as the application does when it asks
+    const end = cli.prepare(call, () => [picture]); // as the application does when it asks
     await pause(timeToReadMs);
     const input = { mode: 'execute', args, cwdId: 'project', assetVersionIds: [picture.assetRef.versionId] };
     const approval = { agentRunId: 'run', toolCallId: 'call', input };

@@ -136,15 +136,18 @@ itConfines.each(confinements)('sees through %s only the files of a folder that t
 });
 
 itConfines('orders with the program that has waited for the yes, unless its files are others by now', async () => {
-  const { cli, execute, project, services, commandExecution } = await openCli();
+  const { cli, execute, project, services, getCredential, commandExecution } = await openCli();
   const run = vi.spyOn(commandExecution, 'run');
   const [picture, newer] = ['boat.png', 'newer.png'].map((name) => join(project, name)) as [string, string];
   writeFileSync(picture, 'a boat');
   writeFileSync(newer, 'a ship');
   const args = ['z-image', '--image', 'boat.png'];
-  const prepare = () => cli.prepare(() => ({ sessionId: 'session', mode: 'execute', cwdId: 'project', args }));
+  const call = { sessionId: 'session', mode: 'execute', cwdId: 'project', args } as const;
+  const prepare = () => cli.prepare(call, () => []);
   const ordered = { status: 'completed', providerStatus: 'running' };
 
+  getCredential.mockReturnValueOnce(new Promise(() => {}));
+  cli.prepare({ ...call, args: ['z-image'] }, () => []); // nobody else waits for it
   const endFirst = prepare();
   expect(await execute(args)).toMatchObject(ordered);
   endFirst();

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
@@ -97,8 +98,8 @@ export class AmbrelCliService {
   readonly #deps: AmbrelCliServiceDependencies;
   readonly #nodeRuntime: string;
   readonly #runs = new Map<string, Set<AbortController>>();
-  /** The programs that wait for the user's yes, some of them still on their way into the sandbox. */
-  readonly #waiting = new Set<Promise<WaitingProgram | undefined>>();
+  /** The programs that wait for the user's yes, some of them still on their way into the sandbox, and for which call. */
+  readonly #waiting = new Map<Promise<WaitingProgram | undefined>, AmbrelCliCall>();
   #cliPath: string;
 
   constructor(deps: AmbrelCliServiceDependencies) {
@@ -129,14 +130,16 @@ export class AmbrelCliService {
    * Starts the program for a call about which the user is still asked, so that the order leaves at once after the yes. Gives
    * what ends it again, unless it was ordered.
    */
-  prepare(describeCall: () => AmbrelCliCall): () => void {
+  prepare(call: Omit<AmbrelCliCall, 'managedAssets'>, findAssets: () => AssetAccessDescriptor[]): () => void {
     const prepare = async () => {
-      const call = describeCall();
-      const { command } = await this.#commandOf(call, await this.#credentialFor(call));
+      const { command } = await this.#commandOf(
+        { ...call, managedAssets: findAssets() },
+        await this.#credentialFor(call),
+      );
       return new WaitingProgram(this.#deps.commandExecution, command);
     };
     const preparing = prepare().catch(() => undefined); // whoever runs the call hears why that cannot be
-    this.#waiting.add(preparing);
+    this.#waiting.set(preparing, call);
     return () => {
       if (this.#waiting.delete(preparing)) void preparing.then((program) => program?.end());
     };
@@ -152,7 +155,7 @@ export class AmbrelCliService {
     if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
 
     const { command, assets, cwdLabel } = await this.#commandOf(input, credential);
-    const waiting = mode === 'execute' ? await this.#takeWaiting(command) : undefined;
+    const waiting = mode === 'execute' ? await this.#takeWaiting(input, command) : undefined;
     const program = waiting ?? new WaitingProgram(this.#deps.commandExecution, command);
     try {
       input.onStart?.();
@@ -206,8 +209,10 @@ export class AmbrelCliService {
     return credential;
   }
 
-  async #takeWaiting(command: ProgramCommand): Promise<WaitingProgram | undefined> {
-    for (const preparing of this.#waiting) {
+  async #takeWaiting(call: AmbrelCliCall, command: ProgramCommand): Promise<WaitingProgram | undefined> {
+    for (const [preparing, { sessionId, args }] of this.#waiting) {
+      // Another one may still be reading a film.
+      if (sessionId !== call.sessionId || !isDeepStrictEqual(args, call.args)) continue;
       const program = await preparing;
       if (program?.isReadyFor(command) && this.#waiting.delete(preparing)) return program;
     }

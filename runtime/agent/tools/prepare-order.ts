@@ -13,7 +13,6 @@ export const prepareOrder = (
   { sessionId, ambrelCli, services }: OrderPreparation,
   { args, cwdId, timeoutMs, assetVersionIds }: AmbrelCliExecuteInput,
 ): (() => void) =>
-  ambrelCli.prepare(() => {
-    const managedAssets = assetVersionIds.map((id) => services.materialLibrary.resolveAccess(sessionId, id));
-    return { sessionId, mode: 'execute', args, cwdId, timeoutMs, managedAssets };
-  });
+  ambrelCli.prepare({ sessionId, mode: 'execute', args, cwdId, timeoutMs }, () =>
+    assetVersionIds.map((id) => services.materialLibrary.resolveAccess(sessionId, id)),
+  );
