@@ -43,10 +43,7 @@ const spokenLanguages =
 export function answerByRules(request: ChatRequest): ChatPart[] {
   const task = readTask(request);
   const answer = nextStep(task, request);
-  // Before anybody knows what it is about, a conversation gets no title.
-  const isOver = !answer.some(
-    (part) => 'toolCall' in part || ('text' in part && part.text === task.language.say.aboutWhat),
-  );
+  const isOver = !answer.some((part) => 'toolCall' in part);
   if (!task.wantsTitle || !isOver) return answer;
   return [...answer, { text: `\n<!--AMBREL_SESSION_TITLE:${skillTitle(task) ?? titleOf(task)}-->` }];
 }
