@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { openSite } from './browser-fixture.js';
 import { keepBrowser, takeBrowser } from './kept-browser.js';
 import { clearAbandonedBrowsers, missingBrowserReason } from './start-agent-browser.js';
@@ -64,6 +65,14 @@ it('stays as it is for the next message of its conversation, and for no other', 
   await keepBrowser('another', other, options);
   expect(again.currentOrigin()).toBeUndefined();
   await takeBrowser('another', options).close();
+});
+
+it('leaves nothing behind when it is closed as soon as it was to start', async () => {
+  const profileRoot = temporaryFolder();
+  const browser = takeBrowser('talk', { profileRoot });
+  browser.prepare();
+  await browser.close();
+  expect(readdirSync(profileRoot)).toEqual([]);
 });
 
 it('ends when no message has followed for long', async () => {

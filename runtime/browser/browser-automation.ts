@@ -58,7 +58,8 @@ export class BrowserAutomationSession {
 
   /** Starts the browser for an action that is about to come, which also tells of a start that fails. */
   prepare(): void {
-    this.#openBrowser().catch(() => {});
+    // At once, so that whoever closes the session next ends this start, too.
+    if (!this.#closing) this.#start ??= this.#startBrowser();
   }
 
   /** One at a time. An action that is cancelled closes the browser. */
