@@ -1,5 +1,10 @@
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
-import { isSameNode, type VevaviHistoryNode, type VevaviRows } from '../domain/vevavi-history-difference.js';
+import {
+  isSameElsewhere,
+  isSameNode,
+  type VevaviHistoryNode,
+  type VevaviRows,
+} from '../domain/vevavi-history-difference.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import { inTheirPlaces, readVevaviGraph, shownEdgeChanges } from './shown-edge-changes.js';
 import { vevaviNodeUpsertChange } from './vevavi-document-delta-commit.js';
@@ -35,7 +40,7 @@ function hasOtherGraph(present: VevaviRows, next: VevaviRows): boolean {
 
 /** Only its place is new, as after most changes of many cards. */
 function isMoved(present: VevaviHistoryNode | undefined, node: VevaviHistoryNode): boolean {
-  return present !== undefined && !node.trashedAt && isSameNode({ ...present, x: node.x, y: node.y }, node);
+  return present !== undefined && !node.trashedAt && isSameElsewhere(node, present);
 }
 
 function nodeChanges(

@@ -164,8 +164,10 @@ export class VevaviRevisionService {
     const { documents, history, historyStacks, mutateVevavi, unitOfWork, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     if (!isDifference(step)) return false;
-    const { nodes: present } = history.readRows(vevaviId, { nodeIds: step.nodes.map(idOf), edgeIds: [] });
-    const earlier = step.nodes.flatMap(({ id, currentRevisionId, trashedAt }) => {
+    const rewritten = step.nodes.filter(({ id }) => step.rewrittenTexts[id] !== undefined);
+    if (rewritten.length === 0) return false;
+    const { nodes: present } = history.readRows(vevaviId, { nodeIds: rewritten.map(idOf), edgeIds: [] });
+    const earlier = rewritten.flatMap(({ id, currentRevisionId, trashedAt }) => {
       const shown = present.get(id);
       const isReplaced = shown?.currentRevisionId && shown.currentRevisionId === step.rewrittenTexts[id];
       if (!currentRevisionId || !isReplaced || trashedAt || shown.trashedAt) return [];

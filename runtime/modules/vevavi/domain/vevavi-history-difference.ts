@@ -90,3 +90,8 @@ const members = [
 export function isSameNode(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
   return other !== undefined && members.every((member) => node[member] === other[member]);
 }
+
+/** Whether at most its place is another one. */
+export function isSameElsewhere(node: VevaviHistoryNode, other: VevaviHistoryNode): boolean {
+  return members.every((member) => member === 'x' || member === 'y' || node[member] === other[member]);
+}

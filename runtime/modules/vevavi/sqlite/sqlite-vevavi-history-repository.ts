@@ -7,6 +7,7 @@ import { mapVevaviEdge, type SQLiteRow } from '../../../infrastructure/sqlite/re
 import { isText } from '../../../project-folder/outside-values.js';
 import {
   historyDifference,
+  isSameElsewhere,
   isSameNode,
   type VevaviHistoryDifference,
   type VevaviHistoryEdge,
@@ -61,10 +62,14 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
          file_path = @file_path, current_revision_id = @current_revision_id, trashed_at = @trashed_at,
          trash_path = @trash_path, data_json = @data_json WHERE id = @id`,
     );
+    // With only these columns, SQLite need not look after the indexes and relations of the others.
+    const move = this.#database.prepare('UPDATE vevavi_nodes SET x = ?, y = ? WHERE id = ?');
     for (const node of next.nodes.values()) {
       const known = present.nodes.get(node.id);
       if (!known) insertRow(this.#database, 'vevavi_nodes', { ...nodeColumns(node), vevavi_id: vevaviId });
-      else if (!isSameNode(node, known)) update.run(nodeColumns(node));
+      else if (isSameNode(node, known)) continue;
+      else if (isSameElsewhere(node, known)) move.run(node.x, node.y, node.id);
+      else update.run(nodeColumns(node));
     }
     const remove = this.#database.prepare('DELETE FROM vevavi_edges WHERE id = ?');
     for (const id of present.edges.keys()) if (!next.edges.has(id)) remove.run(id);
