@@ -49,7 +49,11 @@ const common = [
     // own is checked before.
     'LocalNetworkAccessChecks',
     'BlockInsecurePrivateNetworkRequests',
+    // The first page would wait until a process has started for what it stores, and one for its requests (the feature
+    // below). They keep apart what comes from the internet, and nothing of that gets here.
+    'StorageServiceOutOfProcess',
   ]}`,
+  '--enable-features=NetworkServiceInProcess2',
   '--autoplay-policy=no-user-gesture-required',
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
