@@ -3,7 +3,8 @@ import type { AgentDefinition } from '../../../shared/agents/agent-definition-re
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
-import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
+import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
+import { useActiveSession, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useVevaviView } from '../../vevavi/context/window-parts.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
@@ -156,7 +157,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
-  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
+  const nodes = useNamedNodes();
   return useMemo(
     () => (isCanvas ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
     [isCanvas, nodes, selectedNodeIds, t],

@@ -3,7 +3,8 @@ import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
 import type { PanelMessage, PanelSurface } from '../../agent/panel/agent-workspace-props.js';
 import { vevaviNodeReferences } from '../../agent/references/vevavi-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
+import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
+import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
 import { fetchPaidResult } from '../context/paid-results.js';
@@ -58,7 +59,7 @@ const noMentions: PanelSurface['vevaviMentions'] = [];
 function useSurface(): PanelSurface {
   const { t } = useLocale();
   const { libraryOpen, workspaceContext } = useMaterialLibraryState((state) => state);
-  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
+  const nodes = useNamedNodes();
   const vevaviMentions = useMemo(() => vevaviNodeReferences({ nodes }, t), [nodes, t]);
   return libraryOpen
     ? {

@@ -51,3 +51,15 @@ test('a selected card draws itself and what speaks of the selection', async () =
   const untouched = ['WorkspaceSidebar', 'VevaviToolBar', 'VevaviViewControls', 'AgentTimeline', 'ArtifactViewer'];
   expect(names(drawn).filter((name) => untouched.includes(name))).toEqual([]);
 });
+
+test('a card that was moved elsewhere leaves the conversation as it is drawn', async () => {
+  const page = await openFortyCards();
+  const value = { vevaviId: 'vevavi-1', fromRevision: 1, toRevision: 2, changes: [{ nodeId: 'card-3', x: 9, y: 9 }] };
+  const drawn = await page.drawnBy(async () => {
+    page.desktop.push({ type: 'snapshot.delta', delta: { domain: 'vevavi.document', value } });
+    await page.settle();
+  });
+  expect(page.placeOf('card-3')).toBe('translate(9px,9px)');
+  const untouched = ['AgentColumn', 'AgentWorkspace', 'PanelTimeline', 'AgentTimeline', 'PanelComposer'];
+  expect(names(drawn).filter((name) => untouched.includes(name))).toEqual([]);
+});
