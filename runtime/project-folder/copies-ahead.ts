@@ -17,11 +17,20 @@ export interface CopiesAheadInput {
   copiesOfEach?: number;
 }
 
-/** How many files are copied at once: as many as Node has threads for. */
+/** How many large files are copied at once: as many as Node has threads for. */
 const copiedAtOnce = 4;
 
 /** Smaller files are read and written before another thread would have begun. */
 const smallFileBytes = 256 * 1024;
+
+/** How many small files are written before others get their turn. While they are flushed, the next ones are written. */
+const smallFilesInGroup = 8;
+const groupsAtOnce = 2;
+
+interface SmallContent {
+  content: Buffer | string;
+  source?: BigIntStats;
+}
 
 /**
  * Prepares work that writes files within one synchronous step, as every change of a canvas does. They are written,
@@ -39,25 +48,31 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     copies.push(copy);
     return copy;
   };
-  /** All at once, as the disk writes them then. */
-  const writeCopies = async (content: Buffer | string, count: number, source?: BigIntStats) => {
-    const sha256 = sha256Hex(content);
-    await forEachAtOnce(Array.from({ length: count }, begin), async (path) => {
-      await writeFlushedAside(path, content, source);
-      offerCopy(sha256, path);
+  const writeCopies = async (contents: readonly SmallContent[], count: number) => {
+    const made = contents.flatMap(({ content, source }) => {
+      const sha256 = sha256Hex(content);
+      return Array.from({ length: count }, () => ({ path: begin(), content, source, sha256 }));
     });
-    return sha256;
-  };
-  const copyFile = async (file: string) => {
-    const before = statSync(file, { bigint: true });
-    // The work says why it takes no folder.
-    if (!before.isFile()) return;
-    if (before.size < smallFileBytes) {
-      const content = readFileSync(file);
-      const sha256 = await writeCopies(content, copiesOfEach, before);
-      if (content.length === Number(before.size)) rememberOwnSha256(before, sha256);
-      return;
+    await writeFlushedAside(made);
+    for (const { path, content, source, sha256 } of made) {
+      offerCopy(sha256, path);
+      if (source && content.length === Number(source.size)) rememberOwnSha256(source, sha256);
     }
+  };
+  const largeFiles: string[] = [];
+  const copySmallFiles = async (group: readonly string[]) => {
+    const contents: SmallContent[] = [];
+    for (const file of group) {
+      const source = statSync(file, { bigint: true });
+      // The work says why it takes no folder.
+      if (!source.isFile()) continue;
+      if (source.size < smallFileBytes) contents.push({ content: readFileSync(file), source });
+      else largeFiles.push(file);
+    }
+    await writeCopies(contents, copiesOfEach);
+  };
+  const copyLargeFile = async (file: string) => {
+    const before = statSync(file, { bigint: true });
     const first = begin();
     await copyContentAside(file, first);
     const sha256 = await readOwnSha256(first);
@@ -72,10 +87,23 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     for (const path of made) offerCopy(sha256, path);
   };
   try {
-    await forEachAtOnce([...new Set(files)], copyFile, copiedAtOnce);
-    await forEachAtOnce(texts, async (text) => void (await writeCopies(text, 1)), copiedAtOnce);
+    await forEachAtOnce(inGroups([...new Set(files)]), copySmallFiles, groupsAtOnce);
+    await forEachAtOnce(largeFiles, copyLargeFile, copiedAtOnce);
+    const writeTexts = (group: string[]) =>
+      writeCopies(
+        group.map((content) => ({ content })),
+        1,
+      );
+    await forEachAtOnce(inGroups(texts), writeTexts, groupsAtOnce);
     return work();
   } finally {
     dropCopies(copies);
   }
+}
+
+function inGroups<T>(values: readonly T[]): T[][] {
+  const count = Math.ceil(values.length / smallFilesInGroup);
+  return Array.from({ length: count }, (_, index) =>
+    values.slice(index * smallFilesInGroup, (index + 1) * smallFilesInGroup),
+  );
 }

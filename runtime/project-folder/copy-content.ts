@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256 } from '../../platform/known-content.js';
 import { flush, flushFile, flushFileNow } from './flush-file.js';
 import { noteName } from './flush-names.js';
@@ -59,25 +60,31 @@ export async function copyContentAside(source: string, target: string): Promise<
   passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
 }
 
+/** A new file, with the rights of the one that it is a copy of. */
+export interface NewFile {
+  path: string;
+  content: string | Uint8Array;
+  source?: BigIntStats;
+}
+
 /**
- * Writes a new file that survives a power cut, with the rights of the file that it is a copy of. Only the flush leaves this
- * thread, because to wait for another takes longer than to write a small file.
+ * Writes small files that survive a power cut. Only the flushes leave this thread, because to wait for another takes longer
+ * than to write such a file. They come last, because between flushes the file system takes longer for each new name.
  */
-export async function writeFlushedAside(
-  path: string,
-  content: string | Uint8Array,
-  source?: BigIntStats,
-): Promise<void> {
-  const file = openSync(path, 'wx', source && Number(source.mode & 0o777n));
+export async function writeFlushedAside(newFiles: readonly NewFile[]): Promise<void> {
+  const opened: number[] = [];
   try {
-    writeFileSync(file, content);
-    if (source) {
+    for (const { path, content, source } of newFiles) {
+      const file = openSync(path, 'wx', source && Number(source.mode & 0o777n));
+      opened.push(file);
+      writeFileSync(file, content);
+      if (!source) continue;
       keepRights(source, file);
       openToReadersOfFolder(source, path);
     }
-    await flush(file);
+    await forEachAtOnce(opened, flush);
   } finally {
-    closeSync(file);
+    for (const file of opened) closeSync(file);
   }
 }
 
