@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
@@ -149,16 +150,24 @@ function makeChange(canvas: Canvas, stacks: Stacks, change: () => unknown): void
   }
 }
 
-/** Several steps at once lead where as many single ones would. */
+/** Members that are undefined count as missing. */
+const plain = (sight: Sight) => JSON.parse(JSON.stringify(sight));
+
+/**
+ * Several steps at once lead where as many single ones would. A single one also goes over those that change nothing any more,
+ * as where a text was written that cannot be taken back, and the other stack gets none of these.
+ */
 function travel(canvas: Canvas, stacks: Stacks, direction: keyof Stacks, steps: number): void {
   const { revisions, vevaviId } = canvas;
-  const entries = entriesOf(canvas, direction).slice(0, steps);
+  const before = entriesOf(canvas, direction);
+  const target = before[Math.min(steps, before.length) - 1];
   let sight = look(canvas);
-  if (entries.length > 1) revisions.restoreHistoryRevision(vevaviId, entries.at(-1)!, direction);
+  if (steps > 1 && target) revisions.restoreHistoryRevision(vevaviId, target, direction);
   else revisions.restoreLatest(vevaviId, direction);
-  for (const _entry of entries) {
-    stacks[direction === 'undo' ? 'redo' : 'undo'].push(sight);
-    sight = stacks[direction].pop()!;
+  for (let taken = before.length - entriesOf(canvas, direction).length; taken > 0; taken -= 1) {
+    const next = stacks[direction].pop()!;
+    if (!isDeepStrictEqual(plain(next), plain(sight))) stacks[direction === 'undo' ? 'redo' : 'undo'].push(sight);
+    sight = next;
   }
   expect(look(canvas)).toEqual(sight);
 }
