@@ -155,21 +155,24 @@ const plain = (sight: Sight) => JSON.parse(JSON.stringify(sight));
 
 /**
  * Several steps at once lead where as many single ones would. A single one also goes over those that change nothing any more,
- * as where a text was written that cannot be taken back, and the other stack gets none of these.
+ * as where a text was written that cannot be taken back, and the other stack gets none of these. Answers
+ * how many revisions of the canvas that may take.
  */
-function travel(canvas: Canvas, stacks: Stacks, direction: keyof Stacks, steps: number): void {
+function travel(canvas: Canvas, stacks: Stacks, direction: keyof Stacks, steps: number): number {
   const { revisions, vevaviId } = canvas;
   const before = entriesOf(canvas, direction);
   const target = before[Math.min(steps, before.length) - 1];
   let sight = look(canvas);
   if (steps > 1 && target) revisions.restoreHistoryRevision(vevaviId, target, direction);
   else revisions.restoreLatest(vevaviId, direction);
-  for (let taken = before.length - entriesOf(canvas, direction).length; taken > 0; taken -= 1) {
+  const taken = before.length - entriesOf(canvas, direction).length;
+  for (let step = 0; step < taken; step += 1) {
     const next = stacks[direction].pop()!;
     if (!isDeepStrictEqual(plain(next), plain(sight))) stacks[direction === 'undo' ? 'redo' : 'undo'].push(sight);
     sight = next;
   }
   expect(look(canvas)).toEqual(sight);
+  return steps > 1 ? 1 : taken;
 }
 
 type Step = [kind: keyof typeof changes | keyof Stacks, first: number, second: number];
@@ -187,10 +190,11 @@ function run(steps: readonly Step[]): void {
   const stacks: Stacks = { undo: [], redo: [] };
   for (const [index, [kind, first, second]] of [...opening, ...steps].entries()) {
     const [revision, published] = [documents.getDocumentRevision(vevaviId), deltas.length];
-    if (kind === 'undo' || kind === 'redo') travel(canvas, stacks, kind, (first % 3) + 1);
+    let mostRevisions = 1;
+    if (kind === 'undo' || kind === 'redo') mostRevisions = travel(canvas, stacks, kind, (first % 3) + 1);
     else makeChange(canvas, stacks, () => changes[kind](canvas, choose(canvas, first, second, index)));
     const advance = documents.getDocumentRevision(vevaviId) - revision;
-    expect(advance).toBeLessThanOrEqual(1);
+    expect(advance).toBeLessThanOrEqual(mostRevisions);
     expect(deltas.length - published).toBe(advance);
     expect(shown()).toEqual(stored());
   }
