@@ -164,6 +164,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
 });
 
 const handleCommand: HandleCommand = createHandleCommand({
+  snapshot: publisher.snapshot,
   setAppLocale: services.setAppLocale,
   handlers: composeCommandHandlers(parts, engine, lifecycle),
 });

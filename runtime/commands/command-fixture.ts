@@ -14,13 +14,13 @@ import { composeProjectShell } from '../start-up/compose-project-shell.js';
 import { createWorkspaceRuntime } from '../start-up/workspace-runtime.js';
 import { createWorkspaceDatabase } from '../testing/workspace-database.js';
 import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
-import type { ResidualCommandDependencies } from './residual-command-handler.js';
+import type { ComponentCommandDependencies } from './component-command-handler.js';
 import { createHandleCommand } from './runtime-command-dispatch.js';
 
 /** Where a test needs more than the runtime has, or something else. */
 type Neighbours = Partial<
   Pick<AgentEngine, 'executePiRun' | 'ensureSessionModel'> &
-    Pick<ResidualCommandDependencies, 'skills' | 'componentUpdates' | 'musicPackageForSession'>
+    Pick<ComponentCommandDependencies, 'skills' | 'componentUpdates' | 'musicPackageForSession'>
 >;
 
 /**
@@ -86,6 +86,7 @@ export function openCommands(neighbours: Neighbours = {}) {
   } as unknown as RuntimeParts;
   const engine = { ...composeAgentEngine(parts, () => handle({ type: 'bootstrap' })), ...neighbours };
   const handle = createHandleCommand({
+    snapshot: parts.publisher.snapshot,
     setAppLocale: services.setAppLocale,
     handlers: composeCommandHandlers(parts, engine, { triggerModelCatalogRefresh: async () => true }),
   });

@@ -1,3 +1,4 @@
+import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type { RuntimeCommand, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import { checkCommandFields } from './check-fields.js';
@@ -14,7 +15,7 @@ export interface RuntimeCommandHandler<Type extends RuntimeCommandType = never> 
 }
 
 /** Commands that are carried out by the host, or below. */
-type HandledElsewhere = 'app.locale.set' | 'vevavi.clipboard.copy' | 'vevavi.clipboard.paste';
+type HandledElsewhere = 'bootstrap' | 'app.locale.set' | 'vevavi.clipboard.copy' | 'vevavi.clipboard.paste';
 type Unhandled<Type> = Exclude<RuntimeCommandType, Type | HandledElsewhere>;
 
 /** Joins handlers of all commands. While a command has none, the compiler names it. */
@@ -27,14 +28,17 @@ export function handlersOfAll<Type extends RuntimeCommandType>(
 
 /** The first handler that knows a command carries it out. */
 export function createHandleCommand({
+  snapshot,
   setAppLocale,
   handlers,
 }: {
+  snapshot(): AppSnapshot;
   setAppLocale(locale: string): void;
   handlers: readonly RuntimeCommandHandler<RuntimeCommandType>[];
 }): HandleCommand {
   return async (command) => {
     checkCommandFields(command);
+    if (command.type === 'bootstrap') return snapshot();
     if (command.type === 'app.locale.set') {
       // Only texts that are stored from now on are in the new language.
       setAppLocale(command.locale);

@@ -1,9 +1,9 @@
 import { missingBrowserReason } from '../browser/start-agent-browser.js';
 import { listAgentTools } from '../commands/agent-tool-descriptions.js';
+import { createComponentCommandHandler } from '../commands/component-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
 import { createDirectGenerationCommandHandler } from '../commands/direct-generation-command-handler.js';
 import { createImageTransformCommandHandler } from '../commands/image-transform-command-handler.js';
-import { createResidualCommandHandler } from '../commands/residual-command-handler.js';
 import { handlersOfAll } from '../commands/runtime-command-dispatch.js';
 import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime-query-handler.js';
 import { createVevaviCommandHandler } from '../commands/vevavi-command-handler.js';
@@ -38,7 +38,7 @@ export function composeCommandHandlers(
     handlers.agent,
     handlers.approval,
     handlers.lifecycle,
-    createResidualCommandHandler({
+    createComponentCommandHandler({
       artifactRoot: parts.launch.artifactRoot,
       publisher,
       componentUpdates: parts.componentUpdates,

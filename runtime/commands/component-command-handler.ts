@@ -4,21 +4,20 @@ import type { RuntimeStatePublisher } from '../publication/runtime-state-publish
 import { createCommandHandler, publishAfter } from './command-handler.js';
 import { createUserSkill } from './create-user-skill.js';
 import type { InstalledSkills } from './installed-skills.js';
-import type { RuntimeCommandHandler } from './runtime-command-dispatch.js';
 
-export interface ResidualCommandDependencies {
+export interface ComponentCommandDependencies {
   artifactRoot: string;
-  publisher: Pick<RuntimeStatePublisher, 'snapshot' | 'notifySnapshot' | 'notifyComponentSnapshot'>;
+  publisher: Pick<RuntimeStatePublisher, 'notifySnapshot' | 'notifyComponentSnapshot'>;
   componentUpdates: Pick<RuntimeComponentUpdates, 'check' | 'installMusicPackage'>;
   skills: Pick<InstalledSkills, 'checkPackage' | 'updatePackage'>;
   musicPackageForSession(sessionId: string): Pick<SessionMusicPackage, 'use'>;
   triggerModelCatalogRefresh(): Promise<unknown>;
 }
 
-/** The commands that belong to no area. */
-export function createResidualCommandHandler(dependencies: ResidualCommandDependencies) {
+/** What the application fetches besides itself, and brings up to date: programs, music, skills and the list of models. */
+export function createComponentCommandHandler(dependencies: ComponentCommandDependencies) {
   const { artifactRoot, publisher, componentUpdates, skills } = dependencies;
-  const handle = createCommandHandler({
+  return createCommandHandler({
     ...publishAfter(publisher.notifyComponentSnapshot, {
       'component.updates.check': () => componentUpdates.check(),
       'music.package.install': async () => void (await componentUpdates.installMusicPackage()),
@@ -37,8 +36,4 @@ export function createResidualCommandHandler(dependencies: ResidualCommandDepend
     // A refresh that fails is tried again by itself, and reported where that is done.
     'model.catalog.refresh': async () => void (await dependencies.triggerModelCatalogRefresh()),
   });
-  const handleAlsoBootstrap: RuntimeCommandHandler<'bootstrap' | NonNullable<typeof handle.handles>> = async (
-    command,
-  ) => (command.type === 'bootstrap' ? { handled: true, value: publisher.snapshot() } : handle(command));
-  return handleAlsoBootstrap;
 }
