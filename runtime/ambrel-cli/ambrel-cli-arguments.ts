@@ -1,6 +1,6 @@
 import { DomainError } from '../kernel/domain-error.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
-import type { AmbrelCliMode } from './ambrel-cli-routing.js';
+import { type AmbrelCliMode, inferAmbrelCliMode } from './ambrel-cli-routing.js';
 
 const credentialFlag = /^--?(?:api[-_]?key|token|authorization)(?:=.*)?$/is;
 const safeGenerate = /^(?:--safe-generate|--safeGenerate)$|^(?:--safe-generate|--safeGenerate|safeGenerate)=/;
@@ -22,7 +22,7 @@ export function checkAmbrelCliArguments(args: readonly string[], mode: AmbrelCli
   }
   const [command = ''] = args;
   if (!/^(?:--help|--version|[a-z\d][a-z\d-]*)$/i.test(command)) throw new Error('Ambrel CLI command is invalid');
-  if (mode === 'inspect' && !isLocalInspection(args) && command !== 'info' && command !== 'status') {
+  if (mode === 'inspect' && inferAmbrelCliMode(args) !== 'inspect') {
     throw new Error(
       'inspect only allows version, help, info, or status; generation, upload, and editing require execute',
     );
@@ -31,12 +31,6 @@ export function checkAmbrelCliArguments(args: readonly string[], mode: AmbrelCli
 
 /** What the user wants to see may look like anything. */
 const isPrompt = (args: readonly string[], index: number): boolean => args[index - 1] === '--prompt';
-
-/** Answered by the program alone, without the service. */
-export function isLocalInspection(args: readonly string[]): boolean {
-  if (args.length === 1) return args[0] === '--help' || args[0] === '--version';
-  return args.length === 2 && args[1] === '--help';
-}
 
 /** Unless the caller says otherwise, the service does not rewrite what the user has approved. */
 export function withDefaultSafeGenerate(args: readonly string[], mode: AmbrelCliMode): string[] {

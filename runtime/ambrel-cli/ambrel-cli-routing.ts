@@ -3,13 +3,17 @@ import type { AmbrelCliParsedOutput } from './parse-ambrel-cli-output.js';
 
 export type AmbrelCliMode = 'inspect' | 'execute';
 
+/** Answered by the program alone, without the service. */
+export function isLocalInspection(args: readonly string[]): boolean {
+  if (args.length === 1) return args[0] === '--help' || args[0] === '--version';
+  return args.length === 2 && args[1] === '--help';
+}
+
 /** What looks at things costs nothing; every other call may. */
 export function inferAmbrelCliMode(args: readonly string[], requestedMode?: AmbrelCliMode): AmbrelCliMode {
   if (requestedMode) return requestedMode;
-  const [first, second] = args;
-  const isHelp =
-    (args.length === 1 && (first === '--help' || first === '--version')) || (args.length === 2 && second === '--help');
-  return isHelp || first === 'info' || first === 'status' ? 'inspect' : 'execute';
+  const [command] = args;
+  return isLocalInspection(args) || command === 'info' || command === 'status' ? 'inspect' : 'execute';
 }
 
 /** Names what a call runs: `<command>:<model>`, or the command alone. Approvals, journal and retry limits go by it. */

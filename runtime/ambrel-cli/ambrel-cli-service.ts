@@ -16,12 +16,11 @@ import type { ProjectShellService } from '../project-tools/project-shell.js';
 import { ambrelCliApprovalEffectInput, assertAmbrelCliApproval, usualExecuteTimeoutMs } from './ambrel-cli-approval.js';
 import {
   checkAmbrelCliArguments,
-  isLocalInspection,
   materializeManagedAssetArgs,
   withDefaultSafeGenerate,
 } from './ambrel-cli-arguments.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
-import type { AmbrelCliMode } from './ambrel-cli-routing.js';
+import { type AmbrelCliMode, isLocalInspection } from './ambrel-cli-routing.js';
 import { ambrelCliRuntimeBundleManifest, resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
 import { type AmbrelCliParsedOutput, parseAmbrelCliOutput, saysNeverPlaced } from './parse-ambrel-cli-output.js';
 import { type ProgramCommand, WaitingProgram } from './waiting-program.js';
@@ -233,10 +232,8 @@ export class AmbrelCliService {
     );
     checkAmbrelCliArguments(resolvedArgs, mode);
     const { label: cwdLabel, path: folder } = this.#workingDirectory(input);
-    const [home, temporary] = ['home', 'tmp'].map((name) => join(this.#deps.sessionsRoot, sessionId, name)) as [
-      string,
-      string,
-    ];
+    const home = join(this.#deps.sessionsRoot, sessionId, 'home');
+    const temporary = join(this.#deps.sessionsRoot, sessionId, 'tmp');
     for (const place of [home, temporary]) mkdirSync(place, { recursive: true });
     const sandbox = this.#deps.sandbox();
     if (!runsOwnPrograms(sandbox)) {

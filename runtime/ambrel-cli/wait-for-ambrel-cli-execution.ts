@@ -46,8 +46,13 @@ export async function waitForAmbrelCliExecution({
     await sleep(delayMs, signal);
     const result = await poll();
     if (!isUnderWay(result)) {
-      const { powerConsumption, powerBalanceAmount } = { ...result, ...withoutGaps(initialResult) };
-      return { ...result, executionId: result.executionId ?? executionId, powerConsumption, powerBalanceAmount };
+      return {
+        ...result,
+        executionId: result.executionId ?? executionId,
+        // What the order itself said of its price holds over what is said later.
+        powerConsumption: initialResult.powerConsumption ?? result.powerConsumption,
+        powerBalanceAmount: initialResult.powerBalanceAmount ?? result.powerBalanceAmount,
+      };
     }
     providerStatus = result.providerStatus;
     delayMs = Math.min(longestDelayMs, 2 * delayMs);
@@ -63,12 +68,4 @@ export function isUnderWay(result: AmbrelCliRunResult): boolean {
   if (status !== 'completed' || apiError) return false;
   const hasEnded = providerFailed(providerStatus) || providerCompleted(providerStatus);
   return providerAtWork(providerStatus) || !(hasEnded || media.length > 0 || mediaFailures.length > 0);
-}
-
-/** What the order itself said of its price holds over what is said later. */
-function withoutGaps({ powerConsumption, powerBalanceAmount }: AmbrelCliRunResult) {
-  return {
-    ...(powerConsumption !== undefined && { powerConsumption }),
-    ...(powerBalanceAmount !== undefined && { powerBalanceAmount }),
-  };
 }
