@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { SecretStore, ShellNetwork } from '../../packages/desktop-shell/index.js';
 import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import { type AccessCredential, AccountSession, signInExpired } from './account-session.js';
 import { AmbrelAccountRequests, AmbrelCredentialRejectedError } from './ambrel-account-requests.js';
@@ -75,7 +76,7 @@ export class AuthBroker {
       await this.#authorize(authorization.signal);
       return this.getSnapshot();
     } catch (reason) {
-      const error = (reason instanceof Error && reason.message) || 'Ambrel authorization failed';
+      const error = messageOf(reason, 'Ambrel authorization failed');
       if (!authorization.signal.aborted) {
         this.#authorization = undefined;
         this.#publish({ status: 'signed_out', error });

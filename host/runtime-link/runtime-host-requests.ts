@@ -1,5 +1,6 @@
 import { credentialRefusals } from '../../shared/contracts/credential-refusals.js';
 import type { RuntimeHostRequest, RuntimeHostResponse } from '../../shared/contracts/runtime-messages.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { AuthBroker } from '../account/auth-broker.js';
 import type { HtmlRenderBroker } from '../previews/html-render-broker.js';
 import { HtmlRenderError } from '../previews/html-render-error.js';
@@ -53,7 +54,7 @@ export class RuntimeHostRequests {
       const credential = await broker.getAccessCredential({ forceRefresh: forceRefresh === true });
       answer({ kind, requestId, ok: true, ...credential, apiBaseUrl, openApiBaseUrl });
     } catch (error) {
-      const reason = messageOf(error) || credentialRefusals.signInRequired;
+      const reason = messageOf(error, credentialRefusals.signInRequired);
       answer({ kind, requestId, ok: false, error: reason.slice(0, maxErrorLength) });
     }
   }
@@ -81,5 +82,3 @@ function renderFailure(error: unknown, aborted: boolean): string {
   if (isForAgent) return error.message.slice(0, maxErrorLength);
   return aborted ? 'HTML browser rendering was cancelled' : 'HTML browser rendering verification failed';
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : '');

@@ -1,4 +1,5 @@
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
+import { messageOf } from '../../shared/values/message-of.js';
 import { BrowserNetworkProxy } from '../infrastructure/network/browser-network-proxy.js';
 import { sanitizePersistedText } from '../kernel/tool-json.js';
 import {
@@ -177,6 +178,6 @@ class PageStuckError extends Error {}
  * without the frame that marks such texts.
  */
 function readableFailure(failure: unknown): string {
-  const [line = ''] = (failure instanceof Error ? failure.message : String(failure)).slice(0, 5_000).split('\n');
+  const [line = ''] = messageOf(failure).slice(0, 5_000).split('\n');
   return sanitizePersistedText(line).replaceAll('[', '(').slice(0, 500);
 }

@@ -1,4 +1,5 @@
 import type { AgentRun } from '../../shared/contracts/agent-execution.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { PiApprovalService } from '../agent/approvals/pi-approval-service.js';
 import { isLeftToNextStart } from '../agent/engine/pi-run-engine.js';
 import { PiSessionCleanupError } from '../agent/engine/pi-session-cleanup.js';
@@ -86,7 +87,7 @@ function noteFailure(
 ): void {
   const status = services.agentRunReads.get(runId)?.status;
   if (status === 'cancelled') return;
-  const message = (error instanceof Error && error.message) || 'Agent Run recovery failed';
+  const message = messageOf(error, 'Agent Run recovery failed');
   const text = normalizeAgentToolBatchError(message);
   const canRetry = isReconciled && (status === 'queued' || status === 'running');
   services.agentRunUpdates.update(

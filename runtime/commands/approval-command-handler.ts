@@ -1,6 +1,7 @@
 import type { ApprovalRequest, InteractionResponse } from '../../shared/contracts/agent-execution.js';
 import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
 import type { PersistedConversationCopyKey } from '../../shared/copy/persisted-conversation-copy.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { ApprovalOutcome, PiApprovalService } from '../agent/approvals/pi-approval-service.js';
 import type { ApprovedToolCall } from '../agent/tools/execute-approved-runtime-tool.js';
 import type { InterruptedToolResult } from '../agent/transcripts/checkpoint-interrupted-pi-tool-result.js';
@@ -110,7 +111,7 @@ async function carryOut(
     return { result: await executeApprovedTool(call), isError: false };
   } catch (error) {
     if (isRuntimeStopped(error)) return undefined;
-    const message = (error instanceof Error && error.message) || 'Approved operation execution failed';
+    const message = messageOf(error, 'Approved operation execution failed');
     return { result: normalizeAgentToolBatchError(message), isError: true };
   }
 }

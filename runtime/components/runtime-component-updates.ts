@@ -1,4 +1,5 @@
 import type { ComponentUpdateSnapshot, SkillPackageStatus } from '../../shared/contracts/skills.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { MusicPackageInstallation, MusicPackageProgress } from './install-music-package.js';
 import type { MusicPackageStatus } from './music-package-manager.js';
 
@@ -69,6 +70,3 @@ export function createRuntimeComponentUpdates(components: RuntimeComponents): Ru
     },
   };
 }
-
-const messageOf = (reason: unknown, otherwise: string): string =>
-  (reason instanceof Error && reason.message) || otherwise;

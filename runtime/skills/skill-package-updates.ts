@@ -4,6 +4,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
 import type { SkillPackageStatus } from '../../shared/contracts/skills.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import { endedBySilence } from '../infrastructure/network/ended-by-silence.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
 import { askRegistry, npmRegistry } from '../infrastructure/network/package-registry.js';
@@ -99,7 +100,7 @@ export class SkillPackageUpdates {
       this.#status = { ...(await work()), ...ended() };
       return this.status();
     } catch (error) {
-      this.#status = { ...before, ...ended(), error: (error instanceof Error && error.message) || failure };
+      this.#status = { ...before, ...ended(), error: messageOf(error, failure) };
       throw error;
     }
   }

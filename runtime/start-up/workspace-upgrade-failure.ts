@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import type { RuntimeUpgradeFailed } from '../../shared/contracts/runtime-messages.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { ParentPort } from '../host-link/parent-port.js';
 
 /** The data could not be brought to the present schema. Its message is shown to the user. */
@@ -12,7 +13,7 @@ export function upgradingWorkspace<Result>(upgrade: () => Result): Result {
   try {
     return upgrade();
   } catch (cause) {
-    throw new WorkspaceUpgradeError(cause instanceof Error ? cause.message : String(cause), { cause });
+    throw new WorkspaceUpgradeError(messageOf(cause), { cause });
   }
 }
 

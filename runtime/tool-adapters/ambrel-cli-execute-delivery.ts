@@ -4,6 +4,7 @@ import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { presentAgentError } from '../../shared/failures/present-agent-error.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
 import type { GeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
 import { type SQLiteConnection, withSQLiteTransaction } from '../infrastructure/sqlite/connection.js';
@@ -195,7 +196,7 @@ function needsRecovery(
   { cause, otherwise, describe }: { cause: unknown; otherwise: string; describe: (message: string) => string },
 ): unknown {
   if (isInterrupted()) return cause;
-  const message = normalizeAgentToolBatchError((cause instanceof Error && cause.message) || otherwise);
+  const message = normalizeAgentToolBatchError(messageOf(cause, otherwise));
   if (code === 'artifact_staging_failed' && wasLost) executions.markFailed({ id, owner, code, message });
   else executions.markNeedsAttention({ id, owner, code, message });
   return new DomainError(codeFor(cause), describe(message), undefined, { cause });

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/values/message-of.js';
 import { ambrelCliModelRoute } from '../ambrel-cli/ambrel-cli-routing.js';
 import { isUnderWay } from '../ambrel-cli/wait-for-ambrel-cli-execution.js';
 import { hashToolJson } from '../kernel/tool-json.js';
@@ -29,7 +30,7 @@ import {
   replayDeliveredExecution,
   stageAndDeliverMedia,
 } from './ambrel-cli-execute-delivery.js';
-import { AmbrelOrder, type AmbrelOrderParts, messageOf } from './ambrel-cli-execute-order.js';
+import { AmbrelOrder, type AmbrelOrderParts } from './ambrel-cli-execute-order.js';
 import {
   type AmbrelCliFailure,
   judgeAmbrelCliResult,

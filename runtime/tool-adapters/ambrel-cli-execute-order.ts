@@ -1,4 +1,5 @@
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import {
   AmbrelCliProcessStartError,
   type AmbrelCliRunInput,
@@ -278,6 +279,3 @@ export class AmbrelOrder {
     return this.#parts.executions.requireRecord(this.#details.leased.recordId);
   }
 }
-
-export const messageOf = (error: unknown, otherwise: string): string =>
-  (error instanceof Error && error.message) || otherwise;

@@ -2,6 +2,7 @@ import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import { stableToolId } from '../kernel/tool-json.js';
 import type { ProjectWorkspaceQueryService } from '../modules/workspace/project-workspace-query-service.js';
 import { ProjectWriteBoundary } from '../project-tools/project-write-tools.js';
@@ -72,10 +73,7 @@ export function createProjectFileCommitAdapter(
       return control.executeEffect(0, input);
     },
 
-    isRetryable: (error) =>
-      /SQLITE_BUSY|database is (?:locked|busy)|EAGAIN|EBUSY/i.test(
-        error instanceof Error ? error.message : String(error),
-      ),
+    isRetryable: (error) => /SQLITE_BUSY|database is (?:locked|busy)|EAGAIN|EBUSY/i.test(messageOf(error)),
   };
 }
 

@@ -2,6 +2,7 @@ import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
 } from '../../shared/copy/persisted-conversation-copy.js';
+import { messageOf } from '../../shared/values/message-of.js';
 import type { ToolJson } from '../kernel/tool-json.js';
 import type { VevaviAgentContextService } from '../modules/vevavi-agent/vevavi-agent-context-service.js';
 import type { ToolAdapter, ToolDefinition } from '../tool-runtime/tool-adapter.js';
@@ -109,7 +110,7 @@ function jsonOutput(output: unknown): ToolJson {
     if (Buffer.byteLength(text) > maxOutputBytes) throw new Error(`Value exceeds the ${maxOutputBytes}-byte limit`);
     return JSON.parse(text);
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     throw new Error(`vevavi.inspect output is not valid JSON: ${reason}`, { cause: error });
   }
 }

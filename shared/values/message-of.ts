@@ -1,4 +1,4 @@
-/** What a failure says. Anything can be thrown. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+/** What a failure says, or else the other words. Anything can be thrown. */
+export function messageOf(error: unknown, otherwise = String(error)): string {
+  return (error instanceof Error && error.message) || otherwise;
 }

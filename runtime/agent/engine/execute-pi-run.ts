@@ -1,6 +1,7 @@
 import { cutText } from '../../../platform/file-names.js';
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import { onceThereIsRoom } from '../../kernel/once-there-is-room.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
@@ -121,7 +122,7 @@ async function work({ publishState }: PiRunEngine, context: PiRunContext): Promi
     }
     // Whoever stops a run is not told that it has failed because of that.
     if (services.agentRuns.getStatus(runId) === 'cancelled') return;
-    const message = (error instanceof Error && error.message) || 'Agent execution failed';
+    const message = messageOf(error, 'Agent execution failed');
     const detail = normalizeAgentToolBatchError(message);
     onceThereIsRoom(() => {
       // The user may have stopped it while the disk was full.

@@ -1,4 +1,5 @@
 import type { AgentSession } from '../../../packages/agent-loop/index.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { startUnreferencedTimer } from '../../kernel/unreferenced-timer.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { quarantinedPiSessions, settlingPiSessions } from './active-pi-runs.js';
@@ -130,5 +131,3 @@ async function closeBrowser(browser: { close(): Promise<void> }): Promise<void> 
   const message = `Browser resources were not released after ${browserAttempts} cleanup attempts`;
   throw new AggregateError(failures, message);
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/values/message-of.js';
 import { failureText } from '../../modules/durable-task/durable-task-errors.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import type { Services } from '../../store/store-services.js';
@@ -31,7 +32,7 @@ export async function runApproved<T>(
   } catch (error) {
     // What came of the call is found out by the next start: a paid generation may have begun.
     if (isRuntimeStopped(error)) throw error;
-    const message = failureText(error, (error instanceof Error && error.message) || failure);
+    const message = failureText(error, messageOf(error, failure));
     writeOutcome(runId, () => {
       if (agentToolCallId) agentToolCallLifecycle.failAgentToolCall(agentToolCallId, message);
       approvalRuntime.complete({ runId, approvalId, result: message, isError: true });

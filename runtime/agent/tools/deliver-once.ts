@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/values/message-of.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { publishAgentState, type VevaviStep } from './vevavi-tool-steps.js';
 
@@ -21,7 +22,7 @@ export async function deliverOnce(
     });
   } catch (error) {
     if (!placed || agentToolCallReads.get(call.id)?.status !== 'completed') {
-      calls.failAgentToolCall(call.id, error instanceof Error ? error.message : String(error));
+      calls.failAgentToolCall(call.id, messageOf(error));
       throw error;
     }
     // The card is there. A model that hears of a failure makes a second one.

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/values/is-record.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import {
   type CheckpointToolScan,
   parseDurableAgentContext,
@@ -21,7 +22,7 @@ export function readStoredToolCalls(
       sessionId,
       runId,
       recoveryPath: 'agent_tool_call_name_fallback',
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     });
     return undefined;
   }

@@ -1,4 +1,5 @@
 import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import {
   externalDataUsePolicyVersion,
   tovinGatewayDestination,
@@ -48,7 +49,7 @@ export async function judgeImage(
     const answer = await verifier.verifyImage({ model, requirement, preview }, signal);
     return ledger.recordMultimodal(id, { ...answer, previewHash: sha256Hex(preview), provider, model });
   } catch (error) {
-    const message = (error instanceof Error && error.message) || 'Multimodal verification failed';
+    const message = messageOf(error, 'Multimodal verification failed');
     return ledger.markNeedsReview(id, 'multimodal_error', message);
   }
 }

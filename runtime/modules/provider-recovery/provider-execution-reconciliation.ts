@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-batch-error.js';
 import {
   AmbrelProviderRecoveryAttentionError,
@@ -163,7 +164,7 @@ function leaveToUser(
   owner: string,
   error: unknown,
 ): void {
-  const reason = (error instanceof Error && error.message) || 'Artifact recovery failed';
+  const reason = messageOf(error, 'Artifact recovery failed');
   const message = normalizeAgentToolBatchError(reason);
   const detail = conversationCopy('recovery.remoteNeedsAttention');
   journal.markNeedsAttention({ id, owner, code: 'artifact_reconcile_failed', message });

@@ -7,6 +7,7 @@ import type {
   VevaviPastePlacement,
 } from '../../../shared/contracts/vevavi.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { resolveVevaviPath } from '../../project-folder/project-paths.js';
 import { chooseVevaviFragmentPasteOrigin } from '../vevavi/layout/vevavi-fragment-placement.js';
@@ -114,7 +115,7 @@ function readClipboard(text: string): VevaviClipboard {
   try {
     return parseVevaviClipboard(text);
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause);
+    const reason = messageOf(cause);
     throw new DomainError('vevavi_clipboard_unreadable', reason, undefined, { cause });
   }
 }

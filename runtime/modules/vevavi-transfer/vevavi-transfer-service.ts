@@ -1,5 +1,6 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviTransferDocument } from '../../../shared/contracts/vevavi.js';
+import { messageOf } from '../../../shared/values/message-of.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
@@ -87,7 +88,7 @@ function readDocument(document: unknown): ReturnType<typeof readTransferDocument
     return readTransferDocument(document);
   } catch (cause) {
     if (cause instanceof DomainError) throw cause;
-    const reason = cause instanceof Error ? cause.message : String(cause);
+    const reason = messageOf(cause);
     throw new DomainError('vevavi_file_unreadable', reason, undefined, { cause });
   }
 }
