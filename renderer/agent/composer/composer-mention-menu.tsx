@@ -1,4 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
+import { holdsWords } from '../../../shared/values/find-words.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { ReferencePicture } from '../references/reference-picture.js';
@@ -17,10 +18,7 @@ export function ComposerMentionMenu({
   onChoose(reference: VevaviReference): void;
 }): ReactNode {
   const { t } = useLocale();
-  const matching = useMemo(() => {
-    const wanted = query.toLowerCase();
-    return candidates.filter(({ title }) => title.toLowerCase().includes(wanted));
-  }, [candidates, query]);
+  const matching = useMemo(() => candidates.filter(({ title }) => holdsWords(query, title)), [candidates, query]);
   return (
     <ComposerMenu
       {...controls}

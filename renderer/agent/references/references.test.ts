@@ -55,10 +55,9 @@ test('texts name cards and skills by tokens', () => {
     chipLabel('ten letter'),
     chipLabel('eleven char'),
   ]).toEqual(['五个汉字整', '六个汉字就...', 'ten letter', 'eleven cha...']);
-  expect([textLanguage('只有一盏 paper 灯'), textLanguage('only a 灯'), textLanguage('42 × 7')]).toEqual([
-    'zh',
-    'en',
-    undefined,
+  expect(['只有一盏 paper 灯', '旁白（GBK）.txt', 'only a 灯', '42 × 7'].map(textLanguage)).toEqual([
+    ...['zh', 'zh'],
+    ...['en', undefined],
   ]);
 });
 

@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { holdsWords } from '../../../shared/values/find-words.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { translate } from '../../app/locale/translate.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -38,11 +39,10 @@ export function slashMenuItems(input: {
   query: string;
   locale: AppLocale;
 }): SlashMenuItem[] {
-  const { skills, favorites, locale } = input;
-  const query = input.query.toLowerCase();
+  const { skills, favorites, query, locale } = input;
   // Users also type what the row shows: "/skill:…".
   const matches = ({ name, title, description, invocation }: SlashMenuItem) =>
-    `${name} ${title} ${description}`.toLowerCase().includes(query) || invocation.startsWith(`/${query}`);
+    holdsWords(query, `${name} ${title} ${description}`) || invocation.startsWith(`/${query.toLowerCase()}`);
   const favoritesFirst = [
     ...skills.filter(({ name }) => favorites.has(name)),
     ...skills.filter(({ name }) => !favorites.has(name)),

@@ -6,6 +6,7 @@ import remarkGfm from 'remark-gfm';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import { withChineseText } from './chinese-markdown.js';
 import { growingMarkdown, isTooMuchToDraw, markdownBlocks, withoutHeapsOfAccents } from './markdown-blocks.js';
 import { useRevealedText } from './use-revealed-text.js';
 
@@ -64,10 +65,16 @@ const markdownOptions: Options = {
   } satisfies Components,
 };
 
+const chineseOptions: Options = {
+  ...markdownOptions,
+  remarkPlugins: [remarkGfm, remarkCjkFriendly, withChineseText],
+};
+
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }): ReactNode {
   const readable = withoutHeapsOfAccents(text);
   if (isTooMuchToDraw(readable)) return <pre>{readable}</pre>;
-  return <Markdown {...markdownOptions}>{readable}</Markdown>;
+  const options = /\p{Script=Han}/u.test(readable) ? chineseOptions : markdownOptions;
+  return <Markdown {...options}>{readable}</Markdown>;
 });
 
 /**

@@ -44,6 +44,22 @@ test.each([
   expect(show(text).querySelector('strong')?.textContent).toBe(stressed);
 });
 
+test.each([
+  [
+    '请打开https://a.example/茶?n=1，**再**看“http://b.example/x”。\n1、第一\n2、第二',
+    '请打开<a>https://a.example/茶?n=1</a>，<strong>再</strong>看“<a>http://b.example/x</a>”。<br>\n1、第一<br>\n2、第二',
+  ],
+  ['www.b.example。见[官网](https://a.example/，x)', '<a>www.b.example</a>。见<a>官网</a>'],
+  ['See https://a.example,\nplease', 'See <a>https://a.example</a>,\nplease'],
+])('an address ends where the sentence goes on, and a Chinese line where it was ended: %s', (text, html) => {
+  const paragraph = show(text).querySelector('p')!;
+  for (const link of paragraph.querySelectorAll('a')) {
+    if (link.textContent !== '官网') expect(decodeURI(link.href)).toContain(link.textContent);
+    for (const { name } of [...link.attributes]) link.removeAttribute(name);
+  }
+  expect(paragraph.innerHTML).toBe(html);
+});
+
 test('a long list has room for its numbers', () => {
   const room = (first: number) =>
     show(`${first}. cup\n${first + 1}. jar`).querySelector('ol')?.style.paddingInlineStart;

@@ -1,5 +1,5 @@
 const han = /\p{Script=Han}/gu;
-const latinWord = /[A-Za-z]{2,}/g;
+const latinWord = /[A-Za-z]+/g;
 
 /**
  * People and agents write in another language than the interface speaks. Said with the text, it gets the right quotation
@@ -9,5 +9,5 @@ export function textLanguage(text: string): 'zh' | 'en' | undefined {
   const start = text.slice(0, 400);
   const [characters, words] = [start.match(han)?.length ?? 0, start.match(latinWord)?.length ?? 0];
   if (!characters && !words) return undefined;
-  return characters > words ? 'zh' : 'en';
+  return characters >= words ? 'zh' : 'en';
 }
