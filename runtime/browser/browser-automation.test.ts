@@ -33,6 +33,7 @@ beforeAll(async () => {
     '/inside': (_request, response) => response.writeHead(302, { location: 'http://shop.example:65001/' }).end(),
     '/noise': `<script>alert('hi'); console.error('broken\\nscript'); fetch('http://shop.example:1/?token=abc')</script>`,
     '/draft': '<script>onbeforeunload = (event) => event.preventDefault()</script><input aria-label="Text">',
+    '/letter': '<a href="mailto:shop@shop.example">Write to us</a>',
     '/article': '<nav><a href="/a">Menu</a></nav><div><main>Bread takes <b>time</b></main><p>Imprint</p></div>',
     '/': '<title>Start</title>Welcome',
   });
@@ -158,6 +159,15 @@ it('sends nothing past its proxy', async () => {
   expect(page?.text).not.toContain('candidate');
   expect(heard).not.toHaveBeenCalled();
   outside.close();
+});
+
+it('lets no page open the mail program of the user', async () => {
+  const { browser, site } = opened;
+  await browser.run({ action: 'open', url: `${site}/letter` });
+  const { page } = await browser.run({ action: 'click', target: { by: 'text', value: 'Write to us' } });
+  // The browser shows what it has refused, and would have stayed where it was.
+  expect(page?.title).toBe('mailto:shop@shop.example');
+  expect((await browser.run({ action: 'back' })).page?.text).toContain('Write to us');
 });
 
 it('goes on after pages that could not be opened, one after the other', async () => {

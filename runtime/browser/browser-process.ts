@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser } from 'playwright-core';
 import type { BrowserProcessOptions, BrowserRequest, BrowserStarted } from './browser-process-messages.js';
-import { browserSwitches, launchBrowser } from './launch-browser.js';
+import { browserSwitches, launchBrowser, prepareProfile } from './launch-browser.js';
 
 // A process of its own that has the agent's browser and outlives nobody: when the runtime lets go of it, or is killed, it
 // ends the browser and removes what that has written. It also does all work with pages, so that a page that sends huge
@@ -19,6 +19,7 @@ async function startBrowser(): Promise<Browser> {
   for (const name of Object.keys(environment)) if (/_proxy$/i.test(name)) delete environment[name];
   const { executablePath, channel } = options.browser;
   const profile = join(options.folder, 'profile');
+  prepareProfile(profile);
   const pipe = executablePath && launchBrowser(executablePath, profile, environment);
   // The driver's own files. The browser itself keeps the real folder: the paths of its sockets must be short.
   for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = options.folder;

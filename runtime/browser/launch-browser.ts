@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { ConnectOverCDPTransport } from 'playwright-core';
 
@@ -83,6 +85,16 @@ export const browserSwitches = (profile: string): string[] => [
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ];
 
+/** Browsers start the user's programs for these addresses unasked: any page could open letters of its own in the mail program. */
+const addressesOfPrograms = ['mailto:*', 'news:*', 'snews:*'];
+
+/** What no switch can say. */
+export function prepareProfile(profile: string): void {
+  const settings = join(profile, 'Default');
+  mkdirSync(settings, { recursive: true });
+  writeFileSync(join(settings, 'Preferences'), JSON.stringify({ policy: { url_blocklist: addressesOfPrograms } }));
+}
+
 /**
  * Starts a browser, and gives the pipe over which the driver works with it. The driver could do both, but takes as long to
  * load as the browser to start.
@@ -105,6 +117,8 @@ export function launchBrowser(
   const ended = new Promise<void>((resolve) => {
     browser.once('close', () => {
       hasEnded = true;
+      // Some of its processes take their time to notice.
+      if (process.platform !== 'win32' && browser.pid !== undefined) killBrowser(browser.pid);
       pipe.onclose?.();
       resolve();
     });
