@@ -10,8 +10,11 @@ it.each([
   ['UTF-16 the other way round', 'Plan', Buffer.from('\uFEFFPlan', 'utf16le').swap16()],
   ['GB 18030', '你好, tea', latin1('\xc4\xe3\xba\xc3, tea')],
   ['GB 18030 with rare characters', '玥的好茶', latin1('\xab\x68\xb5\xc4\xba\xc3\xb2\xe8')],
+  ['Big5', '旁白：這是一隻小船。', latin1('\xae\xc7\xa5\xd5\xa1G\xb3o\xacO\xa4@\xb0\xa6\xa4p\xb2\xee\xa1C')],
+  ['Big5 in a few words', '你好, tea', latin1('\xa7A\xa6n, tea')],
   ['Windows-1252', 'Grüße für 5 €', latin1('Gr\xfc\xdfe f\xfcr 5 \x80')],
   ['Windows-1252 with accents side by side', 'Die Größe', latin1('Die Gr\xf6\xdfe')],
+  ['Windows-1252 with its own quotation marks', '¿Qué? «Ängste»', latin1('\xbfQu\xe9? \xab\xc4ngste\xbb')],
   ['nothing', '', Buffer.alloc(0)],
 ])('reads a text in %s', (_encoding, text, bytes) => {
   expect(holdsText(bytes)).toBe(true);

@@ -19,7 +19,7 @@ export function textEncoding(bytes: Uint8Array, isCut = false): string {
   // The cut may have left up to three bytes of a letter.
   const ends = isCut ? [0, 1, 2, 3] : [0];
   if (ends.some((length) => isUtf8(bytes.subarray(0, bytes.length - length)))) return 'utf-8';
-  return utf16Of(bytes) ?? (isChinese(bytes) ? 'gb18030' : 'windows-1252');
+  return utf16Of(bytes) ?? chineseEncoding(bytes) ?? 'windows-1252';
 }
 
 function utf16Of([first, second]: Uint8Array): string | undefined {
@@ -27,18 +27,27 @@ function utf16Of([first, second]: Uint8Array): string | undefined {
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }
 
-/** A letter with an accent and the one after it make a Chinese character too, but a rare one. */
-function isChinese(bytes: Uint8Array): boolean {
-  let characters = 0;
-  let common = 0;
+/**
+ * Chinese in two bytes for each character, mainland or traditional, whichever has more of its common ones. A letter with
+ * an accent and the one after it make a character too, but a rare one, or one that stands alone.
+ */
+function chineseEncoding(bytes: Uint8Array): string | undefined {
+  let [characters, mainland, traditional] = [0, 0, 0];
+  let end = -1;
+  const isCharacter = (at: number) => isBetween(bytes[at], 0x81, 0xfe) && isBetween(bytes[at + 1], 0x40, 0xfe);
   for (let at = 0; at + 1 < bytes.length; at += 1) {
+    if (!isCharacter(at)) continue;
     const [first, second] = [bytes[at]!, bytes[at + 1]!];
-    if (!isBetween(first, 0x81, 0xfe) || !isBetween(second, 0x40, 0xfe)) continue;
     characters += 1;
-    if (second >= 0xa1 && (isBetween(first, 0xa1, 0xa3) || isBetween(first, 0xb0, 0xd7))) common += 1;
+    if (second >= 0xa1 && (isBetween(first, 0xa1, 0xa3) || isBetween(first, 0xb0, 0xd7))) mainland += 1;
+    if (isBetween(first, 0xa1, 0xc6) && (at === end || isCharacter(at + 2))) traditional += 1;
     at += 1;
+    end = at + 1;
   }
-  return common > characters / 2;
+  if (Math.max(mainland, traditional) <= characters / 2) return undefined;
+  // Of mainland characters, too, half would be common in the other encoding.
+  return traditional > mainland && mainland < characters * 0.75 ? 'big5' : 'gb18030';
 }
 
-const isBetween = (byte: number, least: number, most: number) => byte >= least && byte <= most;
+const isBetween = (byte: number | undefined, least: number, most: number) =>
+  byte !== undefined && byte >= least && byte <= most;
