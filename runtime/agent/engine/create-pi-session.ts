@@ -55,12 +55,13 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const missingBrowser = missingBrowserReason();
   const resourceLoader = await loadResources(context, { ...folders, settings, definition, missingBrowser });
   const modelSupportsImages = model.input.includes('image');
-  const browserOptions = { profileRoot: agentBrowserFolder(context.artifactRoot), locale: services.getAppLocale() };
-  const browser = missingBrowser ? undefined : takeBrowser(sessionId, browserOptions);
-  const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);
   tellMissedTasks(context, sessionManager);
+  // After all that may fail, as on a full disk: it can have a page open, and nobody else would end it.
+  const browserOptions = { profileRoot: agentBrowserFolder(context.artifactRoot), locale: services.getAppLocale() };
+  const browser = missingBrowser ? undefined : takeBrowser(sessionId, browserOptions);
+  const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
   const session = await createAgentSession({
     cwd: folders.cwd,
     modelRuntime,
