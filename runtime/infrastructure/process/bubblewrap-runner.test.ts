@@ -167,11 +167,15 @@ itConfines(
   },
 );
 
-itConfines('counts letters where the language of the user is not installed', async () => {
-  const { run } = openSandbox();
-  const environment = { PATH: '/usr/bin:/bin', LANG: 'xx_XX.UTF-8', LC_ALL: 'xx_XX.UTF-8' };
-  expect((await run('printf 春茶上市 | wc -m', { environment })).output.trim()).toBe('4');
-});
+itConfines(
+  'counts letters, and finds fonts that have them, where the language of the user is not installed',
+  async () => {
+    const { run } = openSandbox();
+    const environment = { PATH: '/usr/bin:/bin', LANG: 'xx_XX.UTF-8', LC_ALL: 'xx_XX.UTF-8' };
+    const { output } = await run('printf 春茶上市 | wc -m; echo $FC_LANG', { environment });
+    expect(output).toBe('4\nxx_XX.UTF-8\n');
+  },
+);
 
 itConfines('makes a file that was allowed before it existed, and nothing beside it', async () => {
   const { project, place, run } = openSandbox();

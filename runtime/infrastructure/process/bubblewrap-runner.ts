@@ -44,6 +44,8 @@ export class BubblewrapRunner implements SandboxRunner {
     const opensPort = usesProxy && request.isOwnProgram;
     const env = commandEnvironment(request);
     if (opensPort) env.NODE_OPTIONS = `${env.NODE_OPTIONS} ${openOwnProxyPortOption(networkProxyPort)}`;
+    // Without it, programs that write on pictures and films would have no letters of a language whose locale is missing.
+    if (env.LC_ALL) env.FC_LANG = env.LC_ALL;
     for (const name of ['LANG', 'LC_ALL']) if (env[name]) env[name] = await installedLocale(env[name]);
     const sharesNetwork = networkAccess && !usesProxy;
     const filter = systemCallFilter({ sharesNetwork });
