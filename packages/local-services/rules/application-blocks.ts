@@ -8,6 +8,7 @@ export interface CardInput {
   description: string;
   /** The version ids of those that it shows. */
   pictures: string[];
+  isPage?: boolean;
 }
 
 export interface CanvasRequest {
@@ -109,4 +110,5 @@ const cardInput = (card: Record<string, unknown>): CardInput => ({
   pictures: records(card.assets).flatMap((asset) =>
     asset.kind === 'image' ? (textMember(asset, 'assetVersionId') ?? []) : [],
   ),
+  isPage: records(card.assets).some(({ kind }) => kind === 'html'),
 });

@@ -423,7 +423,7 @@ describe('in a conversation', () => {
     ['ideas', 'Ideas: a trip to Japan'],
     ['The second one, please', 'Ideas: a trip to Japan'],
     ['a film', 'Look'],
-    ['Picture', 'a trip to Japan'],
+    ['Picture', 'A trip to Japan'],
   ])('does what it has offered: %s', (choice, title) => {
     const canvas = new PracticeCanvas();
     canvas.say('Help me plan a trip to Japan');
@@ -520,6 +520,38 @@ describe('in a conversation', () => {
     canvas.say(wish);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
     expect(JSON.stringify(canvas.turns)).toContain('"value":"16:9","options"');
+  });
+
+  it.each([
+    ['A storyboard about a baker', 'Replace the third shot with ', 'a gull that steals a roll', 'Draw shot 3'],
+    ['A storyboard about a baker', 'Shot 3: ', 'a gull that steals a roll', 'Make a clip of the third shot'],
+    [
+      'Ein Storyboard über einen Bäcker',
+      'Ersetze die dritte Einstellung durch ',
+      'eine Möwe, die ein Brötchen stiehlt',
+      'Zeichne Einstellung 3',
+    ],
+    ['做一个关于面包师的分镜', '把第三个镜头换成', '一只偷面包的海鸥', '为第三个镜头画一张图'],
+  ])('%s: draws a shot as it has been rewritten', (film, change, seen, wish) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say(film);
+    canvas.say(change + seen);
+    const card = canvas.cards[4]!;
+    expect(card.text).toMatch(new RegExp(`^${seen}\n\n\\*.+\\*$`));
+    card.text = `2 × ${card.text}`; // by the user's own hand
+    canvas.say(wish);
+    expect(promptOf(canvas)).toMatchObject({ args: [expect.anything(), '--prompt', `2 × ${seen}`] });
+  });
+
+  it('says how a page can be changed, in place of changing an earlier picture', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say('Draw a bell');
+    canvas.say('Make a landing page for our tea house “Rain & Leaf” with these pictures');
+    expect(canvas.say('Change the headline to “Come in”')).toMatch(/^I cannot change a page/);
+    canvas.say('Draw a bell');
+    expect(canvas.say('Make the background blue')).toContain('picture is on the canvas');
   });
 
   it('says in plain words that points are missing', () => {

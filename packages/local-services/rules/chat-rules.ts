@@ -5,6 +5,7 @@ import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
 import { planFilm } from './film-plan.js';
+import { shotNumberIn } from './film-shots.js';
 import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import { changePicture, makeMedia } from './make-media.js';
@@ -84,7 +85,7 @@ function lacksSubject([wish, ...others]: readonly Wish[], task: Task): boolean {
   const isFilm = wish?.goal === 'film' || wish?.goal === 'clip';
   if (!isFilm || others.length > 0 || about || canvas.selection.length > 0 || canvas.target) return false;
   const [first] = events;
-  const isGiven = (first && 'goal' in first) || language.film.shot.test(wish.said);
+  const isGiven = (first && 'goal' in first) || shotNumberIn(wish.said, language) !== undefined;
   return !isGiven && topicOf(task, wish.goal) === undefined;
 }
 

@@ -146,6 +146,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
       'film: My son built a treehouse this summer',
     ],
     ['Make a film', /^What should the film be about/],
+    [
+      'Storyboard for a 30 second commercial: an old lighthouse keeper trains a seagull to deliver letters',
+      'film: An old lighthouse keeper trains a seagull to deliver letters',
+    ],
     ['Write a bedtime story. The hero is a snail who wants to be fast.', 'text: A snail who wants to be fast'],
   ],
   'in Chinese': [

@@ -84,6 +84,8 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   const instruction = instructionIn(words);
   if (language.grammar.howTo.test(instruction)) return undefined;
   const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words, language);
+  // "Shot 3: it begins to rain"
+  if (!goal && instruction !== words && instruction.search(language.film.shot) >= 0) return 'change';
   return goal === 'clip' && (secondsIn(words) ?? 0) > longestClip ? 'film' : goal;
 }
 

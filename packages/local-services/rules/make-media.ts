@@ -2,13 +2,14 @@ import { isRecord } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
+import { findShot, readShot, replaceShot } from './film-shots.js';
 import { goalIn, secondsIn } from './goal.js';
 import { numberOf } from './numbers.js';
 import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { subjectIn, topicIn } from './topic.js';
+import { capitalized, subjectIn, topicIn } from './topic.js';
 
 interface Medium {
   kind: 'image' | 'video';
@@ -51,7 +52,11 @@ interface Order extends Medium {
 export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const { language, canvas } = task;
   const { say } = language;
-  const order = readOrder(task, goal);
+  const wish = wishOf(task, goal);
+  const shot = goal === 'edit' ? undefined : findShot(task, wish);
+  const seen = shot && readShot(task, shot);
+  if (Array.isArray(seen)) return seen;
+  const order = readOrder(task, goal, wish, shot && { title: shot.title, text: seen ?? shot.text });
   const { kind, model, title, prompt, sources } = order;
   const [answer] = resultsOf(task, tools.ask);
   if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
@@ -73,8 +78,19 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
 
 /** "Make the background blue" needs a picture: a selected one, or else the one that was just made. */
 export function changePicture(task: Task): ChatPart[] {
-  const hasPicture = task.canvas.target?.wantsPicture || sourcesOf(task, 'edit').length > 0;
-  return hasPicture ? makeMedia(task, 'edit') : [{ text: task.language.say.selectPicture }];
+  const { canvas, language } = task;
+  const replaced = replaceShot(task);
+  if (replaced) return replaced;
+  if (isAboutPage(task)) return [{ text: language.say.keepsPage }];
+  const hasPicture = canvas.target?.wantsPicture || sourcesOf(task, 'edit').length > 0;
+  return hasPicture ? makeMedia(task, 'edit') : [{ text: language.say.selectPicture }];
+}
+
+/** Tells whether a page is selected or, with nothing selected, was the last thing that was made. */
+function isAboutPage({ canvas: { selection, target }, history }: Task): boolean {
+  if (selection.length > 0 || target) return selection.some(({ isPage }) => isPage);
+  const made = history.flatMap((event) => ('call' in event ? event.call.name : []));
+  return made.findLast((name) => name === tools.publish || name === tools.generate) === tools.publish;
 }
 
 /** The selected pictures, or else the last one that was made in this conversation. */
@@ -84,22 +100,24 @@ function sourcesOf(task: Task, goal: keyof typeof media): CardInput[] {
   return (selected.length > 0 ? selected : made()).slice(0, media[goal].mostPictures);
 }
 
-function readOrder(task: Task, goal: keyof typeof media): Order {
-  const { language, events, canvas } = task;
+function wishOf({ events, language }: Task, goal: keyof typeof media): string {
   const words = wordsIn(events);
-  const wish = words.findLast((said) => goalIn(said, language) === goal) ?? words.at(-1) ?? '';
-  const shot = goal === 'edit' ? undefined : findShot(task, wish);
+  return words.findLast((said) => goalIn(said, language) === goal) ?? words.at(-1) ?? '';
+}
+
+function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: CardText): Order {
+  const { language, events, canvas } = task;
   const changes = events.flatMap((event) => ('said' in event && event.isAboutPlan ? event.said : []));
   const later = changes.slice(changes.indexOf(wish) + 1).filter((said) => replyTo(said, language) === undefined);
   // A clip of something new goes by no earlier picture.
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
-  const said = shot?.text.split('\n')[0] ?? promptOf(task, goal, wish, sources);
+  const said = shot?.text ?? promptOf(task, goal, wish, sources);
   const prompt = [said, ...later].join(', ');
   return {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
-    title: shot?.title ?? firstWords(prompt),
+    title: shot?.title ?? capitalized(firstWords(prompt)),
     prompt,
     shape: shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes),
     sources,
@@ -170,10 +188,3 @@ const picturesMade = ({ history }: Conversation, isPicture: (model: unknown) => 
     const pictures = artifactVersionIds.map(String).slice(0, 1);
     return [{ nodeId: String(nodeId), title: firstWords(prompt), description: prompt, pictures }];
   });
-
-/** "Shot 1" is a card of the film that was planned in this conversation. */
-function findShot({ history, language }: Conversation, words: string): (CardText & { nodeId: string }) | undefined {
-  const number = numberOf(language.film.shot.exec(words)?.groups?.number);
-  // Its pictures have the same name, and no text.
-  return madeCards({ events: history }).findLast(({ title, text }) => text && title.startsWith(`${number} · `));
-}

@@ -19,6 +19,24 @@ export function numberOf(word: string | undefined): number | undefined {
   return index >= 0 ? index + 1 : undefined;
 }
 
+/** How the words for first to eighth begin, in the languages that have them. */
+const ordinals = [
+  /^(?:first|erst|premi|prime)/i,
+  /^(?:second|zweit|deuxi|segund)/i,
+  /^(?:third|dritt|troisi|tercer)/i,
+  /^(?:fourth|viert|quatri|cuart)/i,
+  /^(?:fifth|fünft|cinqui|quint)/i,
+  /^(?:sixth|sechst|sixi|sext)/i,
+  /^(?:seventh|siebt|septi|séptim)/i,
+  /^(?:eighth|acht|huiti|octav)/i,
+];
+
+/** The number that a word such as "third" stands for. */
+export function ordinalOf(word: string | undefined): number | undefined {
+  const index = ordinals.findIndex((ordinal) => word && ordinal.test(word));
+  return index >= 0 ? index + 1 : undefined;
+}
+
 /** A lone digit, a Han numeral or a word: "4 ideas", "四个" and "four", but neither "3D" nor "2030". */
 const numbers = /(?<![\d\p{Script=Latin}])\d(?![\d\p{Script=Latin}])|[两二三四五六七八九]|\p{Script=Latin}+/gu;
 

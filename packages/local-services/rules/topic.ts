@@ -48,7 +48,9 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
   if (goal === 'picture') return find(own, sentences);
   // A story says "for" and "about", too.
   const found = find(topics.told, sentences) ?? find([...own, ...topics.any], orders.length > 0 ? orders : sentences);
-  if ((found && !grammar.pronoun.test(found)) || orders.length === 0) return found;
+  // "A storyboard for a commercial: …" is not about a commercial.
+  const isWork = works.some((work) => found && nothing.test(found.replace(work, '')));
+  if ((found && !isWork && !grammar.pronoun.test(found)) || orders.length === 0) return found;
   return storyIn(sentences, language, works) ?? found;
 }
 

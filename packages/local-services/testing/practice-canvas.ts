@@ -21,7 +21,11 @@ const schemas: Record<string, object> = {
   }),
   vevavi_fill_node_text: object({ targetNodeId: text, title: text, text }, ['text']),
   vevavi_connect: object({ relations: list(object({ source: text, target: text }, ['source', 'target'])) }),
-  vevavi_inspect: object({ cursor: { type: 'integer', minimum: 0 }, limit: { type: 'integer', maximum: 100 } }),
+  vevavi_inspect: object({
+    cursor: { type: 'integer', minimum: 0 },
+    limit: { type: 'integer', maximum: 100 },
+    nodeIds: list(text),
+  }),
   vevavi_move_nodes: object({ positions: list(object({ nodeId: text, x: {}, y: {} })) }),
   vevavi_resize_node: object({ nodeId: text, width: {}, height: {} }),
   music_search: object({ query: text }),
@@ -173,9 +177,10 @@ export class PracticeCanvas {
         this.edges.push(...args.relations);
         break;
       case 'vevavi_inspect': {
-        const { cursor = 0 } = args;
-        const page = this.cards.slice(cursor, cursor + this.pageSize);
-        const nextCursor = cursor + page.length < this.cards.length ? { nextCursor: cursor + page.length } : {};
+        const { cursor = 0, nodeIds } = args;
+        const cards = this.cards.filter(({ id }) => !nodeIds || nodeIds.includes(id));
+        const page = cards.slice(cursor, cursor + this.pageSize);
+        const nextCursor = cursor + page.length < cards.length ? { nextCursor: cursor + page.length } : {};
         const nodes = page.map(({ id, title, text, items, ...frame }) => ({
           id,
           title,
@@ -185,6 +190,9 @@ export class PracticeCanvas {
         }));
         return JSON.stringify({ page: nextCursor, groups: [], nodes, edges: this.edges });
       }
+      case 'vevavi_fill_node_text':
+        this.card(args.targetNodeId).text = args.text;
+        break;
       case 'vevavi_resize_node': {
         const { nodeId, width, height } = args;
         Object.assign(this.card(nodeId), { width, height });

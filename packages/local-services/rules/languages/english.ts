@@ -37,7 +37,7 @@ export const english: Language = {
       /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
     without: /(?<!^\W*)\b(?:without|no|not)\b.*/i,
     besides:
-      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|upbeat|soft|background|matching) )*(?:music|sound|a soundtrack)|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*(?:$|,))/i,
+      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|upbeat|soft|background|matching) )*(?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*(?:$|,))/i,
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
@@ -204,7 +204,8 @@ export const english: Language = {
     ],
     hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)[\w'-]+)+?)(?= (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)(?:\w+ (?:an?|the|his|her|its|their|my|our|off|out|up|to|how|into|through)\b|(?<=^an? .*)\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
-    shot: /\bshot (?:no\.? |number )?(?<number>\w+)/i,
+    shot: /\bshot (?:no\.? |number )?(?<number>\w+)|\b(?<ordinal>\w+)(?= shot\b)/gi,
+    instead: /\bshot\b[^:]*?\s(?:with|by)\b:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
   },
@@ -233,6 +234,8 @@ export const english: Language = {
     mediaReady: 'The card is ready. Press Generate on it when you like.',
     mediaDone: { image: 'Your picture is on the canvas.', video: 'Your clip is on the canvas.' },
     selectPicture: 'Select the picture on the canvas first, then tell me again what to change.',
+    keepsPage:
+      'I cannot change a page, because only a few simple rules are at work here. Right-click it and choose “Reveal in folder”: whatever you change in its file shows on the canvas at once.',
     placed: (title) => `“${title}” is on the canvas.`,
     noMusic:
       'There is no music on this machine yet. Download it in the [music settings](#ambrel-settings-music-package), then ask me again.',

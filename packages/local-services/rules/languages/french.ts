@@ -35,7 +35,7 @@ export const french: Language = {
     refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
     without: /(?<!\p{L})(?:sans|pas|aucune?|ne|n['’])(?!\p{L}).*|(?<!\p{L})n['’].*/iu,
     besides:
-      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*(?:$|,))/iu,
+      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|avec (?:toutes )?ces (?:images|photos|cartes)|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
     about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
     asking:
@@ -176,7 +176,8 @@ export const french: Language = {
     ],
     hero: /^(?<hero>(?:une?|le|la|deux|trois|mon|ma) (?:(?:petite?|vieux|vieille|jeune|grande?)s? )?\p{L}+(?: (?:en|de|à) \p{L}+)?)(?= \p{L}+ (?:une?|le|la|les|sa|son|ses|sur|sous|dans|par|vers|à) )/iu,
     next: /,?\s+(?:et|puis)\s+(?=s['’]|se |\p{L}+ (?:une?|le|la|les|sur|sous|dans|par|vers|à) )/iu,
-    shot: /\bplan (?:numéro )?(?<number>\w+)/i,
+    shot: /\bplan (?:numéro )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plan\b)/giu,
+    instead: /\bplan\b[^:]*?\spar\b ?:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
   },
@@ -207,6 +208,8 @@ export const french: Language = {
     mediaReady: 'La carte est prête. Appuie sur « Generate » quand tu veux.',
     mediaDone: { image: 'Ton image est sur le canevas.', video: 'Ton clip est sur le canevas.' },
     selectPicture: "Sélectionne d'abord l'image sur le canevas, puis redis-moi ce qu'il faut changer.",
+    keepsPage:
+      'Je ne sais pas modifier une page, car seules quelques règles simples travaillent ici. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt sur le canevas.',
     placed: (title) => `« ${title} » est sur le canevas.`,
     noMusic:
       "Il n'y a pas encore de musique sur cette machine. Télécharge-la dans les [réglages de la musique](#ambrel-settings-music-package), puis redemande-moi.",

@@ -34,7 +34,8 @@ export const german: Language = {
     refusal:
       /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
     without: /\b(?:ohne|keine?[nmrs]?|nicht)\b.*/i,
-    besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
+    besides:
+      /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|(?:mit|aus) (?:all )?(?:diesen|den) (?:bildern|fotos|karten)|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
     asking:
@@ -171,7 +172,8 @@ export const german: Language = {
     ],
     hero: /^(?<hero>(?:[Ee]ine?|[Dd](?:er|ie|as|rei)|[Zz]wei|[Mm]eine?) (?:\p{Ll}+ )*\p{Lu}\p{L}+)(?= (?!mit|seit)\p{Ll}+(?:t|en) )/u,
     next: /,?\s+(?:und|dann)\s+(?=\p{Ll}+t\b)/u,
-    shot: /\beinstellung (?<number>\w+)/i,
+    shot: /\beinstellung (?<number>\w+)|(?<ordinal>\p{L}+)(?= einstellung\b)/giu,
+    instead: /\beinstellung\b[^:]*?\sdurch\b:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
   },
@@ -203,6 +205,8 @@ export const german: Language = {
     mediaReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generate“, wann du willst.',
     mediaDone: { image: 'Dein Bild liegt auf der Leinwand.', video: 'Dein Clip liegt auf der Leinwand.' },
     selectPicture: 'Wähle zuerst das Bild auf der Leinwand aus, und sag mir dann noch einmal, was sich ändern soll.',
+    keepsPage:
+      'Seiten ändern kann ich nicht, weil hier nur ein paar einfache Regeln arbeiten. Klick sie mit der rechten Taste an und wähle „Reveal in folder“: Was du in ihrer Datei änderst, steht sofort auf der Leinwand.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,
     noMusic:
       'Auf diesem Rechner ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag mich dann noch einmal.',

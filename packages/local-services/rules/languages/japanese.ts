@@ -153,7 +153,8 @@ export const japanese: Language = {
     ],
     hero: /^(?<hero>[^、がは]+)[がは]/,
     next: /。/,
-    shot: /カット\s*(?<number>[\d一二三四五六七八])/,
+    shot: /(?:カット\s*|(?=.つ?番?目のカット))(?<number>[\d一二三四五六七八])/g,
+    instead: /カット[^：:]*?を(?<seen>.+?)に(?:変え|差し替え|置き換え)/,
     done: (count, seconds) =>
       `映画の計画をキャンバスに並べました。${seconds}秒、${count}カットの絵コンテです。自由に直して、カット1の絵や動画が欲しくなったら言ってください。`,
   },
@@ -182,6 +183,8 @@ export const japanese: Language = {
     mediaReady: 'カードの準備ができました。好きなときに「Generate」を押してください。',
     mediaDone: { image: '画像をキャンバスに置きました。', video: '動画をキャンバスに置きました。' },
     selectPicture: '先にキャンバスで変えたい画像を選んでから、もう一度教えてください。',
+    keepsPage:
+      '簡単なルールだけで動いているので、ページの変更はできません。右クリックして「Reveal in folder」を選び、ファイルを直すと、すぐにキャンバスに表示されます。',
     placed: (title) => `「${title}」をキャンバスに置きました。`,
     noMusic:
       'このパソコンにはまだ音楽がありません。[音楽の設定](#ambrel-settings-music-package)でダウンロードしてから、もう一度どうぞ。',

@@ -91,8 +91,10 @@ export interface Language {
     hero: RegExp;
     /** Where the same one does the next thing: "and comes to rest". */
     next: RegExp;
-    /** Names one of them, by the group `number`. */
+    /** Names one of them, by the group `number` or `ordinal`: "shot 3", "the third shot". */
     shot: RegExp;
+    /** Tells what a shot is to show instead, in the group `seen`. */
+    instead: RegExp;
     done(count: number, seconds: number): string;
   };
   say: {
@@ -130,6 +132,8 @@ export interface Language {
     mediaDone: Record<'image' | 'video', string>;
     /** Said when there is no picture to change. */
     selectPicture: string;
+    /** Says how else a page can be changed. */
+    keepsPage: string;
     placed(title: string): string;
     /** Says that there is no music yet, with a link to the settings where it can be downloaded. */
     noMusic: string;

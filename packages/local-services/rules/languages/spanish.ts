@@ -34,7 +34,7 @@ export const spanish: Language = {
     refusal: /^\W*(?:(?:por favor|pero|y|solo) )*(?:no|sin|nada|ningun\w*|nunca|en vez)\b/i,
     without: /\b(?:sin|no|ningun\w*)\b.*/i,
     besides:
-      /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|para mí|por favor))+(?=[\s.!?]*(?:$|,))/iu,
+      /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|con (?:tod[ao]s )?est[ao]s (?:imágenes|fotos|tarjetas)|para mí|por favor))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
     asking:
@@ -169,7 +169,8 @@ export const spanish: Language = {
     ],
     hero: /^(?<hero>(?:una?|el|la|dos|tres|mi) (?:(?:pequeñ[oa]|viej[oa]|joven|gran)s? )?\p{L}+(?: de \p{L}+)?)(?= \p{L}+ (?:una?|el|la|los|las|su|sus|a|en|bajo|por|hacia|sobre) )/iu,
     next: /,?\s+(?:y|luego)\s+(?=se |\p{L}+ (?:una?|el|la|los|las|en|bajo|por|hacia|sobre) )/iu,
-    shot: /\bplano (?:número )?(?<number>\w+)/i,
+    shot: /\bplano (?:número )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plano\b)/giu,
+    instead: /\bplano\b[^:]*?\spor\b:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
   },
@@ -199,6 +200,8 @@ export const spanish: Language = {
     mediaReady: 'La tarjeta está lista. Pulsa «Generate» cuando quieras.',
     mediaDone: { image: 'Tu imagen está en el lienzo.', video: 'Tu clip está en el lienzo.' },
     selectPicture: 'Selecciona primero la imagen en el lienzo y dime otra vez qué hay que cambiar.',
+    keepsPage:
+      'No sé cambiar páginas, porque aquí solo trabajan unas reglas sencillas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida en el lienzo.',
     placed: (title) => `«${title}» está en el lienzo.`,
     noMusic:
       'Todavía no hay música en este equipo. Descárgala en los [ajustes de música](#ambrel-settings-music-package) y pídemelo otra vez.',
