@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { parseJson } from '../shared/values/parse-json.js';
 import { renameSync } from './rename.js';
 
 /** Replaces the file in one step: whoever reads it, after a crash too, finds the old content or the new one. */
@@ -40,7 +41,7 @@ export function readJsonStateFile<T>(path: string, read: (value: unknown) => T |
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;
   }
-  const value = read(parse(text));
+  const value = read(parseJson(text));
   if (value === undefined) setAside(path);
   return value;
 }
@@ -58,14 +59,6 @@ export function changeJsonStateFile<T>(
   },
 ): void {
   writeJsonStateFile(path, change(readJsonStateFile(path, read)), options);
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const listeners = new Set<(keptPath: string) => void>();

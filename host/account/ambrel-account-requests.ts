@@ -1,5 +1,6 @@
 import type { ShellNetwork } from '../../packages/desktop-shell/index.js';
 import type { DesktopAccount } from '../../shared/contracts/authentication.js';
+import { parseJson } from '../../shared/values/parse-json.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import type { AuthorizationCode } from './browser-authorization.js';
 
@@ -142,15 +143,7 @@ function isTokenResponse(value: unknown): value is OAuthTokenResponse {
   );
 }
 
-/** `undefined` when the body is no JSON. */
-async function readJson(response: Response): Promise<unknown> {
-  const text = await response.text();
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+const readJson = async (response: Response): Promise<unknown> => parseJson(await response.text());
 
 const withStatus = (message: string, { status }: Response) => `${message}（HTTP ${status}）`;
 const nonEmptyText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { SecretStore } from '../../packages/desktop-shell/index.js';
 import { writeJsonStateFile } from '../../platform/state-file.js';
 import type { DesktopAccount } from '../../shared/contracts/authentication.js';
+import { parseJson } from '../../shared/values/parse-json.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 
 export interface StoredCredentials {
@@ -92,10 +93,6 @@ export class AuthCredentialStore {
 }
 
 function parseCredentials(text: string): StoredCredentials | undefined {
-  try {
-    const { refreshToken, account } = JSON.parse(text);
-    return refreshToken && account ? { refreshToken, account } : undefined;
-  } catch {
-    return undefined;
-  }
+  const { refreshToken, account } = (parseJson(text) ?? {}) as Partial<StoredCredentials>;
+  return refreshToken && account ? { refreshToken, account } : undefined;
 }

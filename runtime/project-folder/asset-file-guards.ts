@@ -4,6 +4,7 @@ import { cutText } from '../../platform/file-names.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { isSupportedLocalAssetSize } from '../../shared/files/asset-size-policy.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { parseJson } from '../../shared/values/parse-json.js';
 import { redactRuntimeLocators } from '../kernel/tool-json.js';
 import { hashOpenFile, withOpenFile } from './identify-file.js';
 import { openRuntimeFileNoFollow } from './open-runtime-file.js';
@@ -70,13 +71,8 @@ export type AssetLabel = (value: string) => string;
 
 /** Nothing for a value that is no item; rows of older builds may hold anything. */
 export function parseArtifactItemSnapshot(value: unknown): ArtifactItem | undefined {
-  if (!isText(value)) return undefined;
-  try {
-    const item: unknown = JSON.parse(value);
-    return isArtifactItem(item) ? item : undefined;
-  } catch {
-    return undefined;
-  }
+  const item = isText(value) ? parseJson(value) : undefined;
+  return isArtifactItem(item) ? item : undefined;
 }
 
 /** Tests what we use of an item. Its other members are the business of whoever wrote them. */

@@ -1,5 +1,6 @@
 import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { isRecord } from '../../shared/values/is-record.js';
+import { parseJson } from '../../shared/values/parse-json.js';
 import { recordsOf } from '../../shared/values/records-of.js';
 import { ambrelOpenApiRoot } from '../infrastructure/network/ambrel-market-routing.js';
 import type { FetchFunction } from '../infrastructure/network/network-functions.js';
@@ -127,8 +128,8 @@ function call(
       ...(order && { method: 'POST', body: JSON.stringify(order) }),
       signal: limited,
     });
-    const answer = parseRecord(await response.text());
-    if (!answer) throw new Error(`Ambrel API returned an unparseable response (HTTP ${response.status})`);
+    const answer = parseJson(await response.text());
+    if (!isRecord(answer)) throw new Error(`Ambrel API returned an unparseable response (HTTP ${response.status})`);
     if (response.ok && answer.success === true) return answer;
     const message = textOf(answer.error, 'message') ?? `Ambrel API request failed (HTTP ${response.status})`;
     const code = textOf(answer.error, 'code');
@@ -151,15 +152,6 @@ function executionStatus(execution: Fields): string {
 const statusOf = (value: Fields): string => textOf(value, 'status')?.trim().toLowerCase() || 'pending';
 const isSuccess = (status: string): boolean => ['success', 'succeeded', 'completed'].includes(status);
 const isFailure = (status: string): boolean => ['failed', 'failure', 'cancelled', 'canceled'].includes(status);
-
-function parseRecord(text: string): Fields | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 function textOf(value: unknown, member: string): string | undefined {
   const text = isRecord(value) ? value[member] : undefined;

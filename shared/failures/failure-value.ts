@@ -1,3 +1,5 @@
+import { parseJson } from '../values/parse-json.js';
+
 /** Failures come in every shape, and reading one must never fail itself: getters, proxies and cycles may all throw. */
 
 /** A record, a list or an error object. */
@@ -16,11 +18,7 @@ export function memberOf(value: object, name: string): unknown {
 /** The record or list that a text is the JSON of. */
 export function parseJsonText(value: unknown): object | undefined {
   if (typeof value !== 'string' || !/^\s*[{[]/.test(value) || isDeeplyNested(value)) return undefined;
-  try {
-    return JSON.parse(value.trim());
-  } catch {
-    return undefined;
-  }
+  return parseJson(value.trim()) as object | undefined;
 }
 
 /** How deep JSON is searched: more levels than any failure has. */

@@ -10,6 +10,7 @@ import {
   generationInteractionOptionName,
   generationInteractionValues,
 } from '../../../shared/generation/generation-interaction-fields.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 
@@ -58,13 +59,10 @@ function isStep(step: unknown): boolean {
   );
 }
 
+/** Tools answer in words, too. */
 function parsedObject(text = ''): Fields {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isObject(value) ? value : {};
-  } catch {
-    return {}; // Tools answer in words, too.
-  }
+  const value = parseJson(text);
+  return isObject(value) ? value : {};
 }
 
 const fieldOrder = [

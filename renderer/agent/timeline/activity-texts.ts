@@ -4,6 +4,7 @@ import type { AppLocale } from '../../../shared/copy/locale.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { presentToolFailure } from '../../../shared/failures/present-tool-failure.js';
 import { isWaitingNotice } from '../../../shared/replica/agent-activity.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { stepName } from './step-name.js';
@@ -112,13 +113,10 @@ export function cliProviderStatusText(activity: AgentActivity, locale: AppLocale
   return key && translate(locale, key);
 }
 
+/** Not every output is data. */
 function providerStatus(output: string): string | undefined {
-  try {
-    const value = (JSON.parse(output) as { providerStatus?: unknown } | null)?.providerStatus;
-    return typeof value === 'string' ? value : undefined;
-  } catch {
-    return undefined; // Not every output is data.
-  }
+  const status = (parseJson(output) as { providerStatus?: unknown } | null | undefined)?.providerStatus;
+  return typeof status === 'string' ? status : undefined;
 }
 
 const sessionNotices = [

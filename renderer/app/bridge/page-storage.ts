@@ -1,3 +1,5 @@
+import { parseJson } from '../../../shared/values/parse-json.js';
+
 /**
  * The local storage that all windows share. It holds preferences only, so a full or forbidden storage costs the page
  * its memory of them and nothing else.
@@ -13,11 +15,7 @@ export const pageStorage = {
 
   /** What `writeJson` has stored. Other versions and people write there too, so it can be anything. */
   readJson(key: string): unknown {
-    try {
-      return JSON.parse(this.read(key) ?? 'null');
-    } catch {
-      return undefined;
-    }
+    return parseJson(this.read(key) ?? 'null');
   },
 
   writeJson(key: string, value: unknown): void {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/values/is-record.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import type { Services } from '../../store/store-services.js';
 import type { SaidOfGeneration } from '../tools/generation-execution-policy.js';
 
@@ -19,8 +20,8 @@ export function keepUnheardTask(runId: string, unheardTask: RunTask, { agentRunU
   agentRunUpdates.update(runId, { context: { messages: [], unheardTask } });
 }
 
-export function findUnheardTask(runId: string, { agentRuns }: RunContexts): RunTask | undefined {
-  const context = readJson(agentRuns.getContext(runId));
+export function findUnheardTask(runId: string, services: RunContexts): RunTask | undefined {
+  const context = readContext(runId, services);
   const task = isRecord(context) ? context.unheardTask : undefined;
   return isRecord(task) ? (task as unknown as RunTask) : undefined;
 }
@@ -37,7 +38,7 @@ export function forgetUnheardTask(runId: string, services: RunContexts): void {
 
 /** The words of the user with which the run has begun, whether or not the model has heard them. */
 export function findFirstWords(runId: string, services: RunContexts): SaidOfGeneration {
-  const context = readJson(services.agentRuns.getContext(runId));
+  const context = readContext(runId, services);
   if (!isRecord(context)) return { words: '' };
   const { userText = context.firstWords, generationMode = context.generationMode } =
     findUnheardTask(runId, services) ?? {};
@@ -47,11 +48,6 @@ export function findFirstWords(runId: string, services: RunContexts): SaidOfGene
   };
 }
 
-/** Nothing for a damaged text: whoever needs the rest of the context will say so. */
-function readJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null');
-  } catch {
-    return undefined;
-  }
-}
+/** Nothing for a damaged one: whoever needs the rest of it will say so. */
+const readContext = (runId: string, { agentRuns }: Pick<RunContexts, 'agentRuns'>): unknown =>
+  parseJson(agentRuns.getContext(runId) ?? 'null');

@@ -4,6 +4,7 @@ import type { AppLocale } from '../../../shared/copy/locale.js';
 import { userDeclined } from '../../../shared/failures/agent-error-category.js';
 import { presentToolFailure } from '../../../shared/failures/present-tool-failure.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import { contentText, powerPoints } from './assistant-presentation.js';
 
 /** Results of earlier versions, and those that a restart has made up for, tell it by their text alone. */
@@ -38,10 +39,6 @@ export function shownResult({ content, details }: AgentToolResult, locale: AppLo
 }
 
 function powerOf(text: string): number | undefined {
-  try {
-    const output: unknown = JSON.parse(text);
-    return isRecord(output) ? powerPoints(output.powerPointsConsumption ?? output.powerConsumption) : undefined;
-  } catch {
-    return undefined; // Most results are prose.
-  }
+  const output = parseJson(text);
+  return isRecord(output) ? powerPoints(output.powerPointsConsumption ?? output.powerConsumption) : undefined;
 }

@@ -1,6 +1,7 @@
 import { cardItem, cardMembers, draftMembers, type VevaviNodeData } from '../../../shared/contracts/card-data.js';
 import { kindOf, type ValueTest } from '../../../shared/contracts/value-tests.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 
 const reported = new Set<string>();
 
@@ -25,8 +26,8 @@ interface UnreadMembers {
  * be written anew or deleted. They may also come from a project folder or a canvas file that somebody else has written.
  */
 export function readNodeData(nodeId: unknown, json: unknown): VevaviNodeData {
-  const data = parseRecord(json);
-  if (!data) {
+  const data = parseJson(String(json));
+  if (!isRecord(data)) {
     report(nodeId);
     return { title: '' };
   }
@@ -71,16 +72,6 @@ function removeDamaged(
       removed[name] = value;
     }
     delete members[name];
-  }
-}
-
-function parseRecord(json: unknown): Record<string, unknown> | undefined {
-  try {
-    const data: unknown = JSON.parse(String(json));
-    return isRecord(data) ? data : undefined;
-  } catch {
-    // The caller says it.
-    return undefined;
   }
 }
 

@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from
 import { basename, dirname, join } from 'node:path';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
@@ -85,14 +86,8 @@ const prefixFor = ({ vevaviId }: NotedVevavi) => `${notesPrefix}${sha256Hex(veva
 export function readFileWriteNotes(notes: string): (FileWriteNote | RevisionCopyNote)[] {
   return readFileSync(notes, 'utf8')
     .split('\n')
-    .flatMap((line) => {
-      try {
-        const note: unknown = JSON.parse(line);
-        return isRevisionCopyNote(note) || isFileWriteNote(note) ? [note] : [];
-      } catch {
-        return [];
-      }
-    });
+    .map(parseJson)
+    .filter((note) => isRevisionCopyNote(note) || isFileWriteNote(note));
 }
 
 function isFileWriteNote(value: unknown): value is FileWriteNote {

@@ -4,6 +4,7 @@ import type {
   ToolExecutionOwner,
   ToolStepKind,
 } from '../../../../shared/contracts/agent-execution.js';
+import { parseJson } from '../../../../shared/values/parse-json.js';
 import type { SQLiteConnection } from '../../../infrastructure/sqlite/connection.js';
 import { optionalText } from '../../../infrastructure/sqlite/optional-text.js';
 import type { SQLiteRow } from '../../../infrastructure/sqlite/record-mappers.js';
@@ -125,10 +126,6 @@ function executionIdentity(
 
 /** An unreadable text counts as none: the call itself must stay visible. */
 function optionalJson<Name extends 'input' | 'output'>(name: Name, text: unknown): { [K in Name]?: unknown } {
-  if (typeof text !== 'string') return {};
-  try {
-    return { [name]: JSON.parse(text) } as { [K in Name]?: unknown };
-  } catch {
-    return {};
-  }
+  const value = typeof text === 'string' ? parseJson(text) : undefined;
+  return (value === undefined ? {} : { [name]: value }) as { [K in Name]?: unknown };
 }
