@@ -1,4 +1,5 @@
 import { keptTexts } from '../../app/bridge/kept-texts.js';
+import { Listeners } from '../../app/replica/listeners.js';
 import { type ComposerReference, cardsNamedIn, mentionToken } from '../references/composer-reference.js';
 
 export interface Draft {
@@ -39,21 +40,18 @@ const typingPauseMs = 700;
  * everything when a chip is drawn. The words outlive the window.
  */
 export class ComposerDrafts {
-  private readonly histories = new Map<string, History>();
-  private readonly listeners = new Set<() => void>();
+  readonly #histories = new Map<string, History>();
+  readonly #listeners = new Listeners();
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = this.#listeners.subscribe;
 
   read(key: string): Draft {
-    return this.history(key).present;
+    return this.#history(key).present;
   }
 
   /** Replaces the draft. What is typed may join the change before it in the history. */
   write(key: string, draft: Draft, typing?: Typing): void {
-    const history = this.history(key);
+    const history = this.#history(key);
     const now = Date.now();
     const isTypingOn = typing && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
     // An input method reports its unfinished word again and again, however long somebody looks at its proposals. Undo goes
@@ -64,21 +62,21 @@ export class ComposerDrafts {
     history.future = [];
     history.typedAt = typing ? now : undefined;
     history.isComposing = typing === 'composing';
-    this.changed(key);
+    this.#changed(key);
   }
 
   /** Puts the same draft in other words: no change that anybody would undo. */
   reword(key: string, draft: Draft): void {
-    this.history(key).present = draft;
-    this.changed(key);
+    this.#history(key).present = draft;
+    this.#changed(key);
   }
 
   /** Brings back what did not get through, before the words that have been written there since. */
   putBack(key: string, { text, attachments, footnotes = [] }: Draft): void {
-    if (this.history(key).isComposing) {
+    if (this.#history(key).isComposing) {
       // What an input method writes just now would replace it.
       const stop = this.subscribe(() => {
-        if (this.history(key).isComposing) return;
+        if (this.#history(key).isComposing) return;
         stop();
         this.putBack(key, { text, caret: text.length, attachments, footnotes });
       });
@@ -100,11 +98,11 @@ export class ComposerDrafts {
 
   /** Answers whether there was anything to undo. */
   undo(key: string): boolean {
-    return this.step(key, 'past', 'future');
+    return this.#step(key, 'past', 'future');
   }
 
   redo(key: string): void {
-    this.step(key, 'future', 'past');
+    this.#step(key, 'future', 'past');
   }
 
   /**
@@ -113,23 +111,23 @@ export class ComposerDrafts {
    * not of the user's own words.
    */
   takeInitialPrompt(key: string, prompt: string, text = prompt): void {
-    const history = this.history(key);
+    const history = this.#history(key);
     if (history.initialPrompt === prompt) return;
     const isUntouched = ['', history.initialText].includes(history.present.text);
     history.initialPrompt = prompt;
     history.initialText = text;
     if (isUntouched) this.writeText(key, text);
-    else this.changed(key);
+    else this.#changed(key);
   }
 
   /** Drops a draft that nobody can come back to. */
   forget(key: string): void {
-    this.histories.delete(key);
+    this.#histories.delete(key);
     keptTexts.forget(keptKey(key));
   }
 
-  private step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
-    const history = this.history(key);
+  #step(key: string, from: 'past' | 'future', to: 'past' | 'future'): boolean {
+    const history = this.#history(key);
     const next = history[from].at(-1);
     if (!next) return false;
     history[from] = history[from].slice(0, -1);
@@ -137,12 +135,12 @@ export class ComposerDrafts {
     history.present = next;
     history.typedAt = undefined;
     history.isComposing = false;
-    this.changed(key);
+    this.#changed(key);
     return true;
   }
 
-  private history(key: string): History {
-    const known = this.histories.get(key);
+  #history(key: string): History {
+    const known = this.#histories.get(key);
     if (known) return known;
     const kept = keptTexts.read<KeptDraft>(keptKey(key));
     const { text = '', attachments = [], footnotes } = kept ?? {};
@@ -154,17 +152,17 @@ export class ComposerDrafts {
       initialPrompt: kept?.initialPrompt,
       initialText: kept?.initialText,
     };
-    this.histories.set(key, history);
+    this.#histories.set(key, history);
     return history;
   }
 
-  private changed(key: string): void {
-    const { present, initialPrompt, initialText } = this.history(key);
+  #changed(key: string): void {
+    const { present, initialPrompt, initialText } = this.#history(key);
     const { text } = present;
     if (text)
       keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt, initialText } satisfies KeptDraft);
     else keptTexts.forget(keptKey(key));
-    for (const listener of [...this.listeners]) listener();
+    this.#listeners.tell();
   }
 }
 

@@ -49,83 +49,83 @@ export interface PreviewState {
 
 /** Loads one item's preview: waits for a slot, retries with growing pauses, and keeps an address as long as it works. */
 export class PreviewLoader {
-  private state: PreviewState = { failed: false };
-  private listener?: () => void;
-  private newestAddress?: string;
-  private wanted = false;
-  private failures = 0;
-  private leaveSlot?: () => void;
-  private retry?: ReturnType<typeof setTimeout>;
+  #state: PreviewState = { failed: false };
+  #listener?: () => void;
+  #newestAddress?: string;
+  #wanted = false;
+  #failures = 0;
+  #leaveSlot?: () => void;
+  #retry?: ReturnType<typeof setTimeout>;
 
-  readonly getState = (): PreviewState => this.state;
+  readonly getState = (): PreviewState => this.#state;
 
   readonly subscribe = (listener: () => void): (() => void) => {
-    this.listener = listener;
-    this.begin();
+    this.#listener = listener;
+    this.#begin();
     return () => {
-      this.listener = undefined;
-      this.pause();
+      this.#listener = undefined;
+      this.#pause();
     };
   };
 
   update(address: string | undefined, wanted: boolean): void {
-    const renewed = address !== this.newestAddress;
-    this.newestAddress = address;
-    this.wanted = wanted;
-    if (renewed && this.failures > 0 && !this.state.src) {
+    const renewed = address !== this.#newestAddress;
+    this.#newestAddress = address;
+    this.#wanted = wanted;
+    if (renewed && this.#failures > 0 && !this.#state.src) {
       // Every snapshot renews the addresses: what the old one refused, the new one may give.
-      clearTimeout(this.retry);
-      this.retry = undefined;
-      this.failures = 0;
-      this.show({ failed: false });
+      clearTimeout(this.#retry);
+      this.#retry = undefined;
+      this.#failures = 0;
+      this.#show({ failed: false });
     }
-    if (wanted && address) this.begin();
-    else if (!this.state.src) this.pause();
+    if (wanted && address) this.#begin();
+    else if (!this.#state.src) this.#pause();
   }
 
   readonly onLoad = (): void => {
-    this.failures = 0;
-    this.freeSlot();
+    this.#failures = 0;
+    this.#freeSlot();
   };
 
   readonly onError = (): void => {
-    if (!this.state.src) return;
-    this.freeSlot();
-    const delay = retryDelaysMs[this.failures];
-    this.failures += 1;
+    if (!this.#state.src) return;
+    this.#freeSlot();
+    const delay = retryDelaysMs[this.#failures];
+    this.#failures += 1;
     if (delay === undefined) {
-      this.show({ failed: true });
-      const details = { tries: this.failures };
+      this.#show({ failed: true });
+      const details = { tries: this.#failures };
       ambrelDesktop()?.reportClientLog({ level: 'error', event: 'renderer.preview-unavailable', details });
       return;
     }
-    this.show({ failed: false, triesAgain: true });
-    this.retry = setTimeout(() => {
-      this.retry = undefined;
-      this.begin();
+    this.#show({ failed: false, triesAgain: true });
+    this.#retry = setTimeout(() => {
+      this.#retry = undefined;
+      this.#begin();
     }, delay);
   };
 
-  private begin(): void {
-    const idle = !this.state.src && !this.state.failed && !this.leaveSlot && !this.retry;
-    if (!idle || !this.wanted || !this.listener || !this.newestAddress) return;
-    this.leaveSlot = takeSlot(() => this.show({ src: resourceAddress(this.newestAddress ?? ''), failed: false }));
+  #begin(): void {
+    const idle = !this.#state.src && !this.#state.failed && !this.#leaveSlot && !this.#retry;
+    if (!idle || !this.#wanted || !this.#listener || !this.#newestAddress) return;
+    this.#leaveSlot = takeSlot(() => this.#show({ src: resourceAddress(this.#newestAddress ?? ''), failed: false }));
   }
 
-  private pause(): void {
-    clearTimeout(this.retry);
-    this.retry = undefined;
-    this.freeSlot();
+  #pause(): void {
+    clearTimeout(this.#retry);
+    this.#retry = undefined;
+    this.#freeSlot();
   }
 
-  private freeSlot(): void {
-    const leaveSlot = this.leaveSlot;
-    this.leaveSlot = undefined;
+  #freeSlot(): void {
+    const leaveSlot = this.#leaveSlot;
+    this.#leaveSlot = undefined;
     leaveSlot?.();
   }
 
-  private show(state: PreviewState): void {
-    this.state = state;
-    this.listener?.();
+  #show(state: PreviewState): void {
+    this.#state = state;
+    this.#listener?.();
   }
 }

@@ -49,25 +49,27 @@ export function applyRuntimeEvent(
   }
 }
 
+interface SnapshotRefreshDependencies {
+  onSnapshot(snapshot: AppSnapshot): void;
+  onFailure(error: unknown, fallbackKey: ReplicaGap): void;
+}
+
 /** Fetches a whole snapshot after a gap. One request at a time: gaps seen meanwhile are healed by the same answer. */
 export class SnapshotRefresh {
-  private readonly dependencies: {
-    onSnapshot(snapshot: AppSnapshot): void;
-    onFailure(error: unknown, fallbackKey: ReplicaGap): void;
-  };
-  private inFlight = false;
+  readonly #dependencies: SnapshotRefreshDependencies;
+  #inFlight = false;
 
-  constructor(dependencies: SnapshotRefresh['dependencies']) {
-    this.dependencies = dependencies;
+  constructor(dependencies: SnapshotRefreshDependencies) {
+    this.#dependencies = dependencies;
   }
 
   request(gap: ReplicaGap): void {
-    if (this.inFlight) return;
-    this.inFlight = true;
+    if (this.#inFlight) return;
+    this.#inFlight = true;
     invokeRuntimeCommand({ type: 'bootstrap' })
-      .then(this.dependencies.onSnapshot, (error) => this.dependencies.onFailure(error, gap))
+      .then(this.#dependencies.onSnapshot, (error) => this.#dependencies.onFailure(error, gap))
       .finally(() => {
-        this.inFlight = false;
+        this.#inFlight = false;
       });
   }
 }

@@ -9,6 +9,7 @@ import type { ErrorMessage } from '../errors/use-error-message.js';
 import { applyRuntimeEvent, SnapshotRefresh } from './apply-runtime-event.js';
 import { commandDiagnostics, transientCommandFailureActivity } from './command-diagnostics.js';
 import { invokeRuntimeCommand } from './invoke-runtime-command.js';
+import { Listeners } from './listeners.js';
 import { mergeBootstrapSnapshot } from './merge-bootstrap-snapshot.js';
 import {
   addUnreadSession,
@@ -22,6 +23,12 @@ import {
 import { telemetryFailureCategory, trackTelemetry } from './track-telemetry.js';
 import type { FailureTarget, InvokeCommand, Update, WorkspaceReplica, WorkspaceState } from './workspace-state.js';
 
+interface SnapshotReplicaDependencies {
+  bridge?: AmbrelDesktop;
+  errorMessage: ErrorMessage;
+  now(): number;
+}
+
 type Settable = 'authSnapshot' | 'error' | 'busySessionIds' | 'unreadCompletedSessionIds';
 
 /**
@@ -31,30 +38,30 @@ type Settable = 'authSnapshot' | 'error' | 'busySessionIds' | 'unreadCompletedSe
  */
 export class SnapshotReplica implements WorkspaceReplica {
   readonly activeSessionId: { current: string | undefined } = { current: undefined };
-  readonly setAuthSnapshot = this.setter('authSnapshot');
-  readonly setError = this.setter('error');
-  readonly setBusySessionIds = this.setter('busySessionIds');
-  readonly setUnreadCompletedSessionIds = this.setter('unreadCompletedSessionIds');
-  private readonly dependencies: { bridge?: AmbrelDesktop; errorMessage: ErrorMessage; now(): number };
-  private readonly listeners = new Set<() => void>();
-  private readonly refresh: SnapshotRefresh;
+  readonly setAuthSnapshot = this.#setter('authSnapshot');
+  readonly setError = this.#setter('error');
+  readonly setBusySessionIds = this.#setter('busySessionIds');
+  readonly setUnreadCompletedSessionIds = this.#setter('unreadCompletedSessionIds');
+  readonly #dependencies: SnapshotReplicaDependencies;
+  readonly #listeners = new Listeners();
+  readonly #refresh: SnapshotRefresh;
   /** The newest state; `published` is what the views have. */
-  private state: WorkspaceState;
-  private published: WorkspaceState;
-  private frame: number | undefined;
-  private sessionStatuses: ReadonlyMap<string, string> = new Map();
+  #state: WorkspaceState;
+  #published: WorkspaceState;
+  #frame: number | undefined;
+  #sessionStatuses: ReadonlyMap<string, string> = new Map();
   /** Another conversation is being opened. */
-  private opening: Promise<unknown> | undefined;
-  private invocations = 0;
-  private failures = 0;
+  #opening: Promise<unknown> | undefined;
+  #invocations = 0;
+  #failures = 0;
 
-  constructor(dependencies: SnapshotReplica['dependencies']) {
-    this.dependencies = dependencies;
-    this.refresh = new SnapshotRefresh({
-      onSnapshot: (snapshot) => this.takeWhole(mergeBootstrapSnapshot(this.state.snapshot, snapshot)),
-      onFailure: (error, fallbackKey) => this.setNow({ error: dependencies.errorMessage(error, fallbackKey) }),
+  constructor(dependencies: SnapshotReplicaDependencies) {
+    this.#dependencies = dependencies;
+    this.#refresh = new SnapshotRefresh({
+      onSnapshot: (snapshot) => this.#takeWhole(mergeBootstrapSnapshot(this.#state.snapshot, snapshot)),
+      onFailure: (error, fallbackKey) => this.#setNow({ error: dependencies.errorMessage(error, fallbackKey) }),
     });
-    this.state = {
+    this.#state = {
       snapshotReceivedAt: 0,
       authSnapshot: { status: 'signed_out' },
       error: null,
@@ -62,42 +69,39 @@ export class SnapshotReplica implements WorkspaceReplica {
       busySessionIds: new Set(),
       unreadCompletedSessionIds: new Set(),
     };
-    this.published = this.state;
+    this.#published = this.#state;
   }
 
-  readonly getState = (): WorkspaceState => this.published;
+  readonly getState = (): WorkspaceState => this.#published;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = this.#listeners.subscribe;
 
   /** Answers how to end it. */
   start(): () => void {
-    const { bridge, errorMessage } = this.dependencies;
+    const { bridge, errorMessage } = this.#dependencies;
     if (!bridge) {
-      this.setNow({ error: errorMessage(undefined, 'runtime.error.bridgeMissing', { report: false }) });
+      this.#setNow({ error: errorMessage(undefined, 'runtime.error.bridgeMissing', { report: false }) });
       return () => {};
     }
     const ends = [
-      this.followAccount(bridge),
+      this.#followAccount(bridge),
       // Subscribed before the request leaves, so that no event after it is missed.
-      bridge.subscribe((event) => this.receive(event)),
+      bridge.subscribe((event) => this.#receive(event)),
     ];
     void this.invoke({ type: 'bootstrap' });
     return () => {
       for (const end of ends) end();
-      if (this.frame !== undefined) cancelAnimationFrame(this.frame);
-      this.frame = undefined;
+      if (this.#frame !== undefined) cancelAnimationFrame(this.#frame);
+      this.#frame = undefined;
     };
   }
 
-  private followAccount(bridge: AmbrelDesktop): () => void {
+  #followAccount(bridge: AmbrelDesktop): () => void {
     let current = true;
     const take = (authSnapshot: AuthSnapshot) => {
       // A push beats the first read, which may be older.
       current = false;
-      this.setNow({ authSnapshot });
+      this.#setNow({ authSnapshot });
     };
     const unsubscribe = bridge.subscribeAuth(take);
     bridge.getAuthSnapshot().then(
@@ -108,7 +112,7 @@ export class SnapshotReplica implements WorkspaceReplica {
     );
     // Out of points, the user tops up in the browser and comes back.
     const onFocus = () => {
-      if (agentMessagingBlocked(this.state.authSnapshot.account)) bridge.refreshAccount().catch(() => {});
+      if (agentMessagingBlocked(this.#state.authSnapshot.account)) bridge.refreshAccount().catch(() => {});
     };
     window.addEventListener('focus', onFocus);
     return () => {
@@ -118,45 +122,45 @@ export class SnapshotReplica implements WorkspaceReplica {
     };
   }
 
-  private receive(event: RuntimeEvent): void {
-    const { snapshot, gap } = applyRuntimeEvent(this.state.snapshot, event);
-    if (gap) this.refresh.request(gap);
-    if (event.type === 'snapshot.changed' && snapshot) this.takeWhole(snapshot);
-    else if (snapshot) this.take(snapshot);
+  #receive(event: RuntimeEvent): void {
+    const { snapshot, gap } = applyRuntimeEvent(this.#state.snapshot, event);
+    if (gap) this.#refresh.request(gap);
+    if (event.type === 'snapshot.changed' && snapshot) this.#takeWhole(snapshot);
+    else if (snapshot) this.#take(snapshot);
   }
 
-  private takeWhole(snapshot: AppSnapshot): void {
-    this.state = { ...this.state, snapshotReceivedAt: this.dependencies.now() };
+  #takeWhole(snapshot: AppSnapshot): void {
+    this.#state = { ...this.#state, snapshotReceivedAt: this.#dependencies.now() };
     this.activeSessionId.current = snapshot.activeSessionId;
-    this.take(snapshot);
+    this.#take(snapshot);
   }
 
-  private take(snapshot: AppSnapshot): void {
-    const previous = this.state.snapshot;
+  #take(snapshot: AppSnapshot): void {
+    const previous = this.#state.snapshot;
     if (snapshot === previous) return;
     if (snapshot.activeSessionId !== previous?.activeSessionId) {
       this.activeSessionId.current = snapshot.activeSessionId;
     }
-    this.state = { ...this.state, snapshot };
-    this.frame ??= requestAnimationFrame(() => this.publish());
+    this.#state = { ...this.#state, snapshot };
+    this.#frame ??= requestAnimationFrame(() => this.#publish());
   }
 
-  private publish(): void {
-    if (this.frame !== undefined) cancelAnimationFrame(this.frame);
-    this.frame = undefined;
-    if (this.state === this.published) return;
-    if (this.state.snapshot !== this.published.snapshot) this.settleSessions();
-    this.published = this.state;
-    for (const listener of [...this.listeners]) listener();
+  #publish(): void {
+    if (this.#frame !== undefined) cancelAnimationFrame(this.#frame);
+    this.#frame = undefined;
+    if (this.#state === this.#published) return;
+    if (this.#state.snapshot !== this.#published.snapshot) this.#settleSessions();
+    this.#published = this.#state;
+    this.#listeners.tell();
   }
 
   /** Brings what the window keeps about conversations into line with a new snapshot. */
-  private settleSessions(): void {
-    const { snapshot } = this.state;
+  #settleSessions(): void {
+    const { snapshot } = this.#state;
     if (!snapshot) return;
     const { sessions, activeSession, activeSessionId } = snapshot;
-    let { unreadCompletedSessionIds, transientAgentFailures } = this.state;
-    const { activeSessionId: previousId, activeSession: previous } = this.published.snapshot ?? {};
+    let { unreadCompletedSessionIds, transientAgentFailures } = this.#state;
+    const { activeSessionId: previousId, activeSession: previous } = this.#published.snapshot ?? {};
     if (activeSessionId && activeSessionId !== previousId) {
       unreadCompletedSessionIds = removeSetMember(unreadCompletedSessionIds, activeSessionId);
       if (previousId) transientAgentFailures = withoutKey(transientAgentFailures, previousId);
@@ -165,23 +169,23 @@ export class SnapshotReplica implements WorkspaceReplica {
     if (activeSession && wasInterrupted(previous?.runs, activeSession.runs)) {
       transientAgentFailures = withoutKey(transientAgentFailures, activeSession.id);
     }
-    for (const id of newlyCompletedSessionIds(this.sessionStatuses, sessions, activeSessionId)) {
+    for (const id of newlyCompletedSessionIds(this.#sessionStatuses, sessions, activeSessionId)) {
       unreadCompletedSessionIds = addUnreadSession(unreadCompletedSessionIds, id, activeSessionId);
     }
-    this.sessionStatuses = new Map(sessions.map(({ id, status }) => [id, status]));
+    this.#sessionStatuses = new Map(sessions.map(({ id, status }) => [id, status]));
     const listed = activeSession ? [...sessions.filter(({ id }) => id !== activeSession.id), activeSession] : sessions;
-    const busySessionIds = reconcileBusySessions(this.state.busySessionIds, listed);
-    this.state = { ...this.state, unreadCompletedSessionIds, transientAgentFailures, busySessionIds };
+    const busySessionIds = reconcileBusySessions(this.#state.busySessionIds, listed);
+    this.#state = { ...this.#state, unreadCompletedSessionIds, transientAgentFailures, busySessionIds };
   }
 
   readonly invoke: InvokeCommand = (command, options) => {
-    const { opening } = this;
-    if (opening && command.type.startsWith('vevavi.')) return this.sendAfter(opening, command, options?.failureTarget);
-    const answer = this.send(command, options?.failureTarget);
+    const opening = this.#opening;
+    if (opening && command.type.startsWith('vevavi.')) return this.#sendAfter(opening, command, options?.failureTarget);
+    const answer = this.#send(command, options?.failureTarget);
     if (command.type === 'session.setActive') {
-      this.opening = answer;
+      this.#opening = answer;
       void answer.then(() => {
-        if (this.opening === answer) this.opening = undefined;
+        if (this.#opening === answer) this.#opening = undefined;
       });
     }
     return answer;
@@ -191,51 +195,51 @@ export class SnapshotReplica implements WorkspaceReplica {
    * The host refuses what names a conversation before it has been shown. A change of the canvas means the one that is open
    * there by then, and where another canvas is open, the one that was left.
    */
-  private async sendAfter<Command extends RuntimeCommand>(
+  async #sendAfter<Command extends RuntimeCommand>(
     opening: Promise<unknown>,
     command: Command,
     failureTarget?: FailureTarget,
   ): Promise<RuntimeCommandAnswer<Command> | undefined> {
-    const { activeSessionId: shownId, activeVevaviId } = this.state.snapshot ?? {};
+    const { activeSessionId: shownId, activeVevaviId } = this.#state.snapshot ?? {};
     await opening;
-    const { snapshot } = this.state;
+    const { snapshot } = this.#state;
     const isLeft = 'sessionId' in command && command.sessionId === shownId;
     const isSameVevavi = snapshot?.activeVevaviId === activeVevaviId;
     const named = isLeft && isSameVevavi ? { ...command, sessionId: snapshot?.activeSessionId } : command;
-    return this.send(named, failureTarget);
+    return this.#send(named, failureTarget);
   }
 
-  private async send<Command extends RuntimeCommand>(
+  async #send<Command extends RuntimeCommand>(
     command: Command,
     failureTarget?: FailureTarget,
   ): Promise<RuntimeCommandAnswer<Command> | undefined> {
-    this.invocations += 1;
-    const invocationId = this.invocations;
-    const { snapshot: before } = this.state;
+    this.#invocations += 1;
+    const invocationId = this.#invocations;
+    const { snapshot: before } = this.#state;
     const startedAt = performance.now();
     const elapsedMs = () => Math.round(performance.now() - startedAt);
-    this.setNow({
+    this.#setNow({
       error: null,
       ...(failureTarget?.kind === 'agent-transcript' && {
-        transientAgentFailures: withoutKey(this.state.transientAgentFailures, failureTarget.sessionId),
+        transientAgentFailures: withoutKey(this.#state.transientAgentFailures, failureTarget.sessionId),
       }),
     });
     let answer: RuntimeCommandAnswer<Command>;
     try {
       answer = await invokeRuntimeCommand(command);
     } catch (error) {
-      this.takeFailure({ error, command, invocationId, elapsedMs: elapsedMs(), before }, failureTarget);
+      this.#takeFailure({ error, command, invocationId, elapsedMs: elapsedMs(), before }, failureTarget);
       return undefined;
     }
     trackTelemetry('runtime.command.complete', { command_type: command.type, duration_ms: elapsedMs() });
     if (command.type === 'bootstrap') {
-      this.takeWhole(mergeBootstrapSnapshot(this.state.snapshot, answer as AppSnapshot));
+      this.#takeWhole(mergeBootstrapSnapshot(this.#state.snapshot, answer as AppSnapshot));
     }
-    this.publish();
+    this.#publish();
     return answer;
   }
 
-  private takeFailure(
+  #takeFailure(
     failed: {
       error: unknown;
       command: RuntimeCommand;
@@ -246,13 +250,13 @@ export class SnapshotReplica implements WorkspaceReplica {
     failureTarget?: FailureTarget,
   ): void {
     const { error, before, ...invocation } = failed;
-    const { snapshot } = this.state;
+    const { snapshot } = this.#state;
     trackTelemetry('runtime.command.fail', {
       command_type: failed.command.type,
       duration_ms: failed.elapsedMs,
       failure_category: telemetryFailureCategory(error),
     });
-    const message = this.dependencies.errorMessage(error, 'runtime.error.operationFailed', {
+    const message = this.#dependencies.errorMessage(error, 'runtime.error.operationFailed', {
       logEvent: 'renderer.runtime-command-failed',
       diagnosticDetails: commandDiagnostics({ ...invocation, snapshot }),
     });
@@ -260,37 +264,37 @@ export class SnapshotReplica implements WorkspaceReplica {
     this.activeSessionId.current = snapshot?.activeSessionId;
     const { category, detail } = presentAgentError(error);
     const hasCrashed = detail?.code === 'agent_runtime_exited';
-    if (hasCrashed) this.state = { ...this.state, snapshot: withStoppedRuns(snapshot) };
+    if (hasCrashed) this.#state = { ...this.#state, snapshot: withStoppedRuns(snapshot) };
     const isOfAgent = failureTarget?.kind === 'agent-transcript';
     // When the runtime has crashed, nobody else starts it again or tells what has become of the task. It may be paid for.
-    if (hasCrashed || isOfAgent) this.refresh.request('runtime.error.agentActivityRefresh');
+    if (hasCrashed || isOfAgent) this.#refresh.request('runtime.error.agentActivityRefresh');
     if (isOfAgent) {
-      this.setNow(this.transientFailure(error, failureTarget.sessionId));
+      this.#setNow(this.#transientFailure(error, failureTarget.sessionId));
       return;
     }
     const isShownAtCard = failureTarget && hasFailedAnew(failureTarget.nodeId, { before, now: snapshot });
     // Who says no or stops something knows that nothing comes of it.
-    this.setNow({ error: category === 'cancelled' || isShownAtCard ? null : message });
+    this.#setNow({ error: category === 'cancelled' || isShownAtCard ? null : message });
   }
 
-  private transientFailure(error: unknown, sessionId: string): Pick<WorkspaceState, 'transientAgentFailures'> {
-    this.failures += 1;
-    const now = new Date(this.dependencies.now()).toISOString();
-    const entry = transientCommandFailureActivity(error, this.failures, now);
-    return { transientAgentFailures: new Map(this.state.transientAgentFailures).set(sessionId, entry) };
+  #transientFailure(error: unknown, sessionId: string): Pick<WorkspaceState, 'transientAgentFailures'> {
+    this.#failures += 1;
+    const now = new Date(this.#dependencies.now()).toISOString();
+    const entry = transientCommandFailureActivity(error, this.#failures, now);
+    return { transientAgentFailures: new Map(this.#state.transientAgentFailures).set(sessionId, entry) };
   }
 
-  private setter<Key extends Settable>(key: Key): Update<WorkspaceState[Key]> {
+  #setter<Key extends Settable>(key: Key): Update<WorkspaceState[Key]> {
     return (next) => {
-      const value = typeof next === 'function' ? next(this.state[key]) : next;
-      this.setNow({ [key]: value });
+      const value = typeof next === 'function' ? next(this.#state[key]) : next;
+      this.#setNow({ [key]: value });
     };
   }
 
-  private setNow(change: Partial<WorkspaceState>): void {
-    const changed = Object.entries(change).some(([key, value]) => this.state[key as keyof WorkspaceState] !== value);
-    if (changed) this.state = { ...this.state, ...change };
-    this.publish();
+  #setNow(change: Partial<WorkspaceState>): void {
+    const changed = Object.entries(change).some(([key, value]) => this.#state[key as keyof WorkspaceState] !== value);
+    if (changed) this.#state = { ...this.#state, ...change };
+    this.#publish();
   }
 }
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { useWording, type Wording } from '../../app/errors/use-wording.js';
+import { Listeners } from '../../app/replica/listeners.js';
 import { isEqualSlice } from '../../app/replica/use-slice.js';
 import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
@@ -36,7 +37,7 @@ export function materialLibrary(
   const { invoke, setError, activeSessionId } = replica;
   const conversations = new LibraryConversations(replica, wording);
   const pages = new LibraryPages({ replica, wording, onChange: () => publish() });
-  const listeners = new Set<() => void>();
+  const { subscribe, tell } = new Listeners();
   let isOpen = false;
   let importingCount = 0;
   let pageReadAt = 0;
@@ -66,7 +67,7 @@ export function materialLibrary(
     };
     if (isEqualSlice(state, next)) return;
     state = next;
-    for (const listener of [...listeners]) listener();
+    tell();
   };
   const setOpen = (open: boolean) => {
     isOpen = open;
@@ -82,10 +83,7 @@ export function materialLibrary(
 
   const library: MaterialLibrary = {
     getState: () => state,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe,
 
     rememberLibraryAgentSession(vevaviId, sessionId) {
       conversations.remember(vevaviId, sessionId);

@@ -13,33 +13,33 @@ export interface CardMove {
  * runtime to show it.
  */
 export class OwnMoves {
-  private readonly history: () => readonly VevaviHistoryEntry[];
+  readonly #history: () => readonly VevaviHistoryEntry[];
   /** The moves by the entry of the history that makes them. */
-  private moves: ReadonlyMap<string, CardMove> = new Map();
+  #moves: ReadonlyMap<string, CardMove> = new Map();
 
   /** `history` answers the newest changes first. */
   constructor(history: () => readonly VevaviHistoryEntry[]) {
-    this.history = history;
+    this.#history = history;
   }
 
   /** What the next step will do, where that is known. */
   next(direction: Direction): CardMove | undefined {
-    return this.moves.get(this.latest(direction) ?? '');
+    return this.#moves.get(this.#latest(direction) ?? '');
   }
 
   /** Makes the move, which the next step in this direction takes back. */
   async make({ from, to }: CardMove, takenBackBy: Direction, send: () => Promise<void>): Promise<void> {
-    const before = this.latest(takenBackBy);
+    const before = this.#latest(takenBackBy);
     await send();
-    const entry = this.latest(takenBackBy);
+    const entry = this.#latest(takenBackBy);
     // The runtime may have refused it, and an earlier one may have been answered meanwhile.
-    if (!entry || entry === before || this.moves.has(entry)) return;
-    const present = new Set(this.history().map(({ id }) => id));
-    const kept = [...this.moves].filter(([id]) => present.has(id));
-    this.moves = new Map([...kept, [entry, { from: to, to: from }]]);
+    if (!entry || entry === before || this.#moves.has(entry)) return;
+    const present = new Set(this.#history().map(({ id }) => id));
+    const kept = [...this.#moves].filter(([id]) => present.has(id));
+    this.#moves = new Map([...kept, [entry, { from: to, to: from }]]);
   }
 
-  private latest(direction: Direction): string | undefined {
-    return this.history().find((entry) => entry.direction === direction)?.id;
+  #latest(direction: Direction): string | undefined {
+    return this.#history().find((entry) => entry.direction === direction)?.id;
   }
 }

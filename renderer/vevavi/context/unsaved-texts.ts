@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { keptTexts } from '../../app/bridge/kept-texts.js';
+import { Listeners } from '../../app/replica/listeners.js';
 
 /** What somebody has written into a card, and what the card said when they began. */
 export interface Writing {
@@ -13,18 +14,9 @@ interface KeptWriting extends Writing {
 }
 
 const keyOf = (nodeId: string) => `card:${nodeId}`;
-const listeners = new Set<() => void>();
+const { subscribe, tell } = new Listeners();
 /** Cards whose editor is open. */
 const beingWritten = new Set<string>();
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
-
-function tell(): void {
-  for (const listener of [...listeners]) listener();
-}
 
 export const isUnsaved = ({ text, over }: Writing) => text.trim() !== '' && text.trim() !== over;
 

@@ -70,25 +70,25 @@ async function persist(
  */
 export class StoredViewports {
   isMoving = false;
-  private vevaviId?: string;
-  private restored?: VevaviViewport;
-  private readonly own = new Set<string>();
+  #vevaviId?: string;
+  #restored?: VevaviViewport;
+  readonly #own = new Set<string>();
 
   remember(viewport: VevaviViewport): void {
-    this.own.add(keyOf(viewport));
+    this.#own.add(keyOf(viewport));
   }
 
   /** The viewport to show: the same object until somebody else has stored another one. */
   toRestore(vevaviId: string, viewport?: VevaviViewport, left?: VevaviViewport): VevaviViewport | undefined {
-    if (vevaviId !== this.vevaviId) {
-      this.vevaviId = vevaviId;
-      this.own.clear();
-      this.restored = left ?? viewport;
+    if (vevaviId !== this.#vevaviId) {
+      this.#vevaviId = vevaviId;
+      this.#own.clear();
+      this.#restored = left ?? viewport;
       if (viewport) this.remember(viewport);
-    } else if (viewport && !this.isMoving && !this.own.has(keyOf(viewport)) && !isSame(viewport, this.restored)) {
-      this.restored = viewport;
+    } else if (viewport && !this.isMoving && !this.#own.has(keyOf(viewport)) && !isSame(viewport, this.#restored)) {
+      this.#restored = viewport;
     }
-    return this.restored;
+    return this.#restored;
   }
 }
 
