@@ -3,7 +3,7 @@ import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
+import { firstPlace, positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import { connectToOperation, type OperationConnectionDeps } from './connect-to-operation.js';
 import type { SQLiteVevaviOperationRepository, VevaviOperationWork } from './sqlite-vevavi-operation-repository.js';
@@ -19,7 +19,6 @@ export interface VevaviOperationProjectionServiceDependencies extends OperationC
 }
 
 const besideSources = 420;
-const firstPlace: Point = { x: 170, y: 140 };
 
 interface NewOperation {
   sourceNodeIds: readonly string[];

@@ -7,7 +7,7 @@ import type { RuntimeAssetAccessService } from '../assets/runtime-asset-access-s
 import type { SessionRepository } from '../conversation/session-repository.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { farthestCoordinate, wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
+import { farthestCoordinate, firstPlace, wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
 import { boundsOf } from '../vevavi/layout/rectangles.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -168,6 +168,6 @@ export class VevaviFragmentService {
 }
 
 function besideAll(nodes: readonly Point[]): Point {
-  if (nodes.length === 0) return { x: 170, y: 140 };
+  if (nodes.length === 0) return firstPlace;
   return { x: Math.max(...nodes.map(({ x }) => x)) + 460, y: upperLeft(nodes).y };
 }

@@ -8,7 +8,7 @@ import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persiste
 import { importedAssetNodePositions, vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { isWithinVevavi } from '../domain/vevavi-position.js';
+import { firstPlace, isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -329,8 +329,6 @@ const copiesAtOnce = 4;
 
 /** Each such group is one write to the disk, and short enough that nobody notices it. */
 const listedAtOnce = 50;
-
-const firstPlace: Point = { x: 170, y: 140 };
 
 /** Level with the highest node, right of the rightmost one. */
 function besideAll(nodes: readonly Point[]): Point {

@@ -4,7 +4,7 @@ import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
 import { arrivalRowLength, IMPORTED_ASSET_NODE_GAP } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
+import { firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import { cardsInLines, type LineGaps } from '../layout/cards-in-lines.js';
 import { pieceCards } from '../layout/picture-pieces.js';
@@ -18,7 +18,6 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
 
-const firstPosition: Point = { x: 170, y: 140 };
 /** Leaves room for a card below as well, whose title stands above it. */
 const gapBesideGroups = 48;
 const resultsInRow = 4;
@@ -54,7 +53,7 @@ export class VevaviNodePlacementService {
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const cards = this.#cards(vevaviId, nodes);
-    if (cards.length === 0) return firstPosition;
+    if (cards.length === 0) return firstPlace;
     const sourceIds = new Set(typeof sourceNodeIds === 'string' ? [sourceNodeIds] : sourceNodeIds);
     const sources = cards.filter(({ id }) => sourceIds.has(id));
     const place =
@@ -80,7 +79,7 @@ export class VevaviNodePlacementService {
         ? behind(boundsOf(earlier), layoutAxes.vertical)
         : cards.length > 0
           ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal)
-          : firstPosition;
+          : firstPlace;
     return positionsWithinVevavi(inRows(sizes, start, arrivalRowLength(count)), () => cards).map(({ x, y }) => ({
       x: wholeCoordinate(x),
       y: wholeCoordinate(y),

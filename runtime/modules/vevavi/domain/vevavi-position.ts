@@ -4,6 +4,9 @@ import type { Point } from '../../../../shared/contracts/foundation.js';
 /** How far from the origin a node may stand, on either axis. */
 export const farthestCoordinate = commandLimits.coordinate;
 
+/** Where the first card of an empty canvas stands, unless somebody has placed it. */
+export const firstPlace: Point = { x: 170, y: 140 };
+
 /** Rounds to the nearest integer, halves upwards. Never -0, which comparisons and stored JSON tell apart from 0. */
 export function wholeCoordinate(value: number): number {
   return Math.round(value) + 0;
