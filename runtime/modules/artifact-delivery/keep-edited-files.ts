@@ -9,7 +9,8 @@ import { projectAssetsDirectory } from '../../project-folder/project-package.js'
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
-import type { ProjectArtifactDeliveryRepository, ProjectDeliveryKey } from './project-artifact-delivery-repository.js';
+import type { ProjectArtifactDeliveryRepository } from './project-artifact-delivery-repository.js';
+import { completeDelivery } from './project-file-delivery.js';
 import { findKnownReplica } from './resolve-inspectable-replica.js';
 
 export interface EditedFileDependencies {
@@ -65,22 +66,17 @@ function keepEditedFile(deps: EditedFileDependencies, place: Place, file: Edited
   const edited = detail.mediaKind === 'html' && isWholePage(path, original) ? fileContentIdentity(path) : undefined;
   const keptPage = edited && keepCopy(place, path, { ...edited, extension: extname(relativePath) });
 
-  const complete = (key: ProjectDeliveryKey, runtimeLocator: string, deliveredPath: string) => {
-    const connectorId = `project.workspace:${folderId}`;
-    assetFabric.recordAvailableFileReplica(sessionId, key.versionId, { connectorId, runtimeLocator });
-    repository.markDeliveryCompleted(key, deliveredPath);
-  };
   unitOfWork.run(() => {
     const page = edited && listPage(deps, { sessionId, detail, relativePath, edited });
     const key = { versionId, projectId, folderId };
     const isListed = page?.assetId !== detail.assetId;
-    if (keptOriginal && isListed) complete(key, keptOriginal.path, keptOriginal.relativePath);
+    if (keptOriginal && isListed) completeDelivery(deps, sessionId, key, keptOriginal);
     else repository.markDeliveryFailed(key, takenAwayError);
     if (!page || !keptPage) return;
     const pageKey = { ...key, versionId: page.versionId };
     const { contentHash, byteSize: totalBytes } = edited;
     repository.upsertPendingDelivery(pageKey, { role, contentHash, totalBytes });
-    complete(pageKey, keptPage.path, relativePath);
+    completeDelivery(deps, sessionId, pageKey, { ...keptPage, relativePath });
   });
 }
 
@@ -130,13 +126,13 @@ function keepCopy(
   { projectRoot }: Place,
   source: string,
   { contentHash, extension }: { contentHash: string; extension: string },
-): { path: string; relativePath: string } {
+): { absolutePath: string; relativePath: string } {
   const relativePath = `${projectAssetsDirectory}/${contentHash}${extension}`;
-  const path = resolveProjectPath(projectRoot, relativePath);
-  const isKept = () => existsSync(path) && fileContentIdentity(path).contentHash === contentHash;
+  const absolutePath = resolveProjectPath(projectRoot, relativePath);
+  const isKept = () => existsSync(absolutePath) && fileContentIdentity(absolutePath).contentHash === contentHash;
   if (!isKept()) {
-    copyFileAtomic(source, path);
+    copyFileAtomic(source, absolutePath);
     if (!isKept()) throw new Error('The file has changed while it was copied');
   }
-  return { path, relativePath };
+  return { absolutePath, relativePath };
 }

@@ -150,18 +150,17 @@ export class MaterialProjectionService {
         const item = this.#itemOf(itemId, detail, verificationStatus);
         const isInProject = projectFiles.projectFileForVersion(sessionId, versionId) !== undefined;
         item.localPath = findKnownReplica(assetFabric, sessionId, detail);
-        return { nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position, isInProject };
+        return { versionId, nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position, isInProject };
       });
-      for (const { versionId } of placements) {
+      for (const { versionId } of cards) {
         assetFabric.markVersionUsed(sessionId, versionId);
         assetFabric.addSessionReference(sessionId, versionId, 'library_projection');
       }
       creations.addMaterials(sessionId, cards);
-      for (const [index, { isInProject }] of cards.entries()) {
-        if (!isInProject) projectFiles.countAsDelivered(sessionId, placements[index]!.versionId);
+      for (const { versionId, isInProject } of cards) {
+        if (!isInProject) projectFiles.countAsDelivered(sessionId, versionId);
       }
-      return cards.map(({ nodeId, item: { id: itemId, verificationStatus } }, index) => {
-        const { versionId } = placements[index]!;
+      return cards.map(({ versionId, nodeId, item: { id: itemId, verificationStatus } }) => {
         return { created: true, nodeId, itemId, versionId, verificationStatus };
       });
     });

@@ -28,6 +28,7 @@ import type {
 import { findProjectFile, normalizeProjectFilePath } from './project-file.js';
 import {
   type CompletedProjectDelivery,
+  completeDelivery,
   type ImmutableFileItem,
   isImmutableFileItem,
   type ProjectDeliveryRole,
@@ -309,14 +310,9 @@ export class ProjectArtifactDeliveryService {
   #complete(
     sessionId: string,
     key: ProjectDeliveryKey,
-    { absolutePath, relativePath }: { absolutePath: string; relativePath: string },
+    file: Pick<CompletedProjectDelivery, 'absolutePath' | 'relativePath'>,
   ): void {
-    const { repository, assetFabric, unitOfWork } = this.#deps;
-    const replica = { connectorId: `project.workspace:${key.folderId}`, runtimeLocator: absolutePath };
-    unitOfWork.run(() => {
-      assetFabric.recordAvailableFileReplica(sessionId, key.versionId, replica);
-      repository.markDeliveryCompleted(key, relativePath);
-    });
+    this.#deps.unitOfWork.run(() => completeDelivery(this.#deps, sessionId, key, file));
   }
 }
 

@@ -19,12 +19,17 @@ interface ReplicaRow {
   etag: string | null;
 }
 
+const projectConnector = 'project.workspace:';
+
+/** The connector of files that lie in the folder of a project for the user to see. */
+export const projectConnectorId = (folderId: string): string => `${projectConnector}${folderId}`;
+
 /**
  * The files of the sample projects may go with an update, and those in project folders may be edited by anybody, so any other
  * copy is better.
  */
 const bestFirst = `state = 'available' DESC, connector_id = 'sample.workspace',
-  state = 'available' AND connector_id LIKE 'project.workspace:%', updated_at DESC, id`;
+  state = 'available' AND connector_id LIKE '${projectConnector}%', updated_at DESC, id`;
 
 export function resolveReplicaForRuntime(
   context: AssetFabricContext,

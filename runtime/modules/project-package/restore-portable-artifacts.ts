@@ -15,6 +15,7 @@ import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
+import { projectConnectorId } from '../asset-fabric/asset-replicas.js';
 import { artifactItemSnapshot } from '../assets/artifact-item-snapshot.js';
 import { positiveIntegerOr1, remapJson, textOrNull } from './checkpoint-values.js';
 import type { PortableRestore } from './portable-project-restore.js';
@@ -70,8 +71,10 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
         created_at: timestamp,
         updated_at: timestamp,
       });
-      const connectorId = `project.workspace:${folderId}`;
-      assetFabric.recordAvailableFileReplica(sessionId, assetRef.versionId, { connectorId, runtimeLocator: path });
+      assetFabric.recordAvailableFileReplica(sessionId, assetRef.versionId, {
+        connectorId: projectConnectorId(folderId),
+        runtimeLocator: path,
+      });
       return [versionId, { ...asset, assetRef, path }];
     }),
   );
