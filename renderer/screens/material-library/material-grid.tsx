@@ -1,6 +1,6 @@
 import {
-  type KeyboardEvent,
   type ReactNode,
+  type RefObject,
   startTransition,
   useEffect,
   useLayoutEffect,
@@ -10,13 +10,13 @@ import {
 } from 'react';
 import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { type Box, boxAfterKey } from '../../app/ui/box-after-key.js';
-import { claimFocus } from '../../app/ui/claim-focus.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import { boxesBetween, contactSheet } from './contact-sheet.js';
 import { type MaterialAction, MaterialLibraryItemCard } from './material-library-item-card.js';
 import { materialItemKey, materialLibraryQuery } from './material-library-page.js';
+import { useKeysOnSheet } from './use-keys-on-sheet.js';
 import { useLoadingOnScroll } from './use-loading-on-scroll.js';
+import { useSteadyView } from './use-steady-view.js';
 
 /** Drawn above and below what can be seen, so that quick scrolling finds cards there. */
 const margin = 960;
@@ -59,21 +59,20 @@ export function MaterialGrid({
   const near = boxesBetween(boxes, top - margin, top + size.height + margin);
   const loading = useLoadingOnScroll({ page, scroller, onLoadMore, height });
   useEffect(() => onLook(near.start, near.end), [onLook, near.start, near.end]);
-  const keys = useKeysOnSheet({ items, scroller });
   const remember = useSteadyView({ items, boxes, scroller });
-
-  // Whoever goes to the end arrives there when all is read, unless they have gone elsewhere meanwhile.
-  const endFrom = useRef<number>(undefined);
-  useEffect(() => {
-    if (loading.isLoading || endFrom.current === undefined) return;
-    if (keys.isThere && keys.place === endFrom.current) keys.goTo(items.length - 1);
-    endFrom.current = undefined;
-  });
 
   const newest = useNewest(onAct);
   const [act] = useState(() => (index: number, action: MaterialAction) => {
     if (action.type === 'reach') setReached(index);
     else newest.current(index, action);
+  });
+  const keys = useKeysOnSheet({
+    items,
+    boxes,
+    scroller,
+    viewHeight: size.height,
+    loading,
+    onSelect: (index, extend) => act(index, { type: 'select', extend }),
   });
 
   const viewKey = JSON.stringify(materialLibraryQuery(page));
@@ -98,23 +97,6 @@ export function MaterialGrid({
   const isAtKeys = keys.isThere || (keys.place >= inView.start && keys.place < inView.end);
   const tabPlace = Math.min(isAtKeys ? keys.place : inView.start, items.length - 1);
   if (!shown.includes(tabPlace)) shown.push(tabPlace);
-  const press = (event: KeyboardEvent) => {
-    const card = (event.target as Element).closest<HTMLElement>('.material');
-    if (!card || !(event.target as Element).matches('.material__open')) return;
-    const index = Number(card.dataset.index);
-    if (event.key === ' ') act(index, { type: 'select', extend: event.shiftKey });
-    else if (event.ctrlKey || event.altKey || event.metaKey) return;
-    else {
-      const next = boxAfterKey(boxes, index, { key: event.key, viewHeight: size.height });
-      if (next === undefined) return;
-      keys.goTo(next);
-      if (event.key === 'End') {
-        endFrom.current = next;
-        loading.loadAll();
-      }
-    }
-    event.preventDefault();
-  };
   const leave = () => {
     if (!scroller.current?.querySelector(':focus-visible')) setReached(-1);
   };
@@ -124,7 +106,7 @@ export function MaterialGrid({
         aria-label={t('material.list')}
         aria-busy={loading.isLoading}
         style={{ height }}
-        onKeyDown={press}
+        onKeyDown={keys.press}
         onKeyUp={(event) => event.key === ' ' && event.preventDefault()}
         onFocus={keys.arrive}
         onBlur={keys.leave}
@@ -158,94 +140,12 @@ export function MaterialGrid({
   );
 }
 
-/** What the user looks at stays where it is when others come or go above it, or the sheet gets another width. */
-function useSteadyView({
-  items,
-  boxes,
-  scroller,
-}: {
-  items: readonly MaterialLibraryItem[];
-  boxes: readonly Box[];
-  scroller: React.RefObject<HTMLElement | null>;
-}): () => void {
-  /** The first picture in view, where it lies, and how far the sheet is scrolled beyond that. */
-  const seen = useRef<{ key: string; top: number; beyond: number }>(undefined);
-  /** Where the sheet was scrolled last to keep it. The browser tells of that too, but the user has not moved. */
-  const keptAt = useRef<number>(undefined);
-  const remember = () => {
-    const top = scroller.current?.scrollTop ?? 0;
-    if (top > 0 && top === keptAt.current) return;
-    keptAt.current = undefined;
-    const index = boxesBetween(boxes, top, top).start;
-    const [item, box] = [items[index], boxes[index]];
-    // At the top the newest are to be seen.
-    seen.current =
-      item && box && top > 0 ? { key: materialItemKey(item), top: box.top, beyond: top - box.top } : undefined;
-  };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another layout can move anything.
-  useLayoutEffect(() => {
-    const { current: before } = seen;
-    const box = before && boxes[items.findIndex((item) => materialItemKey(item) === before.key)];
-    // Scrolling that is under way would end here.
-    if (!box || box.top === before.top) return;
-    before.top = box.top;
-    scroller.current!.scrollTop = box.top + before.beyond;
-    keptAt.current = scroller.current!.scrollTop;
-  }, [boxes]);
-  return remember;
-}
-
-/** Where the keys are on the sheet: one place, from which the arrow keys go on. */
-function useKeysOnSheet({
-  items,
-  scroller,
-}: {
-  items: readonly MaterialLibraryItem[];
-  scroller: React.RefObject<HTMLElement | null>;
-}) {
-  const [place, setPlace] = useState(0);
-  const [isThere, setThere] = useState(false);
-  const cardAt = (index: number) =>
-    scroller.current?.querySelector<HTMLElement>(`[data-index="${index}"] .material__open`);
-
-  const wanted = useRef<number>(undefined);
-  useEffect(() => {
-    if (wanted.current !== place) return;
-    wanted.current = undefined;
-    cardAt(place)?.focus();
-  });
-  // A material that was removed takes the focus with it.
-  const count = useRef(items.length);
-  useEffect(() => {
-    const isShorter = items.length < count.current;
-    count.current = items.length;
-    if (isThere && isShorter) claimFocus(() => cardAt(Math.min(place, items.length - 1)));
-  });
-  return {
-    place,
-    isThere,
-    goTo(index: number) {
-      wanted.current = index;
-      setPlace(index);
-      setThere(true);
-    },
-    arrive({ target }: React.FocusEvent) {
-      setPlace(Number(target.closest<HTMLElement>('.material')?.dataset.index ?? 0));
-      setThere(true);
-    },
-    leave({ relatedTarget }: React.FocusEvent) {
-      // Without a next one the focus is lost, as that of a material which is removed.
-      if (relatedTarget && !scroller.current?.contains(relatedTarget)) setThere(false);
-    },
-  };
-}
-
 /** Files without a picture stand as squares. */
 function ratioOf({ width, height }: MaterialLibraryItem): number {
   return width && height ? Math.min(widest, Math.max(narrowest, width / height)) : 1;
 }
 
-function useInnerSize(element: React.RefObject<HTMLElement | null>): { width: number; height: number } {
+function useInnerSize(element: RefObject<HTMLElement | null>): { width: number; height: number } {
   const [size, setSize] = useState(firstSize);
   useLayoutEffect(() => {
     const { current } = element;
