@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { list, text } from '../../shared/contracts/value-tests.js';
 
 /** The part of a paid call that its approval must cover to the letter. */
 export interface AmbrelCliApprovalEffect {
@@ -43,5 +44,4 @@ export function assertAmbrelCliApproval(approvedInput: unknown, effect: AmbrelCl
   }
 }
 
-const isTextList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+const isTextList = list(text());

@@ -90,9 +90,7 @@ export function paidInput(
   return normalizeAmbrelCliExecuteInput({
     ...input,
     mode: 'execute',
-    cwdId: 'session',
     description: cutText(input.description, maxDescriptionLength),
-    timeoutMs: 20 * 60 * 1_000,
   });
 }
 

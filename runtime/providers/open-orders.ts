@@ -1,6 +1,7 @@
 import { cutText } from '../../platform/file-names.js';
 import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { OpenOrder } from '../../shared/contracts/application.js';
+import { list, text } from '../../shared/contracts/value-tests.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { ProviderExecution } from './provider-execution.js';
 import type { LeftOrder, ProviderExecutionJournal } from './provider-execution-journal.js';
@@ -64,5 +65,4 @@ export function refusalsOf(
   return [...new Set(reasons)];
 }
 
-const isTexts = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((entry) => typeof entry === 'string');
+const isTexts = list(text());

@@ -5,6 +5,7 @@ import { basename, join } from 'node:path';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { rename } from '../../platform/rename.js';
+import { list, text } from '../../shared/contracts/value-tests.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { BundledNodeComponentRunner } from '../infrastructure/process/bundled-node-component-runner.js';
@@ -121,14 +122,13 @@ async function runChecker({ artifactRoot, nodeComponents, signal }: SkillIntake,
 function readReport(report: unknown): SkillIntakeCheck {
   const { verdict, skill, directory, blockers, warnings, note } = isRecord(report) ? report : {};
   if ((verdict === 'Mechanical pass' || verdict === 'Revise') && isTexts(blockers) && isTexts(warnings)) {
-    const text = (value: unknown) => (typeof value === 'string' ? value : '');
-    return { verdict, skill: text(skill) || null, directory: text(directory), blockers, warnings, note: text(note) };
+    const said = (value: unknown) => (typeof value === 'string' ? value : '');
+    return { verdict, skill: said(skill) || null, directory: said(directory), blockers, warnings, note: said(note) };
   }
   throw new Error('Skill Host inspection returned an invalid result');
 }
 
-const isTexts = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((each) => typeof each === 'string');
+const isTexts = list(text());
 
 /** Checkers of earlier packages do not see a description that begins on the next line. */
 function hasDescription(markdown: string): boolean {

@@ -1,3 +1,4 @@
+import { usualExecuteTimeoutMs } from '../ambrel-cli/ambrel-cli-approval.js';
 import { refuseAssetsInPrompt } from '../ambrel-cli/ambrel-cli-arguments.js';
 import { ambrelCliLimits } from '../ambrel-cli/ambrel-cli-limits.js';
 import { canonicalToolJson } from '../kernel/tool-json.js';
@@ -59,7 +60,6 @@ export type AmbrelCliExecuteOutput = {
   projectFiles: { cwdId: string; projectRelativePath: string }[];
 };
 
-const usualTimeoutMs = 20 * 60 * 1_000;
 const inputFields = [
   'mode',
   'args',
@@ -120,7 +120,7 @@ export function normalizeAmbrelCliExecuteInput(value: unknown): AmbrelCliExecute
       ? member('assetVersionIds', texts(maxManagedAssets, 240))
       : [],
     sourceNodeIds: Object.hasOwn(input, 'sourceNodeIds') ? member('sourceNodeIds', texts(100, 240)) : [],
-    timeoutMs: Object.hasOwn(input, 'timeoutMs') ? member('timeoutMs', duration(maxTimeoutMs)) : usualTimeoutMs,
+    timeoutMs: Object.hasOwn(input, 'timeoutMs') ? member('timeoutMs', duration(maxTimeoutMs)) : usualExecuteTimeoutMs,
     ...(Object.hasOwn(input, 'fallback') && { fallback: normalizeFallback(input.fallback) }),
     ...optional('title', 160),
     ...optional('description', 1_200),

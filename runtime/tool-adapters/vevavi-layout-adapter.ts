@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { oneOf } from '../../shared/contracts/value-tests.js';
+import { list, oneOf, text } from '../../shared/contracts/value-tests.js';
 import {
   type ConversationCopy,
   defaultPersistedConversationCopy,
@@ -53,9 +53,7 @@ function isNodeIds(value: unknown): value is string[] {
   return isTexts(value) && value.length <= mostNodeIds && value.every((id) => id.trim() !== '');
 }
 
-function isTexts(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every((text) => typeof text === 'string');
-}
+const isTexts = list(text());
 
 function normalizeLayoutOutput(value: unknown): VevaviLayoutOutcome {
   const { bounds, direction, movedNodeIds, selectedNodeIds, componentCount } = objectInput(value, `${label} output`);
