@@ -246,11 +246,11 @@ function adviseOn(missing, needed) {
 async function installEverything(packages, libraries) {
   console.log(`Installing ${packages.join(', ')} with all that they need (a few minutes on a bare system) …`);
   const nodeLibrary = installNodeLibrary();
-  const programs = nodeLibrary.then(() => installDebianPackages(packages));
+  const installation = nodeLibrary.then(() => installDebianPackages(packages));
   const failure = libraries.isInstalled ? undefined : await installLibraries();
   await nodeLibrary;
   if (!failure) await buildAhead();
-  await programs;
+  await installation;
   return failure;
 }
 

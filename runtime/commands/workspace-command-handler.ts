@@ -175,9 +175,8 @@ function libraryActions({ services }: WorkspaceCommandDependencies) {
         for (const asset of assets) kept.push(await services.managedAssetImports.copy(asset));
         return add(kept);
       }
-      // One for the card and one that is kept as its first version.
-      const copies = { files: assets.map(({ localPath }) => localPath), copiesOfEach: 2, projectRoot: folder.path };
-      return withCopiesAhead(copies, () => add(assets));
+      const files = assets.map(({ localPath }) => localPath);
+      return withCopiesAhead({ files, projectRoot: folder.path }, () => add(assets));
     },
   } satisfies CommandActions;
 }

@@ -2,7 +2,6 @@ import type { AssetAccessDescriptor } from './assets.js';
 import type { draftApiTool, draftImageTransform, generationSpec, VevaviNodeData } from './card-data.js';
 import type { Point, Rectangle, Size } from './foundation.js';
 import type { isImageGenerationBrief } from './image-generation-brief.js';
-import type { RuntimeCommandOf } from './runtime-commands.js';
 import type { ValueOf } from './value-tests.js';
 
 export type { VevaviNodeData, VevaviNodeDraft } from './card-data.js';
@@ -10,8 +9,6 @@ export type ImageGenerationBrief = ValueOf<typeof isImageGenerationBrief>;
 export type VevaviNodeGenerationSpec = ValueOf<typeof generationSpec>;
 export type DraftImageTransform = ValueOf<typeof draftImageTransform>;
 export type DraftApiTool = ValueOf<typeof draftApiTool>;
-/** What a page says of a new card. */
-export type NodeCreate = Omit<RuntimeCommandOf<'vevavi.node.create'>, 'type' | 'sessionId'>;
 
 export type VevaviPastePlacement = { type: 'point'; point: Point } | { type: 'viewport'; visibleBounds: Rectangle };
 

@@ -30,7 +30,6 @@ export type CreativeNodeData = Record<string, unknown> &
     mergedSelection?: boolean;
     multiSelectionDragTarget?: boolean;
 
-    groupTitle?: string;
     groupPreviewNodes?: VevaviNode[];
     groupReferenceNodeCount?: number;
     renamingGroup?: boolean;

@@ -16,7 +16,6 @@ export function NodeHandles({
   inputActive = false,
   suppressed = false,
   outputLabel,
-  outputConnectable = true,
   onOutputClick,
 }: {
   selected: boolean;
@@ -28,7 +27,6 @@ export function NodeHandles({
   /** The card is one of several selected ones, which share a handle of their own. */
   suppressed?: boolean;
   outputLabel?: string;
-  outputConnectable?: boolean;
   onOutputClick?(clientPoint: Point): void;
 }): ReactNode {
   const { t } = useLocale();
@@ -70,7 +68,7 @@ export function NodeHandles({
           id={vevaviHandleIds.output}
           position={Position.Right}
           className={`card-handle ${hidden}`}
-          isConnectable={outputConnectable && !suppressed}
+          isConnectable={!suppressed}
           role="img"
           aria-label={outputLabel ?? t(onOutputClick ? 'nodeType.createFromNode' : 'node.handle.output')}
           title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
