@@ -14,7 +14,10 @@ export interface ControlTarget {
 
 export const newControlSecret = () => randomBytes(24).toString('base64url');
 
-/** `POST /_control/<secret>/<operation>` takes a list of arguments; `GET /_control/addresses` tells another start what runs here. */
+/**
+ * `POST /_control/<secret>/<operation>` takes a list of arguments; `GET /_control/addresses` tells another start what
+ * runs here.
+ */
 export function controlListener(target: Promise<ControlTarget>): RequestListener {
   return (incoming, response) => {
     respond(incoming, target).then(

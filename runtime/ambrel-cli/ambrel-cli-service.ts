@@ -92,7 +92,10 @@ export interface AmbrelCliServiceDependencies {
 
 const usualInspectTimeoutMs = 30_000;
 
-/** Runs the Ambrel CLI in the sandbox, or kept to its files by Node.js. What its answer means for the user and the bill is the callers' to say. */
+/**
+ * Runs the Ambrel CLI in the sandbox, or kept to its files by Node.js. What its answer means for the user and the bill
+ * is the callers' to say.
+ */
 export class AmbrelCliService {
   readonly #deps: AmbrelCliServiceDependencies;
   readonly #nodeRuntime: string;

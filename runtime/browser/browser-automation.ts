@@ -41,8 +41,8 @@ interface Start {
 }
 
 /**
- * The browser of one agent session. It starts with the first action or just before, reaches the network only through a proxy of its own,
- * and after it was closed the next action starts a new one without any history.
+ * The browser of one agent session. It starts with the first action or just before, reaches the network only through a
+ * proxy of its own, and after it was closed the next action starts a new one without any history.
  */
 export class BrowserAutomationSession {
   readonly #options: BrowserSessionOptions;

@@ -45,7 +45,10 @@ export class OpenPages {
     return this.#context.newPage();
   }
 
-  /** Whatever the agent uses on a page may open another one, which comes to the front. Pages open them of their own accord, too. */
+  /**
+   * Whatever the agent uses on a page may open another one, which comes to the front. Pages open them of their own
+   * accord, too.
+   */
   expectPage(): void {
     this.#isPageExpected = true;
   }

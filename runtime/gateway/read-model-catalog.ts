@@ -25,7 +25,10 @@ type JsonRecord = Record<string, unknown>;
 
 const mostModalities = 8;
 
-/** Reads the gateway's answer. What a record lacks or has wrong gets a default; a model whose protocol we cannot speak is left out. */
+/**
+ * Reads the gateway's answer. What a record lacks or has wrong gets a default; a model whose protocol we cannot speak
+ * is left out.
+ */
 export function readModelCatalog(answer: unknown): ModelCatalog {
   const { data, models, vision_model } = recordOf(answer);
   const visionModel = textOf(vision_model);

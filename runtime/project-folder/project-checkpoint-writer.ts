@@ -77,7 +77,10 @@ function stampOf(path: string): string {
   return status ? [status.dev, status.ino, status.size, status.mtimeNs].join(':') : '';
 }
 
-/** Nothing when that fails, for whatever reason: the one that is then written from the start shows whether it lies in the data. */
+/**
+ * Nothing when that fails, for whatever reason: the one that is then written from the start shows whether it lies in
+ * the data.
+ */
 function tryToUpdate(
   previous: SpareCopy,
   input: ProjectCheckpointInput,

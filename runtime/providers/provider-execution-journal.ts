@@ -182,8 +182,8 @@ export class ProviderExecutionJournal {
   }
 
   /**
-   * Orders for this canvas, or for all of them, whose calls have ended without a result, the newest first: what was paid for and can still be
-   * had, and what nobody knows the fate of, until something else is ordered in its place.
+   * Orders for this canvas, or for all of them, whose calls have ended without a result, the newest first: what was paid
+   * for and can still be had, and what nobody knows the fate of, until something else is ordered in its place.
    */
   listLeftOrders(vevaviId?: string): LeftOrder[] {
     return preparedStatement<object, { id: string; vevaviId: string; targetNodeId: string | null }>(

@@ -26,7 +26,8 @@ export function chooseModel(
   const modelId = resolveTovinAgentModel(wish.modelId, credentials.tovinModel, models);
   if (!modelId || modelId.length > 200) throw new Error('Selected model is invalid');
   const storedLevel = stored.modelId === modelId ? stored.thinkingLevel : undefined;
-  // A level that the catalog has dropped since must not keep the conversation from going on. One that is asked for now is refused.
+  // A level that the catalog has dropped since must not keep the conversation from going on. One that is asked for now
+  // is refused.
   const isOffered = storedLevel && thinkingLevelsOf(modelId, models).includes(storedLevel);
   const { level } = tovinModelThinkingConfiguration(
     modelId,

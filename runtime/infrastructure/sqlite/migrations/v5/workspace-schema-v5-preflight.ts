@@ -18,8 +18,8 @@ export interface WorkspaceSchemaV5Preflight {
 }
 
 /**
- * Refuses a database that step 5 cannot take over, before anything is changed: one of an unknown schema. Steps 2 to 4 may still have to run: their
- * tables and columns need not be there.
+ * Refuses a database that step 5 cannot take over, before anything is changed: one of an unknown schema. Steps 2 to 4
+ * may still have to run: their tables and columns need not be there.
  */
 export function preflightWorkspaceSchemaV5(database: SQLiteConnection): WorkspaceSchemaV5Preflight {
   assertUntouchedSchema4(database);
