@@ -58,6 +58,7 @@ it.each([
   ['[error]\ncode: 50007', 'ambrel_request_failed'],
   ['[error]\ncode: 40025\nstatus: 401', 'ambrel_auth_required'],
   ['[error]\ncode: 40025\nstatus: 429', 'ambrel_invalid_input'],
+  ['[error]\ncode: UPLOAD_FAILED\nmessage: sea.png could not be uploaded: fetch failed', 'network_request_failed'],
   ['[error]\nmessage: without a code', undefined],
 ])('knows what is meant by %j', (output, code) => {
   expect(ambrelCliRuntimeErrorDetail(parseAmbrelCliOutput(output))?.code).toBe(code);

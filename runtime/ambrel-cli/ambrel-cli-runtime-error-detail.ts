@@ -52,6 +52,8 @@ const apiCodes: Readonly<Record<string, readonly string[]>> = {
     'INVALID_RESPONSE',
     'INTERNAL_ERROR',
   ],
+  // The program's own: a file did not get through. What the service refuses keeps the service's code.
+  network_request_failed: ['UPLOAD_FAILED'],
 };
 const applicationCodes = new Map(
   Object.entries(apiCodes).flatMap(([code, reported]) => reported.map((name) => [name, code] as const)),
