@@ -8,6 +8,7 @@ import { messageOf } from '../../shared/values/message-of.js';
 import type { HostRuntimes } from '../infrastructure/process/host-runtimes.js';
 import type { RuntimeBundleManifest } from '../infrastructure/process/runtime-bundle-manifest.js';
 import type {
+  SandboxCommandRequest,
   SandboxCommandResult,
   SandboxExecutionFailure,
   SandboxedCommandExecutionService,
@@ -124,7 +125,7 @@ export class ProjectShellService {
 
   /** Fails when the command may not run. One that runs and fails is an outcome. */
   async run(input: ProjectShellRunInput): Promise<ProjectShellOutcome> {
-    const { sessionId, access = 'read', signal, onOutput } = input;
+    const { sessionId, access = 'read' } = input;
     if (this.#active.has(sessionId)) throw new Error('A Shell command is already running in this Session');
     const command = validateProjectShellCommand(input.command);
     const elevation = this.#requireApproved(input, command);
@@ -133,7 +134,6 @@ export class ProjectShellService {
     const workspace = this.#locations.sessionWorkspace(sessionId);
     const cwd = location.kind === 'session' ? workspace : canonicalProjectRoot(location.displayPath);
     const folders = elevation ? makeFoldersForOnce(workspace) : keptFolders(workspace);
-    const { temporary, home } = folders;
 
     const { projectShellRuns, projectWorkspaceQueries, vevaviFileJournal } = this.#deps.services;
     const { id: projectId } = projectWorkspaceQueries.get(sessionId);
@@ -142,42 +142,15 @@ export class ProjectShellService {
     projectShellRuns.create({ id: runId, sessionId, projectId, command, cwdId, cwdLabel, access });
 
     const cancellation = new AbortController();
-    const cancel = () => cancellation.abort(signal?.reason);
-    signal?.addEventListener('abort', cancel, { once: true });
-    if (signal?.aborted) cancel();
     this.#active.set(sessionId, { runId, cancellation });
-    const timeoutMs = timeoutOf(input);
-    const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [] } = elevation ?? {};
-    const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
     const endWriting = access === 'write' ? vevaviFileJournal.beginCommand() : () => [];
     try {
       if (access === 'write') await this.#keepCards(sessionId);
-      const result = await this.#deps.commandExecution.run({
-        executable,
-        // Without `-f`, zsh begins with what an earlier command may have left in the home.
-        arguments: [...(executable.endsWith('/zsh') ? ['-f'] : []), '-o', 'pipefail', '-c', command],
-        cwd,
-        readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
-        writeRoots,
-        closedRoots: this.closedFolders({ ...location, displayPath: cwd }, writeRoots),
-        network: elevation?.localNetwork ? 'all' : 'public',
-        automationBundleIds,
-        runtimeBundles: this.#deps.runtimeBundles ?? [],
-        environment: {
-          ...shellEnvironment({ home, temporary }),
-          ...(elevation && onlyNamedModules),
-          AMBREL_PROJECT_ID: projectId,
-          AMBREL_SESSION_ID: sessionId,
-        },
-        timeoutMs,
-        maxOutputBytes: projectShellLimits.maxOutputBytes,
-        // Stopped while it writes, it would leave half a file.
-        keepsEndOfOutput: true,
-        signal: cancellation.signal,
-        ...(onOutput && { onOutput }),
-      });
+      const request = this.#requestOf(input, { command, executable, location, cwd, folders, elevation, projectId });
+      const signal = AbortSignal.any([cancellation.signal, ...(input.signal ? [input.signal] : [])]);
+      const result = await this.#deps.commandExecution.run({ ...request, signal });
       const movedResults = [...(result.movedResults ?? []), ...endWriting()];
-      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults }, timeoutMs));
+      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults }, request.timeoutMs));
       const { failure } = result;
       const record = projectShellRuns.list(sessionId, 50).find(({ id }) => id === runId);
       if (!record) throw new Error('Shell Run result was not persisted');
@@ -186,12 +159,45 @@ export class ProjectShellService {
       this.#finishAsFailed(runId, error);
       throw error;
     } finally {
-      signal?.removeEventListener('abort', cancel);
       folders.remove?.();
       this.#active.delete(sessionId);
       endWriting();
       if (access === 'write') this.readCanvasFolder(sessionId);
     }
+  }
+
+  /** What the command is run with, and all that it may see and write. */
+  #requestOf(
+    input: ProjectShellRunInput,
+    { command, executable, location, cwd, folders, elevation, projectId }: CommandPlace,
+  ): SandboxCommandRequest {
+    const { sessionId, access, onOutput } = input;
+    const { temporary, home } = folders;
+    const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [], localNetwork } = elevation ?? {};
+    const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
+    return {
+      executable,
+      // Without `-f`, zsh begins with what an earlier command may have left in the home.
+      arguments: [...(executable.endsWith('/zsh') ? ['-f'] : []), '-o', 'pipefail', '-c', command],
+      cwd,
+      readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
+      writeRoots,
+      closedRoots: this.closedFolders({ ...location, displayPath: cwd }, writeRoots),
+      network: localNetwork ? 'all' : 'public',
+      automationBundleIds,
+      runtimeBundles: this.#deps.runtimeBundles ?? [],
+      environment: {
+        ...shellEnvironment({ home, temporary }),
+        ...(elevation && onlyNamedModules),
+        AMBREL_PROJECT_ID: projectId,
+        AMBREL_SESSION_ID: sessionId,
+      },
+      timeoutMs: timeoutOf(input),
+      maxOutputBytes: projectShellLimits.maxOutputBytes,
+      // Stopped while it writes, it would leave half a file.
+      keepsEndOfOutput: true,
+      ...(onOutput && { onOutput }),
+    };
   }
 
   /** What was allowed must be what is about to run, to the letter. */
@@ -285,6 +291,17 @@ interface ShellFolders {
   home: string;
   temporary: string;
   remove?(): void;
+}
+
+/** A command that may run, and where. */
+interface CommandPlace {
+  command: string;
+  executable: string;
+  location: ProjectShellLocation;
+  cwd: string;
+  folders: ShellFolders;
+  elevation: ShellElevationRequest | undefined;
+  projectId: string;
 }
 
 const keptFolders = (workspace: string): ShellFolders => ({
