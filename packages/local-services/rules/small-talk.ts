@@ -41,7 +41,7 @@ export function offerFor(words: string, language: Language): string {
  */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
   const { say, ordinals, film } = language;
-  if (!answer.includes(say.whichOne) || helpFor(words, language) || film.shot.test(words)) return undefined;
+  if (!answer.includes(say.whichOne) || helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
   if (!goal)
