@@ -1,7 +1,7 @@
 import { directVideoModels } from '../../shared/generation/direct-video-models.js';
 import { generationModel } from '../../shared/generation/generation-interaction-fields.js';
 import { DomainError } from '../kernel/domain-error.js';
-import type { LeftOrder } from '../providers/provider-execution-journal.js';
+import type { LeftOrder } from '../providers/provider-execution-queries.js';
 import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,

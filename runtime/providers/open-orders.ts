@@ -4,7 +4,7 @@ import type { OpenOrder } from '../../shared/contracts/application.js';
 import { list, text } from '../../shared/contracts/value-tests.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { ProviderExecution } from './provider-execution.js';
-import type { LeftOrder, ProviderExecutionJournal } from './provider-execution-journal.js';
+import type { LeftOrder, ProviderExecutionQueries } from './provider-execution-queries.js';
 
 /** What pages hear of an order that has brought nothing yet. */
 export function openOrderOf({ execution, targetNodeId }: LeftOrder): OpenOrder {
@@ -16,7 +16,7 @@ export function openOrderOf({ execution, targetNodeId }: LeftOrder): OpenOrder {
 }
 
 /** What was paid for and can still be fetched, by canvas, in the words of the orders. */
-export function paidResults(executions: Pick<ProviderExecutionJournal, 'listLeftOrders'>): Map<string, string[]> {
+export function paidResults(executions: Pick<ProviderExecutionQueries, 'listLeftOrders'>): Map<string, string[]> {
   const results = new Map<string, string[]>();
   for (const { vevaviId, execution } of executions.listLeftOrders()) {
     if (execution.externalExecutionId) {
@@ -35,7 +35,7 @@ export function wishOf({ input, provider }: Pick<ProviderExecution, 'input' | 'p
 
 /** What an order with the same settings has taken last time. */
 export function lastPointsOf(
-  executions: Pick<ProviderExecutionJournal, 'listDelivered'>,
+  executions: Pick<ProviderExecutionQueries, 'listDelivered'>,
   args: readonly string[],
 ): number | undefined {
   const isMaterial = (arg = '') => arg.startsWith('{{asset:');
@@ -57,7 +57,7 @@ function splitArguments(args: unknown): { prompt?: string; settings: readonly st
 
 /** Why the orders of a run have failed, in the words of the service. */
 export function refusalsOf(
-  executions: Pick<ProviderExecutionJournal, 'list'>,
+  executions: Pick<ProviderExecutionQueries, 'list'>,
   { status, steps }: Pick<AgentRun, 'status' | 'steps'>,
 ): string[] {
   const results = status === 'failed' ? steps.flatMap(({ id }) => executions.list(id)) : [];

@@ -11,9 +11,16 @@ import {
   providerExecutionAction,
   providerIdempotencyKey,
   providerInputHash,
+  requireText,
   terminalPhases,
 } from './provider-execution.js';
-import { type ProviderExecutionRow, readProviderExecution } from './provider-execution-row.js';
+import {
+  explicitlyRecoverableAttentionCodes,
+  neverArrived,
+  openPhases,
+  ProviderExecutionQueries,
+  passedOn,
+} from './provider-execution-queries.js';
 import { orderAccountKeyPrefix, signedInAccountKey } from './signed-in-account.js';
 
 export interface PreparedExecutionInput {
@@ -47,14 +54,6 @@ export interface ProviderExecutionChanges {
   clearLease?: boolean;
 }
 
-/** One that has brought nothing yet, and that nobody works on any more. */
-export interface LeftOrder {
-  execution: ProviderExecution;
-  vevaviId: string;
-  /** The card that it is for, as long as it is on the canvas. Otherwise the result becomes a card of its own. */
-  targetNodeId?: string;
-}
-
 export interface InterruptedExecutions {
   submissionUnknownIds: string[];
   releasedLeaseCount: number;
@@ -73,49 +72,19 @@ const neededColumns = [
   'fallback_json',
   'error_fingerprint',
 ];
-/** Codes after which the result may still be there, and asking for it costs nothing. */
-const explicitlyRecoverableAttentionCodes: ReadonlySet<string | undefined> = new Set([
-  'artifact_delivery_failed',
-  'artifact_staging_failed',
-  'damaged_record',
-  'execution_identity_mismatch',
-  'execution_not_found',
-  'missing_media',
-  'polling_incomplete',
-  'provider_query_failed',
-]);
-/** The code of an order of which the provider has said that it never came. */
-const neverArrived = 'submission_not_received';
-/** Stands in the key of an order whose own key another one has taken. */
-const passedOn = '.';
-/** The open phases by name, so that the index finds the few that are open among thousands that are settled. */
-const openPhases = Object.keys(allowedTransitions)
-  .filter((phase) => !terminalPhases.has(phase as ProviderExecutionPhase))
-  .map((phase) => `'${phase}'`)
-  .join(', ');
 const noError = { errorCode: undefined, errorMessage: undefined };
-
-/** Every conversation of the canvas to which this one belongs, and the one itself. */
-const ofItsCanvas = `(session_id = @sessionId OR session_id IN (
-  SELECT id FROM sessions WHERE vevavi_id = (SELECT vevavi_id FROM sessions WHERE id = @sessionId)
-))`;
-const accountOfOrder = `(SELECT value FROM metadata WHERE key = '${orderAccountKeyPrefix}' || provider_executions.id)`;
-/** What another account has paid for is not to be had now. */
-const ofAccount = `coalesce(${accountOfOrder} = (SELECT value FROM metadata WHERE key = '${signedInAccountKey}'), TRUE)`;
-/** Ordered at a card, whose id says enough, or on the canvas. */
-const ofCardAndAccount = `target_node_id IS @targetNodeId AND (@targetNodeId IS NOT NULL OR ${ofItsCanvas})
-  AND ${ofAccount}`;
 
 /**
  * Remembers each order of paid work from before it is sent until its result is delivered, so that a crash neither loses nor
  * repeats one. An executor claims a lease first; every move needs that lease and the phase that the executor has read.
  */
-export class ProviderExecutionJournal {
+export class ProviderExecutionJournal extends ProviderExecutionQueries {
   readonly #database: SQLiteConnection;
   readonly #clock: () => string;
   readonly #createId: () => string;
 
   constructor(deps: { database: SQLiteConnection; now?: () => string; idFactory?: () => string }) {
+    super(deps.database);
     this.#database = deps.database;
     this.#clock = deps.now ?? (() => new Date().toISOString());
     this.#createId = deps.idFactory ?? randomUUID;
@@ -124,111 +93,6 @@ export class ProviderExecutionJournal {
     if (missing.length > 0) {
       throw new Error(`Provider Execution requires completed Workspace Schema V5 migrations: ${missing.join(', ')}`);
     }
-  }
-
-  get(id: string): ProviderExecution | undefined {
-    return this.#read('id = @id', { id })[0];
-  }
-
-  requireRecord(id: string): ProviderExecution {
-    const record = this.get(id);
-    if (!record) throw new Error('Provider execution does not exist');
-    return record;
-  }
-
-  getByStepAttempt(agentToolCallId: string, attempt: number): ProviderExecution | undefined {
-    return this.#read('agent_tool_call_id = @agentToolCallId AND attempt = @attempt', { agentToolCallId, attempt })[0];
-  }
-
-  /** Lists the executions of a tool call by attempt, or all of them, the oldest first. */
-  list(agentToolCallId?: string): ProviderExecution[] {
-    if (agentToolCallId) {
-      return this.#read('agent_tool_call_id = @agentToolCallId ORDER BY attempt', { agentToolCallId });
-    }
-    return this.#read('1 ORDER BY created_at, rowid');
-  }
-
-  /** Lists executions with something left to do, or whose tool call has not heard of the end yet. */
-  listUnsettled(): ProviderExecution[] {
-    return this.#read(
-      // Found by the few open calls (hence the plus): there may be thousands of settled executions.
-      `phase IN (${openPhases}) OR +phase = 'committed' AND agent_tool_call_id IN (
-         SELECT id FROM agent_tool_calls WHERE status IN ('queued', 'running', 'waiting_approval')
-       ) ORDER BY created_at, rowid`,
-    );
-  }
-
-  /** Lists executions, also those that another conversation of the same canvas has ordered. */
-  listByExternalExecution(sessionId: string, capability: string, externalExecutionId: string): ProviderExecution[] {
-    requireText(sessionId, 'sessionId');
-    requireText(capability, 'capability');
-    requireText(externalExecutionId, 'external executionId');
-    return this.#read(
-      `${ofItsCanvas} AND capability = @capability AND external_execution_id = @externalExecutionId
-       ORDER BY created_at, rowid`,
-      { sessionId, capability, externalExecutionId },
-    );
-  }
-
-  /**
-   * Orders for this card, or for none on this canvas, that were paid for and whose results can still be had, the newest
-   * first. Only the provider can end that, with an answer about the order itself; nobody else's silence or refusal does.
-   */
-  listUndelivered(sessionId: string, targetNodeId?: string): ProviderExecution[] {
-    return this.#read(
-      `phase IN (${openPhases}) AND ${ofCardAndAccount} AND external_execution_id IS NOT NULL ORDER BY rowid DESC`,
-      { sessionId, targetNodeId: targetNodeId ?? null },
-    ).filter(canBeHad);
-  }
-
-  /**
-   * Orders for this canvas, or for all of them, whose calls have ended without a result, the newest first: what was paid
-   * for and can still be had, and what nobody knows the fate of, until something else is ordered in its place.
-   */
-  listLeftOrders(vevaviId?: string): LeftOrder[] {
-    return preparedStatement<object, { id: string; vevaviId: string; targetNodeId: string | null }>(
-      this.#database,
-      `SELECT provider_executions.id, coalesce(card.vevavi_id, sessions.vevavi_id) AS vevaviId,
-         iif(card.trashed_at IS NULL, card.id, NULL) AS targetNodeId
-       FROM provider_executions
-       LEFT JOIN vevavi_nodes AS card ON card.id = target_node_id
-       LEFT JOIN sessions ON sessions.id = session_id
-       WHERE phase IN (${openPhases}) AND capability <> 'image.generate' AND lease_owner IS NULL
-         AND coalesce(card.vevavi_id, sessions.vevavi_id) = coalesce(@vevaviId, card.vevavi_id, sessions.vevavi_id)
-         AND ${ofAccount}
-         AND NOT EXISTS (
-           SELECT 1 FROM agent_tool_calls
-           WHERE id = agent_tool_call_id AND status IN ('queued', 'running', 'waiting_approval')
-         )
-         AND (external_execution_id IS NOT NULL OR phase = 'submission_unknown' AND NOT EXISTS (
-           SELECT 1 FROM provider_executions AS later
-           WHERE later.rowid > provider_executions.rowid AND later.target_node_id IS provider_executions.target_node_id
-             AND (later.target_node_id IS NOT NULL OR later.session_id = provider_executions.session_id)
-         ))
-       ORDER BY provider_executions.rowid DESC`,
-    )
-      .all({ vevaviId: vevaviId ?? null })
-      .map(({ id, targetNodeId, ...place }) => ({
-        execution: this.requireRecord(id),
-        ...place,
-        ...(targetNodeId !== null && { targetNodeId }),
-      }))
-      .filter(({ execution }) => canBeHad(execution));
-  }
-
-  /** Orders for this card, or for none on this canvas, that may still arrive at the provider, the newest first. */
-  listUnanswered(sessionId: string, targetNodeId?: string): ProviderExecution[] {
-    return this.#read(
-      `(phase = 'submission_unknown' OR phase = 'failed' AND error_code = '${neverArrived}') AND lease_owner IS NULL
-       AND instr(idempotency_key, '${passedOn}') = 0 AND ${ofCardAndAccount} ORDER BY rowid DESC`,
-      { sessionId, targetNodeId: targetNodeId ?? null },
-    );
-  }
-
-  /** The latest orders that were delivered, the newest first. */
-  listDelivered(): ProviderExecution[] {
-    // The index on the phase would bring all of them, to be sorted here (hence the plus).
-    return this.#read("+phase = 'committed' ORDER BY rowid DESC LIMIT 50");
   }
 
   nextAction(id: string): ProviderExecutionAction {
@@ -582,11 +446,6 @@ export class ProviderExecutionJournal {
     return idempotencyKey;
   }
 
-  #read(condition: string, values: object = {}): ProviderExecution[] {
-    const sql = `SELECT *, ${accountOfOrder} AS account_id FROM provider_executions WHERE ${condition}`;
-    return preparedStatement<object, ProviderExecutionRow>(this.#database, sql).all(values).map(readProviderExecution);
-  }
-
   /** Whether a row was changed. */
   #change(assignments: string, values: object): boolean {
     return preparedStatement(this.#database, `UPDATE provider_executions SET ${assignments}`).run(values).changes > 0;
@@ -612,10 +471,6 @@ export class ProviderExecutionJournal {
   }
 }
 
-/** Nobody works on the others any more, as after too many interruptions: their card would be taken. */
-const canBeHad = ({ phase, errorCode }: ProviderExecution): boolean =>
-  phase !== 'needs_attention' || explicitlyRecoverableAttentionCodes.has(errorCode);
-
 /** An attempt stands for one order for good: with another input it would be another one. */
 function sameIntent(
   record: ProviderExecution,
@@ -632,8 +487,4 @@ function sameIntent(
   throw new Error(
     `Agent Tool Call ${agentToolCallId} attempt ${attempt} is already bound to a different Provider intent`,
   );
-}
-
-function requireText(value: string, label: string): void {
-  if (!value.trim()) throw new Error(`${label} must not be empty`);
 }

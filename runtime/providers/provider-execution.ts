@@ -98,3 +98,7 @@ export function checkAttempt(attempt: number): void {
   if (Number.isInteger(attempt) && attempt >= 1) return;
   throw new Error('Provider execution attempt must be a positive integer');
 }
+
+export function requireText(value: string, label: string): void {
+  if (!value.trim()) throw new Error(`${label} must not be empty`);
+}
