@@ -498,6 +498,33 @@ describe('in a conversation', () => {
     );
   });
 
+  it.each([
+    [['画一只猫', '画一条船'], '把第一张图换成夜晚', 'qwen-image-edit', '把第一张图换成夜晚', ['n1']],
+    [['画一只猫', '画一条船'], '再来一张但更暖', 'qwen-image-edit', '再来一张但更暖', ['n2']],
+    [['画一只猫', '画一条船'], '再来一张', 'z-image', '船', undefined],
+    [['画一只猫', '画一条船'], '整个视频出来', 'grok-imagine-video', '船', ['n2']],
+    [['Draw a cat', 'Draw a boat'], 'Turn the first picture into night', 'qwen-image-edit', undefined, ['n1']],
+    [['Zeichne eine Katze', 'Zeichne ein Boot'], 'Mach das erste Bild blau', 'qwen-image-edit', undefined, ['n1']],
+  ])('after %j, “%s” pays for what was meant', (talk, wish, model, prompt, sources) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    for (const words of [...talk, wish]) canvas.say(words);
+    expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining([model, prompt ?? wish]) });
+    expect(promptOf(canvas)?.sourceNodeIds).toEqual(sources);
+  });
+
+  it.each(['把第五张图换成夜晚', '下载图片', '把图片抠出来', '把图片分组', '把图片名字改成“封面”', '撤消', '嗯嗯'])(
+    'pays for nothing: %s',
+    (words) => {
+      const canvas = new PracticeCanvas();
+      canvas.answer = { executionMode: 'automatic', values: {} };
+      canvas.say('画一只猫');
+      canvas.calls.length = 0;
+      expect(canvas.say(words)).not.toContain('你想要哪一个');
+      expect(canvas.calls).toEqual([]);
+    },
+  );
+
   it('knows what “it” is, and which picture is meant', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
@@ -559,6 +586,9 @@ describe('in a conversation', () => {
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.answers.set('ambrel_cli', 'Ambrel API request failed (code=INSUFFICIENT_QUOTA, status=402)');
     expect(canvas.say('Draw a bell')).toMatch(/^You have too few points left/);
+    const refusal = 'Ambrel API request failed (code=X, status=400, retryable=false): Not this. (ambrel_invalid_input)';
+    canvas.answers.set('ambrel_cli', refusal);
+    expect(canvas.say('画一只铃铛')).toBe('没有成功：Not this.');
   });
 
   it('says where music can be had', () => {

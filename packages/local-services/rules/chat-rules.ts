@@ -89,10 +89,14 @@ function lacksSubject([wish, ...others]: readonly Wish[], task: Task): boolean {
   return !isGiven && topicOf(task, wish.goal) === undefined;
 }
 
+/** What surrounds the words of the service that makes pictures and films. */
+const technical = /^Ambrel API request failed \([^)]*\): | \(ambrel_\w+\)$/g;
+
 function failureOf(reason: string, { say }: Task['language']): string {
   if (/declined/i.test(reason)) return say.declined;
   if (reason.includes('INSUFFICIENT_QUOTA')) return say.noPoints;
-  return reason.includes('#ambrel-settings-music-package') ? say.noMusic : say.failed(reason);
+  if (reason.includes('RATE_LIMITED')) return say.tooBusy;
+  return reason.includes('#ambrel-settings-music-package') ? say.noMusic : say.failed(reason.replace(technical, ''));
 }
 
 /** Goes on with the first wish that is still open. Which calls belong to one shows where the rules find it done. */

@@ -4,7 +4,7 @@ import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { findShot, readShot, replaceShot } from './film-shots.js';
 import { goalIn, secondsIn } from './goal.js';
-import { numberOf } from './numbers.js';
+import { numberOf, ordinalOf } from './numbers.js';
 import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -93,11 +93,22 @@ function isAboutPage({ canvas: { selection, target }, history }: Task): boolean 
   return made.findLast((name) => name === tools.publish || name === tools.generate) === tools.publish;
 }
 
-/** The selected pictures, or else the last one that was made in this conversation. */
+/** The selected pictures, or else the last one that was made in this conversation. Where the words count them, one of these. */
 function sourcesOf(task: Task, goal: keyof typeof media): CardInput[] {
   const selected = task.canvas.selection.filter(({ pictures }) => pictures.length > 0);
-  const made = () => picturesMade(task, (model) => model !== media.clip.model).slice(-1);
-  return (selected.length > 0 ? selected : made()).slice(0, media[goal].mostPictures);
+  const made = () => picturesMade(task, (model) => model !== media.clip.model);
+  const number = pictureNumberIn(wishOf(task, goal), task.language);
+  if (number) return (selected.length > 1 ? selected : made()).slice(number - 1, number);
+  return (selected.length > 0 ? selected : made().slice(-1)).slice(0, media[goal].mostPictures);
+}
+
+/** Which one they mean: "the third picture", "第三张". */
+function pictureNumberIn(words: string, { wishes }: Task['language']): number | undefined {
+  const [, chinese, japanese] =
+    /第([\d一二三四五六七八九十]+)[张幅]|([\d一二三四五六七八九十]+)(?:枚目|番目)/.exec(words) ?? [];
+  const pairs = [...words.matchAll(/(\p{L}+) (?=(\p{L}+))/gu)];
+  const ordinal = pairs.find(([, word, thing = '']) => ordinalOf(word) && wishes.picture.test(thing))?.[1];
+  return numberOf(chinese ?? japanese) ?? ordinalOf(ordinal);
 }
 
 function wishOf({ events, language }: Task, goal: keyof typeof media): string {

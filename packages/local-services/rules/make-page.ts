@@ -38,7 +38,7 @@ export function makePage(task: Task): ChatPart[] {
   const file = `outputs/${title.replace(/[^\p{L}\p{N} -]/gu, '').trim() || 'page'}.html`;
   if (resultsOf(task, tools.publish).length > 0) return [{ text: say.placed(title) }];
   if (resultsOf(task, 'bash').length === 0) {
-    const command = `mkdir -p outputs && {\n${pageOf(title, content).join('\n')}\n} > ${quoted(file)}`;
+    const command = `mkdir -p outputs && {\n${pageOf(title, content, language.code).join('\n')}\n} > ${quoted(file)}`;
     return callTool(task, 'bash', { command }) ?? otherwise;
   }
   return callTool(task, tools.publish, { projectRelativePath: file, title }) ?? otherwise;
@@ -61,8 +61,14 @@ function contentOf(cards: Record<string, unknown>[], selection: readonly CardInp
   return { pictures: pictures.slice(0, mostPictures), notes: notes.slice(0, mostNotes) };
 }
 
+/** "A page called “Spring tea”". */
+const named =
+  /(?:标题|题目|名字|タイトル|called|titled?|headline|heading|titel|titre|título)[^"“„«「《]{0,8}["“„«「《](?<name>[^"“”»」》]+)/i;
+
 function titleOf({ events, language, canvas, about }: Task, { notes }: PageContent): string {
   const [words = ''] = wordsIn(events);
+  const name = named.exec(words)?.groups?.name;
+  if (name) return name;
   const [only, ...others] = canvas.selection;
   // "A page about this lighthouse" is called like its card.
   const card = others.length === 0 ? only?.title.replace(fileEnding, '') : undefined;
@@ -87,9 +93,9 @@ img { display: block; width: 100%; border-radius: 6px; }
 figcaption { margin-top: 8px; font-size: 15px; opacity: 0.75; }`;
 
 /** The commands that print the page. A page loads nothing, so its pictures are within it. */
-const pageOf = (title: string, { pictures, notes }: PageContent): string[] => [
+const pageOf = (title: string, { pictures, notes }: PageContent, language: string): string[] => [
   printed(`<!doctype html>
-<html>
+<html lang="${language}">
 <head><meta charset="utf-8"><title>${escaped(title)}</title><style>${styles}</style></head>
 <body>
 <h1>${escaped(title)}</h1>

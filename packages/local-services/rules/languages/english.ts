@@ -44,7 +44,8 @@ export const english: Language = {
       /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
     thing:
       /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint)\b)[^?]+$/i,
-    pronoun: /^(?:it|one|this|that|them|these|those|him|her|(?:the|this|that) (?:picture|image|photo|drawing))$/i,
+    pronoun:
+      /^(?:it|one|this|that|them|these|those|him|her|(?:the|this|that) (?:\w+ )?(?:picture|image|photo|drawing))$/i,
     copies:
       /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions)\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
@@ -240,6 +241,8 @@ export const english: Language = {
     noMusic:
       'There is no music on this machine yet. Download it in the [music settings](#ambrel-settings-music-package), then ask me again.',
     noPoints: 'You have too few points left for this. The card waits on the canvas until there are more.',
+    tooBusy:
+      'The service is too busy at the moment, so nothing was made. The card waits on the canvas: press Generate there in a few minutes.',
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,

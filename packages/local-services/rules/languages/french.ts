@@ -214,6 +214,8 @@ export const french: Language = {
     noMusic:
       "Il n'y a pas encore de musique sur cette machine. Télécharge-la dans les [réglages de la musique](#ambrel-settings-music-package), puis redemande-moi.",
     noPoints: "Il te reste trop peu de points pour cela. La carte attend sur le canevas qu'il y en ait plus.",
+    tooBusy:
+      "Le service est trop occupé en ce moment, rien n'a été créé. La carte attend sur le canevas : réessaie dans quelques minutes.",
     newSkill: 'Nouveau skill',
     skillIdea: 'Que doit-il faire pour toi ? Une phrase suffit.',
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,

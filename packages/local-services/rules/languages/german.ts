@@ -211,6 +211,8 @@ export const german: Language = {
     noMusic:
       'Auf diesem Rechner ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag mich dann noch einmal.',
     noPoints: 'Dafür hast du zu wenige Punkte. Die Karte wartet auf der Leinwand, bis es mehr sind.',
+    tooBusy:
+      'Der Dienst ist gerade überlastet, darum ist nichts entstanden. Die Karte wartet auf der Leinwand: Versuch es in ein paar Minuten noch einmal.',
     newSkill: 'Neuer Skill',
     skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,

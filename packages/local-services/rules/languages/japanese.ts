@@ -189,6 +189,8 @@ export const japanese: Language = {
     noMusic:
       'このパソコンにはまだ音楽がありません。[音楽の設定](#ambrel-settings-music-package)でダウンロードしてから、もう一度どうぞ。',
     noPoints: 'ポイントが足りません。カードはキャンバスに残るので、ポイントが増えてから生成できます。',
+    tooBusy:
+      'サービスが混み合っているため、何も作られませんでした。カードはキャンバスに残っています。数分後にもう一度お試しください。',
     newSkill: '新しいスキル',
     skillIdea: '何をするスキルにしますか？一文で教えてください。',
     skillDone: (name) => `スキルができました。次のメッセージから使えます：/skill:${name}`,

@@ -138,6 +138,7 @@ export interface Language {
     /** Says that there is no music yet, with a link to the settings where it can be downloaded. */
     noMusic: string;
     noPoints: string;
+    tooBusy: string;
 
     newSkill: string;
     skillIdea: string;

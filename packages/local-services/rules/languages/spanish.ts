@@ -206,6 +206,8 @@ export const spanish: Language = {
     noMusic:
       'Todavía no hay música en este equipo. Descárgala en los [ajustes de música](#ambrel-settings-music-package) y pídemelo otra vez.',
     noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
+    tooBusy:
+      'El servicio está muy ocupado ahora, así que no se creó nada. La tarjeta espera en el lienzo: inténtalo de nuevo en unos minutos.',
     newSkill: 'Nuevo skill',
     skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
