@@ -95,7 +95,12 @@ export function AgentInteractionSelect(props: AgentInteractionSelectProps): Reac
               className={option === selected ? 'menu__item is-active' : 'menu__item'}
               onClick={() => choose(option.value)}
             >
-              <span className="cut">{interactionOptionLabel({ field, ...option, translate: t })}</span>
+              <span className="cut">
+                {/* An agent that names no model but by its id leaves the name to us. */}
+                {modelIcon && option.label === option.value
+                  ? modelName(option.value, option.label)
+                  : interactionOptionLabel({ field, ...option, translate: t })}
+              </span>
               {option === selected && <Icon name="check" className="picked" />}
             </button>
           ))}
