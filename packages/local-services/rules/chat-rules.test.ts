@@ -558,6 +558,7 @@ describe('in a conversation', () => {
       'eine Möwe, die ein Brötchen stiehlt',
       'Zeichne Einstellung 3',
     ],
+    ['Do a storyboard of a baker', 'Change shot 3: ', 'a gull that steals a roll', 'A picture of the third shot'],
     ['做一个关于面包师的分镜', '把第三个镜头换成', '一只偷面包的海鸥', '为第三个镜头画一张图'],
   ])('%s: draws a shot as it has been rewritten', (film, change, seen, wish) => {
     const canvas = new PracticeCanvas();
@@ -569,6 +570,35 @@ describe('in a conversation', () => {
     card.text = `2 × ${card.text}`; // by the user's own hand
     canvas.say(wish);
     expect(promptOf(canvas)).toMatchObject({ args: [expect.anything(), '--prompt', `2 × ${seen}`] });
+  });
+
+  it('finds the shots of an earlier conversation, and pays for none that is not there', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say('A storyboard about a baker');
+    canvas.turns.length = 0;
+    canvas.say('A picture of shot 3');
+    expect(promptOf(canvas)).toMatchObject({
+      args: [expect.anything(), '--prompt', 'Now we see a baker, whole and quiet.'],
+    });
+    canvas.turns.length = 0;
+    expect(canvas.say('A clip of shot 9')).toMatch(/^I find no shot 9 on this canvas/);
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(1);
+  });
+
+  it.each([
+    ['Same but at night', 'qwen-image-edit', 'Same but at night'],
+    ['a bit warmer, please', 'qwen-image-edit', 'a bit warmer, please'],
+    ['now as a poster', 'qwen-image-edit', 'now as a poster'],
+    ['Add a hat', 'qwen-image-edit', 'Add a hat'],
+    ['Make three variations', 'z-image', 'a teapot'],
+    ['Animate the picture', 'grok-imagine-video', 'a teapot'],
+  ])('“%s” is about the picture just made', (wish, model, prompt) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say('Draw a teapot');
+    canvas.say(wish);
+    expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining([model, '--prompt', prompt]) });
   });
 
   it('says how a page can be changed, in place of changing an earlier picture', () => {

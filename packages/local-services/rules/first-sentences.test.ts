@@ -146,6 +146,9 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
       'film: My son built a treehouse this summer',
     ],
     ['Make a film', /^What should the film be about/],
+    ['Can you storyboard this for me? A boy loses his kite.', 'film: A boy loses his kite'],
+    ['Retouch this photo', selectFirst],
+    ['Animate the picture', /^What should the film be about/],
     [
       'Storyboard for a 30 second commercial: an old lighthouse keeper trains a seagull to deliver letters',
       'film: An old lighthouse keeper trains a seagull to deliver letters',

@@ -238,6 +238,7 @@ export const chinese: Language = {
     mediaReady: '节点准备好了，想生成时点击节点上的“生成”。',
     mediaDone: { image: '图片已经放到画布上了。', video: '视频已经放到画布上了。' },
     selectPicture: '请先在画布上选中要修改的图片，再告诉我一次怎么改。',
+    noShot: (number) => `这个画布上没有镜头 ${number}。告诉我它要拍什么，或者先让我做一个分镜。`,
     keepsPage:
       '我只按几条简单的规则工作，不会修改网页。右键点击它，选择“在文件夹中显示”：改好文件，画布上马上就会更新。',
     placed: (title) => `《${title}》已经放到画布上了。`,

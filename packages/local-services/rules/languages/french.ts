@@ -12,7 +12,7 @@ export const french: Language = {
   wishes: {
     page: /(?:page|site) (?:web|internet)/i,
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
-    clip: /\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
+    clip: /\banime (?:l['’]|la |le |cette |ce |ma |mon )(?:image|photo|dessin|affiche|logo)|\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
     picture:
       /images?|photos?|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|sticker|fond d['’]écran|avatar|couverture|cartes? (?:d['’]anniversaire|de vœux|de visite|postale)/i,
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
@@ -43,7 +43,7 @@ export const french: Language = {
     thing:
       /^\W*(?:(?:fais|crée|génère|montre)(?:-moi)?\s+)*(?:une?|des|deux|trois|quatre|cinq|six|\d+) (?!.*(?<!\p{L})(?:je|tu|vous|nous|présentation|diapositives?|tableau|liste|application|jeu|programme|recette|e-?mail|lettre|rapport|plan|question|pause|conseil)(?!\p{L}))[^?]+$/iu,
     pronoun:
-      /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|(?:cette|l['’]|la) ?(?:image|photo))$/i,
+      /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
     howTo: /^\W*(?:comment|où) (?:\p{L}+(?:er|ir|re)\b|je|puis-je|est-ce|peut-on|on)/iu,
@@ -208,6 +208,8 @@ export const french: Language = {
     mediaReady: 'La carte est prête. Appuie sur « Generate » quand tu veux.',
     mediaDone: { image: 'Ton image est sur le canevas.', video: 'Ton clip est sur le canevas.' },
     selectPicture: "Sélectionne d'abord l'image sur le canevas, puis redis-moi ce qu'il faut changer.",
+    noShot: (number) =>
+      `Je ne trouve pas de plan ${number} sur ce canevas. Dis-moi ce qu’il montre, ou demande-moi d’abord un storyboard.`,
     keepsPage:
       'Je ne sais pas modifier une page, car seules quelques règles simples travaillent ici. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt sur le canevas.',
     placed: (title) => `« ${title} » est sur le canevas.`,

@@ -12,7 +12,7 @@ export const german: Language = {
   wishes: {
     page: /(?:web|internet)-?seite|website|homepage|landing ?page/i,
     film: /storyboard|drehbuch|\bplan\w*\b.*(?:film|video|clip|spot)/i,
-    clip: /film|video|clip|werbespot|trailer|animation|animier/i,
+    clip: /animier\w* (?:das|dieses|mein) (?:bild|foto|logo|plakat)|film|video|clip|werbespot|trailer|animation|animier/i,
     picture:
       /bild(?!schirm)|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
@@ -42,7 +42,7 @@ export const german: Language = {
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     thing:
       /^\W*(?:(?:bitte|mache?|erstelle?|zeige?|mir) )*(?:ein|eine|einen|zwei|drei|vier|fünf|sechs|\d+) (?!.*\b(?:ich|du|wir|präsentation|folien|tabelle|liste|app|spiel|programm|rezept|e-?mail|brief|aufsatz|bericht|plan|frage|pause|tipp)\b)[^?]+$/i,
-    pronoun: /^(?:es|ihn|sie|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
+    pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     copies:
       /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
@@ -205,6 +205,8 @@ export const german: Language = {
     mediaReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generate“, wann du willst.',
     mediaDone: { image: 'Dein Bild liegt auf der Leinwand.', video: 'Dein Clip liegt auf der Leinwand.' },
     selectPicture: 'Wähle zuerst das Bild auf der Leinwand aus, und sag mir dann noch einmal, was sich ändern soll.',
+    noShot: (number) =>
+      `Eine Einstellung ${number} finde ich auf dieser Leinwand nicht. Sag mir, was sie zeigt, oder bitte mich zuerst um ein Storyboard.`,
     keepsPage:
       'Seiten ändern kann ich nicht, weil hier nur ein paar einfache Regeln arbeiten. Klick sie mit der rechten Taste an und wähle „Reveal in folder“: Was du in ihrer Datei änderst, steht sofort auf der Leinwand.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,

@@ -183,6 +183,8 @@ export const japanese: Language = {
     mediaReady: 'カードの準備ができました。好きなときに「Generate」を押してください。',
     mediaDone: { image: '画像をキャンバスに置きました。', video: '動画をキャンバスに置きました。' },
     selectPicture: '先にキャンバスで変えたい画像を選んでから、もう一度教えてください。',
+    noShot: (number) =>
+      `このキャンバスにカット${number}は見つかりません。何を見せるか教えるか、先に絵コンテを頼んでください。`,
     keepsPage:
       '簡単なルールだけで動いているので、ページの変更はできません。右クリックして「Reveal in folder」を選び、ファイルを直すと、すぐにキャンバスに表示されます。',
     placed: (title) => `「${title}」をキャンバスに置きました。`,

@@ -132,6 +132,7 @@ export interface Language {
     mediaDone: Record<'image' | 'video', string>;
     /** Said when there is no picture to change. */
     selectPicture: string;
+    noShot(number: number): string;
     /** Says how else a page can be changed. */
     keepsPage: string;
     placed(title: string): string;

@@ -12,7 +12,7 @@ export const spanish: Language = {
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
-    clip: /película|cortometraje|\bun corto\b|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
+    clip: /\banima (?:la|el|esta|este|mi) (?:imagen|foto|dibujo|cartel|logo)|película|cortometraje|\bun corto\b|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
     picture:
       /imagen|imágenes|\bfotos?\b|ilustraci[oó]n|dibujos?\b|pintura|retrato|logo|icono|cartel|póster|volante|folleto|invitaci[oó]n|cómic|historieta|pegatina|sticker|fondo de pantalla|avatar|portada|tarjetas? (?:de cumpleaños|de felicitaci[oó]n|de visita|postal)/i,
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
@@ -41,7 +41,7 @@ export const spanish: Language = {
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
     thing:
       /^\W*(?:(?:haz|hazme|crea|genera|muestra) )*(?:un|una|unos|unas|dos|tres|cuatro|cinco|seis|\d+) (?!.*(?<!\p{L})(?:yo|tú|presentaci[oó]n|diapositivas?|tabla|lista|aplicaci[oó]n|juego|programa|receta|correo|carta|informe|plan|pregunta|pausa|consejo)(?!\p{L}))[^?]+$/iu,
-    pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
+    pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
     howTo: /^\W*(?:cómo|dónde) (?:puedo|se|hago|\p{L}+o\b)/iu,
@@ -200,6 +200,8 @@ export const spanish: Language = {
     mediaReady: 'La tarjeta está lista. Pulsa «Generate» cuando quieras.',
     mediaDone: { image: 'Tu imagen está en el lienzo.', video: 'Tu clip está en el lienzo.' },
     selectPicture: 'Selecciona primero la imagen en el lienzo y dime otra vez qué hay que cambiar.',
+    noShot: (number) =>
+      `No encuentro ningún plano ${number} en este lienzo. Dime qué muestra, o pídeme primero un storyboard.`,
     keepsPage:
       'No sé cambiar páginas, porque aquí solo trabajan unas reglas sencillas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida en el lienzo.',
     placed: (title) => `«${title}» está en el lienzo.`,
