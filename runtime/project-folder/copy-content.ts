@@ -13,43 +13,42 @@ import {
 import { copyFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
-import { passOnSha256 } from '../../platform/known-content.js';
+import { knownSha256, passOnSha256 } from '../../platform/known-content.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
 import { flush, flushFile, flushFileNow } from './flush-file.js';
 import { noteName } from './flush-names.js';
 import { placeFile } from './place-file.js';
-import { takeReadyCopy, takeReadyText } from './ready-copies.js';
+import { areCopiesReady, takeReadyCopy } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** Where the file system can, both files share their blocks until one is changed: then a copy takes no time. */
 const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
 
 /**
- * Makes a new file that survives a power cut. Whatever is known of the content is known of the copy, which nobody has to
- * read for it.
+ * Makes a new file that survives a power cut, and answers the state of it. Whatever is known of the content is known of the
+ * copy, which nobody has to read for it.
  */
-export function copyContent(source: string, target: string): void {
-  if (placeReadyCopy(source, target)) return;
+export function copyContent(source: string, target: string): BigIntStats {
   const before = statSync(source, { bigint: true });
+  const sha256 = areCopiesReady() ? knownSha256(before) : undefined;
+  const ready = sha256 === undefined ? undefined : takeReadyCopy(sha256, target);
+  if (ready) return ready;
   copyFileSync(source, target, mode);
   openToReadersOfFolder(before, target);
   flushFileNow(target);
   noteName(target);
-  passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
+  const copy = statSync(target, { bigint: true });
+  passOnIdentity(before, statSync(source, { bigint: true }), copy);
+  return copy;
 }
 
-/** The whole file is there at once, but only if a copy was made ahead. */
-export function placeReadyCopy(source: string, target: string): boolean {
-  const before = statSync(source, { bigint: true });
-  if (!takeReadyCopy(before, target)) return false;
-  passOnSha256(before, statSync(target, { bigint: true }));
-  return true;
-}
-
-/** Makes a new file that survives a power cut. */
-export function writeFlushedText(target: string, text: string): void {
-  if (takeReadyText(text, target)) return;
+/** Makes a new file that survives a power cut, and answers the state of it. */
+export function writeFlushedText(target: string, text: string): BigIntStats {
+  const ready = areCopiesReady() ? takeReadyCopy(sha256Hex(text), target) : undefined;
+  if (ready) return ready;
   writeFileSync(target, text, { flag: 'wx', flush: true });
   noteName(target);
+  return statSync(target, { bigint: true });
 }
 
 /** Copies a file that may be large, on the threads that Node has for files. Whoever relies on the copy flushes it. */

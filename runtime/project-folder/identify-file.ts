@@ -77,8 +77,7 @@ async function hashOwnFile(filePath: string, byteSize: number): Promise<string> 
 const ownFileMessages = { notRegular: 'Copy is not a regular file', cutShort: 'Copy changed while it was read' };
 
 /** The identity of a file that this process has read or written before, unless it has changed since. */
-export function knownIdentity(filePath: string): FileContentIdentity | undefined {
-  const status = statSync(filePath, { bigint: true });
+export function knownIdentity(status: BigIntStats): FileContentIdentity | undefined {
   const contentHash = knownSha256(status);
   return contentHash === undefined ? undefined : { contentHash, byteSize: Number(status.size) };
 }

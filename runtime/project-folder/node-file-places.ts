@@ -62,11 +62,14 @@ export function managedRevisionPath(input: {
   nodeId: string;
   revisionId: string;
   fileName: string;
+  /** Given by who has looked at the way there. */
+  revisionsRoot?: string;
 }): string {
   const node = safePathComponent(input.nodeId, 'node');
   const revision = safePathComponent(input.revisionId, 'revision');
   const file = safeCopyName(input.fileName);
-  return resolveProjectPath(input.projectRoot, `${managedRevisionsFolder}/${node}/${revision}/${file}`);
+  const root = input.revisionsRoot ?? resolveProjectPath(input.projectRoot, managedRevisionsFolder);
+  return resolveProjectPath(root, `${node}/${revision}/${file}`);
 }
 
 /** The ending tells what a file holds, so the cut of a long name must not take it. */

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type BigIntStats, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { knownSha256, rememberOwnSha256 } from '../../platform/known-content.js';
+import { rememberOwnSha256 } from '../../platform/known-content.js';
 import { renameSync } from '../../platform/rename.js';
-import { sha256Hex } from '../../platform/sha256-hex.js';
 import { noteName } from './flush-names.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
@@ -33,33 +32,23 @@ export function offerCopy(sha256: string, copy: string): void {
   else ready.set(sha256, [copy]);
 }
 
-/** Gives a copy of the file its name, if one was made ahead. */
-export function takeReadyCopy(source: BigIntStats, target: string): boolean {
-  const sha256 = ready.size > 0 ? knownSha256(source) : undefined;
-  return sha256 !== undefined && take(sha256, target);
-}
+export const areCopiesReady = () => ready.size > 0;
 
-/** Takes a ready copy of a text. */
-export function takeReadyText(text: string, target: string): boolean {
-  if (ready.size === 0) return false;
-  const sha256 = sha256Hex(text);
-  if (!take(sha256, target)) return false;
-  rememberOwnSha256(statSync(target, { bigint: true }), sha256);
-  return true;
-}
-
-function take(sha256: string, target: string): boolean {
+/** Gives a copy with this content its name, if one was made ahead, and answers the state of it. */
+export function takeReadyCopy(sha256: string, target: string): BigIntStats | undefined {
   const copy = ready.get(sha256)?.pop();
-  if (copy === undefined || existsSync(target)) return false;
+  if (copy === undefined || existsSync(target)) return undefined;
   try {
     renameSync(copy, target);
-    noteName(target);
-    ownCopies.delete(copy);
-    return true;
   } catch {
     // Gone, or made for a project on another drive.
-    return false;
+    return undefined;
   }
+  noteName(target);
+  ownCopies.delete(copy);
+  const status = statSync(target, { bigint: true });
+  rememberOwnSha256(status, sha256);
+  return status;
 }
 
 /** Removes what nobody has taken. */

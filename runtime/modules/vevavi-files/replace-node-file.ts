@@ -4,8 +4,9 @@ import { basename, dirname, join } from 'node:path';
 import { cutToBytes } from '../../../platform/file-names.js';
 import { renameSync } from '../../../platform/rename.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
-import { copyContent, placeReadyCopy } from '../../project-folder/copy-content.js';
+import { copyContent } from '../../project-folder/copy-content.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
+import { takeReadyCopy } from '../../project-folder/ready-copies.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
@@ -24,6 +25,8 @@ export interface NodeFileReplacement {
   source: string;
   contentHash: string;
   revision: { id: string; isNew: boolean };
+  /** Whether the crash notes tell of it already. */
+  isNoted?: boolean;
   journal: VevaviFileJournalEntry[];
 }
 
@@ -34,21 +37,23 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
   const target = replacement.target ?? resolveVevaviPath(vevaviRoot, filePath);
   const earlier = node.filePath === undefined ? undefined : resolveVevaviPath(vevaviRoot, node.filePath);
   const backup = earlier && existsSync(earlier) ? backupOf(earlier) : undefined;
-  noteFileWrite(workspace, journal, {
-    nodeId: node.id,
-    revisionId: revision.id,
-    isNewRevision: revision.isNew,
-    path: filePath,
-    contentHash,
-    ...(backup && { replaced: { path: node.filePath!, backup: vevaviRelativePath(vevaviRoot, backup) } }),
-  });
+  if (!replacement.isNoted) {
+    noteFileWrite(workspace, journal, {
+      nodeId: node.id,
+      revisionId: revision.id,
+      isNewRevision: revision.isNew,
+      path: filePath,
+      contentHash,
+      ...(backup && { replaced: { path: node.filePath!, backup: vevaviRelativePath(vevaviRoot, backup) } }),
+    });
+  }
   if (earlier && backup) {
     renameSync(earlier, backup);
     journal.push({ target: earlier, backup, backupMtimeMs: statSync(backup).mtimeMs });
   }
   // The backup is kept only now, when nobody can save into it any more.
   keeper.preserveCurrentWorkspaceRevision(workspace, node, backup);
-  placeFile(source, target);
+  if (!takeReadyCopy(contentHash, target)) placeFile(source, target);
   if (!backup || target !== earlier) journal.push({ target });
   return statSync(target).mtimeMs;
 }
@@ -59,7 +64,6 @@ function backupOf(path: string): string {
 }
 
 function placeFile(source: string, target: string): void {
-  if (placeReadyCopy(source, target)) return;
   replaceFile(target, (temporaryPath) => {
     copyContent(source, temporaryPath);
     // The name was free before, but a large file takes a while.

@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { statSync } from 'node:fs';
+import { type BigIntStats, statSync } from 'node:fs';
 import { basename, dirname, relative, resolve } from 'node:path';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { makeFolder } from '../../project-folder/flush-names.js';
 import { knownIdentity } from '../../project-folder/identify-file.js';
-import { managedRevisionPath } from '../../project-folder/node-file-places.js';
-import { resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
+import { managedRevisionPath, managedRevisionsFolder } from '../../project-folder/node-file-places.js';
+import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { noteFileWrite } from './file-write-notes.js';
+import { noteFileWrites } from './file-write-notes.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { RevisionCopy } from './text-revisions-ahead.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
@@ -20,8 +20,8 @@ export interface NewNodeContent {
   node: VevaviDocumentNode;
   /** Where the content goes, in the folder of the canvas. */
   filePath: string;
-  /** Writes all of it into a new file. */
-  writeTo(path: string): void;
+  /** Writes all of it into a new file, and answers the state of that. */
+  writeTo(path: string): BigIntStats;
   /** The file that it is read from. Absent: a text of ours. */
   source?: string;
   expectedHash?: string;
@@ -44,11 +44,13 @@ export interface StoredNodeContent {
 export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeContent): StoredNodeContent {
   const { workspace, node, filePath, source, expectedHash, journal } = content;
   const { projectRoot, vevaviRoot } = workspace;
-  const target = resolveVevaviPath(vevaviRoot, filePath);
+  // A new name was found free a moment ago, so no link stands there.
+  const target = filePath === node.filePath ? resolveVevaviPath(vevaviRoot, filePath) : resolve(vevaviRoot, filePath);
   const isInPlace = source !== undefined && resolve(source) === target;
   // The time is taken before the file is read: the next scan notices whoever changes it meanwhile.
   const presentMtimeMs = isInPlace ? statSync(target).mtimeMs : undefined;
-  const { id, copy, ...identity } = content.ahead ?? copyForRevision(content);
+  const isNoted = !content.ahead && !isInPlace && node.filePath === undefined && expectedHash !== undefined;
+  const { id, copy, ...identity } = content.ahead ?? copyForRevision(content, isNoted ? expectedHash : undefined);
   const { contentHash } = identity;
   if (expectedHash && expectedHash !== contentHash) {
     throw new Error('Node file does not match the immutable Artifact content');
@@ -65,19 +67,31 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
       contentHash,
       journal,
       revision: { id, isNew: true },
+      isNoted,
     });
   const locator = withForwardSlashes(relative(resolve(projectRoot), copy));
   return { revision: { id, locator, ...identity }, copy, fileMtimeMs, file: target };
 }
 
-function copyForRevision({ workspace, node, filePath, writeTo, journal }: NewNodeContent): RevisionCopy {
+/** The folder of all copies. Each change has a workspace of its own, so the way there is looked at once for it. */
+const revisionsRoots = new WeakMap<VevaviWorkspace, string>();
+
+/** Notes the file of a new card as well if its hash is given: nothing gives way to that. */
+function copyForRevision(
+  { workspace, node, filePath, writeTo, journal }: NewNodeContent,
+  contentHash?: string,
+): RevisionCopy {
   const { projectRoot } = workspace;
   const id = randomUUID();
-  const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName: basename(filePath) });
-  noteFileWrite(workspace, journal, { nodeId: node.id, revisionId: id });
+  const revisionsRoot = revisionsRoots.get(workspace) ?? resolveProjectPath(projectRoot, managedRevisionsFolder);
+  revisionsRoots.set(workspace, revisionsRoot);
+  const fileName = basename(filePath);
+  const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName, revisionsRoot });
+  const note = { nodeId: node.id, revisionId: id };
+  const fileNotes = contentHash ? [{ ...note, isNewRevision: true, path: filePath, contentHash }] : [];
+  noteFileWrites(workspace, journal, [note, ...fileNotes]);
   journal.push({ target: copy });
   // Nobody looks for it before its revision is there, so it needs no other name meanwhile.
   makeFolder(dirname(copy));
-  writeTo(copy);
-  return { id, copy, ...(knownIdentity(copy) ?? fileContentIdentity(copy)) };
+  return { id, copy, ...(knownIdentity(writeTo(copy)) ?? fileContentIdentity(copy)) };
 }

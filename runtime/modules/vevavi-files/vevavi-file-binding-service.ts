@@ -82,7 +82,7 @@ export class VevaviFileBindingService {
     return this.#change(vevaviId, input, (journal) => {
       const node = input.node ?? this.#requireNode(vevaviId, nodeId);
       const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
-      const writeTo = (path: string) => void copyContent(source, path);
+      const writeTo = (path: string) => copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;
       const stored = storeNodeContent(keeper, {
         workspace,
