@@ -34,6 +34,7 @@ import type {
 } from './approval-runtime.js';
 import { writeOutcome } from './call-outcomes.js';
 import { checkInteractionResponse } from './interaction-response-checks.js';
+import { tellPages } from './tell-pages.js';
 
 export type * from './approval-runtime.js';
 
@@ -138,7 +139,7 @@ export class PiApprovalService implements ApprovalRuntime {
     this.#decided.set(approvalId, request);
     const continuedInProcess = this.#waiting.get(approvalId)?.answer.end({ decision, interactionResponse }) ?? false;
     if (approved) this.#reportPhase(request, sessionId, 'executing');
-    this.#tellPages(() => this.#dependencies.publishState(sessionId));
+    tellPages(() => this.#dependencies.publishState(sessionId));
     return {
       request,
       approved,
@@ -219,7 +220,7 @@ export class PiApprovalService implements ApprovalRuntime {
     }
     const answer = new ApprovalWait<Answer>(signal);
     this.#waiting.set(approvalId, { runId, answer });
-    this.#tellPages(() => this.#dependencies.publishState(sessionId));
+    tellPages(() => this.#dependencies.publishState(sessionId));
     return { agentToolCallId, answer: answer.ended.finally(() => this.#waiting.delete(approvalId)) };
   }
 
@@ -276,20 +277,11 @@ export class PiApprovalService implements ApprovalRuntime {
   #reportPhase(request: NewApprovalRequest, sessionId: string, phase: ApprovalPhase): void {
     const { services, onPhase } = this.#dependencies;
     const { id: approvalId, runId, toolCallId, toolName, input } = request;
-    this.#tellPages(() => {
+    tellPages(() => {
       const run = services.agentRunReads.get(runId);
       if (!run || !agentRunProjectsToConversation(run.vevaviNodeId)) return;
       onPhase?.({ approvalId, runId, sessionId, toolCallId, toolName, input, phase });
     });
-  }
-
-  /** A page that could not be told asks again; an answer that got lost would leave the run waiting for ever. */
-  #tellPages(tell: () => void): void {
-    try {
-      tell();
-    } catch (error) {
-      console.warn('[Agent Runtime] Pages could not be told of an approval', error);
-    }
   }
 }
 

@@ -2,6 +2,7 @@ import { DomainError } from '../../kernel/domain-error.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import type { Services } from '../../store/store-services.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
+import { tellPages } from '../approvals/tell-pages.js';
 import { composePromptForRun, saysAutomatic } from '../prompt/run-prompt.js';
 import {
   type GenerationExecutionPolicy,
@@ -17,7 +18,6 @@ import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory 
 import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
 import { ownWords, type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
 import { findFirstWords, findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
-import { tellPages } from './watch-pi-session.js';
 
 export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
 

@@ -2,6 +2,7 @@ import type { AgentSession } from '../../../packages/agent-loop/index.js';
 import type { AgentInput } from '../../modules/agent-execution/ports/agent-input-repository.js';
 import { parseAgentSessionTitleResponse } from '../../modules/conversation/agent-session-title.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
+import { tellPages } from '../approvals/tell-pages.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { type ActivePiRun, activePiRuns, activeRunBySession } from './active-pi-runs.js';
 import { ModelInvocationError } from './model-invocation-error.js';
@@ -10,7 +11,7 @@ import { cleanUpDetached, type PiSession, quarantinePiSession, releasePiSession 
 import { promptPiSession, resolvePiFinalResponse } from './pi-session-service.js';
 import { steeringBlock } from './run-instructions.js';
 import { settleOrAbort } from './settle-or-abort.js';
-import { tellPages, watchPiSession } from './watch-pi-session.js';
+import { watchPiSession } from './watch-pi-session.js';
 
 /** `cancelled`: whoever stopped the run knows why. Every other end is a failure. */
 export type PiRunOutcome = 'completed' | 'cancelled';

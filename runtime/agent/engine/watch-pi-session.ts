@@ -1,4 +1,5 @@
 import type { AgentSession, AgentSessionEvent } from '../../../packages/agent-loop/index.js';
+import { tellPages } from '../approvals/tell-pages.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { vevaviToolResultNodeIds, vevaviToolWorkNodeIds } from '../tools/vevavi-tool-node-association.js';
 import { LiveAgentActivity } from '../transcripts/live-agent-activity.js';
@@ -34,15 +35,6 @@ export function watchPiSession({ context, session, budget, nodeIds }: WatchedPiS
     unsubscribe();
     live.flush();
   };
-}
-
-/** The agent works on, whether or not pages can be told of it. */
-export function tellPages(tell: () => void): void {
-  try {
-    tell();
-  } catch (error) {
-    console.warn('[Agent Runtime] Pages could not be told what the agent does', error);
-  }
 }
 
 function nodeIdsOf(event: AgentSessionEvent, context: PiRunContext): string[] {

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../shared/values/message-of.js';
+import { tellPages } from '../approvals/tell-pages.js';
 import type { PiRunContext } from './pi-run-context.js';
-import { publishAgentState, type VevaviStep } from './vevavi-tool-steps.js';
+import type { VevaviStep } from './vevavi-tool-steps.js';
 
 /**
  * Delivers files that become cards, which takes more than one transaction. `settle` is called with what the model
@@ -29,6 +30,6 @@ export async function deliverOnce(
     console.error(`[Agent Runtime] ${step.toolName} has made its card, but its copy in the project is to come`, error);
     return placed;
   } finally {
-    publishAgentState(context);
+    tellPages(() => context.notifySnapshot());
   }
 }

@@ -2,6 +2,7 @@ import type { AgentToolResult } from '../../../packages/agent-loop/index.js';
 import type { ToolLoopCallDefinition } from '../../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
 import type { Services } from '../../store/store-services.js';
 import type { ModelToolInvocation } from '../../tool-runtime/bound-tool.js';
+import { tellPages } from '../approvals/tell-pages.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 
@@ -69,15 +70,6 @@ function actOnce(
     console.error(`[Agent Runtime] ${step.toolName} is done, but not everybody could be told`, error);
     output = stored.output;
   }
-  publishAgentState(context);
+  tellPages(() => context.notifySnapshot());
   return jsonResult(output);
-}
-
-/** Pages that could not be told ask again. What the agent has done stays done. */
-export function publishAgentState(context: Pick<PiRunContext, 'notifySnapshot'>): void {
-  try {
-    context.notifySnapshot();
-  } catch (error) {
-    console.error('[Agent Runtime] Pages could not be told what the agent has done', error);
-  }
 }

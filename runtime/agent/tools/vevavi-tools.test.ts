@@ -81,7 +81,7 @@ describe('a call', () => {
   });
 
   it('has worked once its change is committed, even when nobody could be told', async () => {
-    const reported = vi.spyOn(console, 'error').mockReturnValue();
+    const reported = vi.spyOn(console, 'warn').mockReturnValue();
     const { call, cards, context, services } = open();
     vi.spyOn(services.vevaviWorkspacePersistence, 'persist').mockImplementation(() => {
       throw new Error('The disk is full');
