@@ -3,7 +3,7 @@ import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { firstPlace, positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
+import { besideAll, positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import { connectToOperation, type OperationConnectionDeps } from './connect-to-operation.js';
 import type { SQLiteVevaviOperationRepository, VevaviOperationWork } from './sqlite-vevavi-operation-repository.js';
@@ -18,7 +18,7 @@ export interface VevaviOperationProjectionServiceDependencies extends OperationC
   createId: () => string;
 }
 
-const besideSources = 420;
+const operationDistance = 420;
 
 interface NewOperation {
   sourceNodeIds: readonly string[];
@@ -150,12 +150,8 @@ export class VevaviOperationProjectionService {
   #nextOperationPosition(vevaviId: string, sourceIds: readonly string[]): Point {
     const { documents } = this.#deps;
     const sources = documents.findDocumentNodes(vevaviId, sourceIds);
-    const beside = sources.length > 0 ? sources : documents.listActiveDocumentNodes(vevaviId);
-    if (beside.length === 0) return firstPlace;
-    return {
-      x: beside.reduce((right, { x }) => Math.max(right, x), -Infinity) + besideSources,
-      y: sources.length > 0 ? middleHeight(sources) : beside.reduce((top, { y }) => Math.min(top, y), Infinity),
-    };
+    if (sources.length === 0) return besideAll(documents.listActiveDocumentNodes(vevaviId), operationDistance);
+    return { x: besideAll(sources, operationDistance).x, y: middleHeight(sources) };
   }
 }
 

@@ -7,7 +7,7 @@ import type { RuntimeAssetAccessService } from '../assets/runtime-asset-access-s
 import type { SessionRepository } from '../conversation/session-repository.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import { farthestCoordinate, firstPlace, wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
+import { besideAll, farthestCoordinate, wholeCoordinate } from '../vevavi/domain/vevavi-position.js';
 import { boundsOf } from '../vevavi/layout/rectangles.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -159,15 +159,10 @@ export class VevaviFragmentService {
       const measured = host.measuredVevaviNodeSizes(vevaviId, shown);
       return shown.map((node) => ({ x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measured) }));
     };
-    const origin = chooseOrigin?.(fragmentBounds, listOccupied) ?? besideAll(listShown());
+    const origin = chooseOrigin?.(fragmentBounds, listOccupied) ?? besideAll(listShown(), 460);
     // As one block, so that no card is pushed onto another one at the edge of the canvas.
     const within = (start: number, length: number) =>
       wholeCoordinate(Math.max(-farthestCoordinate, Math.min(farthestCoordinate - length, start)));
     return { x: within(origin.x, fragmentBounds.width), y: within(origin.y, fragmentBounds.height) };
   }
-}
-
-function besideAll(nodes: readonly Point[]): Point {
-  if (nodes.length === 0) return firstPlace;
-  return { x: Math.max(...nodes.map(({ x }) => x)) + 460, y: upperLeft(nodes).y };
 }

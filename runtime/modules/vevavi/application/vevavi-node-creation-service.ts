@@ -8,7 +8,7 @@ import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persiste
 import { importedAssetNodePositions, vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { firstPlace, isWithinVevavi } from '../domain/vevavi-position.js';
+import { besideAll, firstPlace, isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -221,7 +221,7 @@ export class VevaviNodeCreationService {
     const { documents, createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
-    const position = this.#unlessPastEdge(vevaviId, besideAll(documents.listActiveDocumentNodes(vevaviId)));
+    const position = this.#unlessPastEdge(vevaviId, besideAll(documents.listActiveDocumentNodes(vevaviId), 420));
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
@@ -329,14 +329,6 @@ const copiesAtOnce = 4;
 
 /** Each such group is one write to the disk, and short enough that nobody notices it. */
 const listedAtOnce = 50;
-
-/** Level with the highest node, right of the rightmost one. */
-function besideAll(nodes: readonly Point[]): Point {
-  if (nodes.length === 0) return firstPlace;
-  const right = nodes.reduce((farthest, { x }) => Math.max(farthest, x), -Infinity);
-  const top = nodes.reduce((highest, { y }) => Math.min(highest, y), Infinity);
-  return { x: right + 420, y: top };
-}
 
 /** What the user calls a new card: by what it holds or is to become. */
 function kindName(kind: VevaviNodeKind, { draft, contentKind }: VevaviNodeData): PersistedWorkspaceCopyKey {
