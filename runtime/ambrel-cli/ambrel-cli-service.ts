@@ -8,7 +8,10 @@ import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import type { RuntimeCredential } from '../host-link/runtime-auth-token-client.js';
 import { type HostRuntimes, runsOwnPrograms } from '../infrastructure/process/host-runtimes.js';
 import { preflightRuntimeBundles } from '../infrastructure/process/runtime-bundle-manifest.js';
-import type { SandboxedCommandExecutionService } from '../infrastructure/process/sandboxed-command-execution-service.js';
+import type {
+  SandboxedCommandExecutionService,
+  SandboxedCommandOutcome,
+} from '../infrastructure/process/sandboxed-command-execution-service.js';
 import { DomainError } from '../kernel/domain-error.js';
 import type { ToolInputApproval } from '../modules/agent-execution/application/agent-approval-gates.js';
 import { canonicalProjectRoot } from '../project-folder/project-paths.js';
@@ -91,6 +94,7 @@ export interface AmbrelCliServiceDependencies {
 }
 
 const usualInspectTimeoutMs = 30_000;
+const overflowNote = '\n[Ambrel] CLI output exceeded 256 KiB; command stopped.';
 
 /**
  * Runs the Ambrel CLI in the sandbox, or kept to its files by Node.js. What its answer means for the user and the bill
@@ -157,7 +161,31 @@ export class AmbrelCliService {
     if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
 
     const { command, assets, cwdLabel } = await this.#commandOf(input, credential);
-    const waiting = mode === 'execute' ? await this.#takeWaiting(input, command) : undefined;
+    const { output: said, exitCode, terminationReason } = await this.#order(command, input, credential);
+    const output = redact(terminationReason === 'output_limit' ? said + overflowNote : said, {
+      accessToken: credential?.accessToken,
+      assets,
+      locators: locatorsOf(input),
+    });
+    const result: AmbrelCliRunResult = {
+      mode,
+      cwdLabel,
+      status: terminationReason ?? (exitCode === 0 ? 'completed' : 'failed'),
+      ...(exitCode !== null && { exitCode }),
+      output,
+      ...parseAmbrelCliOutput(output),
+    };
+    if (credential) warnUnlessOrdinary(result, targetOf(args, credential));
+    return result;
+  }
+
+  /** Has the program carry out the call, for which it may have been waiting. Throws when it could not be started. */
+  async #order(
+    command: ProgramCommand,
+    input: AmbrelCliRunInput,
+    credential: RuntimeCredential | undefined,
+  ): Promise<SandboxedCommandOutcome> {
+    const waiting = input.mode === 'execute' ? await this.#takeWaiting(input, command) : undefined;
     const program = waiting ?? new WaitingProgram(this.#deps.commandExecution, command);
     try {
       input.onStart?.();
@@ -165,7 +193,7 @@ export class AmbrelCliService {
       program.end();
       throw error;
     }
-    const result = await this.#whileCancellable(input, (signal) =>
+    const outcome = await this.#whileCancellable(input, (signal) =>
       program.order({
         environment: {
           ...(credential && {
@@ -178,30 +206,10 @@ export class AmbrelCliService {
         ...(input.onOrdered && { onOutput: tellOrder(input.onOrdered) }),
       }),
     );
-    const { spawnError, exitCode, terminationReason } = result;
-    if (spawnError) {
-      throw (spawnError as NodeJS.ErrnoException).code === 'ENOENT'
-        ? new AmbrelCliProcessStartError(spawnError)
-        : spawnError;
-    }
-    const overflow = '\n[Ambrel] CLI output exceeded 256 KiB; command stopped.';
-    const said = terminationReason === 'output_limit' ? result.output + overflow : result.output;
-    const output = redact(said, { accessToken: credential?.accessToken, assets, locators: locatorsOf(input) });
-    const parsed = parseAmbrelCliOutput(output);
-    const status = terminationReason ?? (exitCode === 0 ? 'completed' : 'failed');
-    const isOrdinary = status === 'completed' ? !parsed.apiError : saysNeverPlaced(parsed.apiError);
-    if (credential && !isOrdinary) {
-      const { executionId, providerStatus, apiError } = parsed;
-      console.warn('[Agent Runtime] Ambrel CLI response diagnostic', {
-        status,
-        exitCode,
-        ...targetOf(args, credential),
-        executionId,
-        providerStatus,
-        apiError: apiError && { code: apiError.code, status: apiError.status, retryable: apiError.retryable },
-      });
-    }
-    return { mode, cwdLabel, status, ...(exitCode !== null && { exitCode }), output, ...parsed };
+    const { spawnError } = outcome;
+    if (!spawnError) return outcome;
+    const isFileMissing = (spawnError as NodeJS.ErrnoException).code === 'ENOENT';
+    throw isFileMissing ? new AmbrelCliProcessStartError(spawnError) : spawnError;
   }
 
   async #credentialFor({ args }: AmbrelCliCall): Promise<RuntimeCredential | undefined> {
@@ -395,6 +403,19 @@ function targetOf(args: readonly string[], { openApiBaseUrl }: RuntimeCredential
   if (!URL.canParse(openApiBaseUrl)) return { command: args[0], target: { host: '[invalid-url]' } };
   const { protocol, host, pathname: path } = new URL(openApiBaseUrl);
   return { command: args[0], target: { protocol, host, path } };
+}
+
+function warnUnlessOrdinary(result: AmbrelCliRunResult, target: ReturnType<typeof targetOf>): void {
+  const { status, exitCode, executionId, providerStatus, apiError } = result;
+  if (status === 'completed' ? !apiError : saysNeverPlaced(apiError)) return;
+  console.warn('[Agent Runtime] Ambrel CLI response diagnostic', {
+    status,
+    exitCode,
+    ...target,
+    executionId,
+    providerStatus,
+    apiError: apiError && { code: apiError.code, status: apiError.status, retryable: apiError.retryable },
+  });
 }
 
 const locatorsOf = ({ managedAssets = [] }: AmbrelCliRunInput) =>
