@@ -11,7 +11,10 @@ export function useNamedNodes(): VevaviNode[] {
 /** Answers the list before as long as its names hold. That is as good at any time, so it may be asked while React draws. */
 function namedAlikeKeeper(): (vevavi: ActiveVevavi) => VevaviNode[] {
   let kept: VevaviNode[] = [];
+  let asked = kept;
   return ({ nodes }) => {
+    if (nodes === asked) return kept;
+    asked = nodes;
     const isSame = nodes.length === kept.length && nodes.every((node, index) => areNamedAlike(node, kept[index]));
     if (!isSame) kept = nodes;
     return kept;

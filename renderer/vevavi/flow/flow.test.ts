@@ -65,6 +65,13 @@ test('a card keeps its object, and with it what the view has measured, until the
   expect(b).toEqual(projected('b', { measured, data: { title: 'Renamed' } }));
 });
 
+test('a card that was dragged since the last projection goes back to where that has it', () => {
+  const projectedNodes = [projected('a'), projected('b')];
+  const nodes = reconcileNodes(projectedNodes, []);
+  const dragged = nodes.with(0, { ...projected('a'), position: { x: 50, y: 50 } });
+  expect(reconcileNodes(projectedNodes, dragged, { projectedNodes, nodes })).toEqual(nodes);
+});
+
 test('a card stays under the hand that drags it, and takes the rest of the change', () => {
   const dragged = projected('a', { position: { x: 50, y: 50 }, dragging: true });
   const [next] = reconcileNodes([projected('a', { position: { x: 9, y: 9 }, data: { title: 'Renamed' } })], [dragged]);

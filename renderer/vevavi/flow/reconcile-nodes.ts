@@ -1,16 +1,29 @@
 import type { ProjectedNode } from '../context/projected-node.js';
 import { deepEqualIgnoringFunctions } from './deep-equal.js';
+import { entryFinder } from './entry-finder.js';
 import { keepList } from './keep-list.js';
+
+/** Cards as they were projected, and the nodes that then showed them in the same order. */
+export interface ShownProjection {
+  projectedNodes: readonly ProjectedNode[];
+  nodes: readonly ProjectedNode[];
+}
 
 /**
  * The nodes of the graph view after a new projection. The view writes into its nodes where it drags and measures them,
- * so it keeps its own; one that the projection did not change stays the same object and is not drawn again.
+ * so it keeps its own; one that the projection did not change stays the same object and is not drawn again. With the
+ * `last` projection, only cards that differ from it are looked at.
  */
-export function reconcileNodes(projectedNodes: ProjectedNode[], viewNodes: ProjectedNode[]): ProjectedNode[] {
-  const known = new Map(viewNodes.map((node) => [node.id, node]));
-  const next = projectedNodes.map((projected) => {
-    const shown = known.get(projected.id);
+export function reconcileNodes(
+  projectedNodes: ProjectedNode[],
+  viewNodes: ProjectedNode[],
+  last?: ShownProjection,
+): ProjectedNode[] {
+  const findShown = entryFinder(viewNodes);
+  const next = projectedNodes.map((projected, index) => {
+    const shown = findShown(projected.id, index);
     if (!shown) return projected;
+    if (projected === last?.projectedNodes[index] && shown === last.nodes[index]) return shown;
     return isUpToDate(shown, projected) ? shown : { ...shown, ...projected, ...heldByGesture(shown) };
   });
   return keepList(next, viewNodes);

@@ -2,8 +2,9 @@ import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { ProjectedNode } from '../context/projected-node.js';
+import { entryFinder } from './entry-finder.js';
 import { withExpectedMeasures } from './expected-card.js';
-import { reconcileNodes } from './reconcile-nodes.js';
+import { reconcileNodes, type ShownProjection } from './reconcile-nodes.js';
 
 /** Up to here every card is drawn at once, and stays drawn. */
 const mostMeasuredCards = 500;
@@ -13,7 +14,8 @@ export function isLargeVevavi(nodes: readonly unknown[]): boolean {
 }
 
 interface ViewNodes {
-  projectedNodes: ProjectedNode[];
+  /** The newest projection; since then the view may have changed its nodes. */
+  shown: ShownProjection;
   nodes: ProjectedNode[];
   /**
    * How often a few cards have got other places without the user's hand: by undo, alignment, the agent or a refusal. The eye
@@ -43,20 +45,19 @@ export function useViewNodes(
       })),
     [],
   );
-  if (view.projectedNodes === projectedNodes && !view.gestureEnded) return { ...view, applyChanges };
+  if (view.shown.projectedNodes === projectedNodes && !view.gestureEnded) return { ...view, applyChanges };
   const next = shownAnew(projectedNodes, vevaviNodes, view);
   setView(next);
   return { ...next, applyChanges };
 }
 
 function shownAnew(projectedNodes: ProjectedNode[], vevaviNodes: readonly VevaviNode[], view?: ViewNodes): ViewNodes {
-  const { nodes: shown = [], relocations = 0 } = view ?? {};
-  const reconciled = reconcileNodes(projectedNodes, shown);
-  const nodes = withMeasures(reconciled, vevaviNodes);
+  const { nodes: before = [], relocations = 0, shown } = view ?? {};
+  const nodes = withMeasures(reconcileNodes(projectedNodes, before, shown), vevaviNodes);
   return {
-    projectedNodes,
+    shown: { projectedNodes, nodes },
     nodes,
-    relocations: relocations + (haveFewOtherPlaces(nodes, shown) ? 1 : 0),
+    relocations: relocations + (haveFewOtherPlaces(nodes, before) ? 1 : 0),
     gestureEnded: false,
   };
 }
@@ -71,12 +72,11 @@ function withMeasures(nodes: ProjectedNode[], vevaviNodes: readonly VevaviNode[]
 /** The most cards that glide to their places at once: with more, the browser cannot keep up. */
 const mostGlidingCards = 60;
 
-function haveFewOtherPlaces(nodes: ProjectedNode[], shown: ProjectedNode[]): boolean {
-  if (nodes === shown) return false;
-  const places = new Map(shown.map(({ id, position }) => [id, position]));
-  const relocated = nodes.filter(({ id, position: { x, y } }) => {
-    const before = places.get(id);
-    return before !== undefined && (before.x !== x || before.y !== y);
+function haveFewOtherPlaces(nodes: ProjectedNode[], before: ProjectedNode[]): boolean {
+  const findBefore = entryFinder(before);
+  const relocated = nodes.filter(({ id, position: { x, y } }, index) => {
+    const place = findBefore(id, index)?.position;
+    return place !== undefined && (place.x !== x || place.y !== y);
   });
   return relocated.length > 0 && relocated.length <= mostGlidingCards;
 }

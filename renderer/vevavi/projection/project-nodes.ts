@@ -11,6 +11,7 @@ import { type Translate, translate } from '../../app/locale/translate.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
+import { entryFinder } from '../flow/entry-finder.js';
 import { nodePresentation } from '../node/node-presentation.js';
 import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -41,10 +42,11 @@ export interface NodeProjectionInput {
 /** What became of each card the last time, and of what. */
 export interface KnownProjections {
   input?: NodeProjectionInput;
-  cards?: ReadonlyMap<string, KnownCard>;
+  cards?: readonly KnownCard[];
 }
 
 interface KnownCard {
+  id: string;
   node: VevaviNode;
   added: Partial<CreativeNodeData>;
   projected: ProjectedNode;
@@ -63,26 +65,22 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
   };
   const isGroup = ({ kind }: VevaviNode) => kind === 'group';
   const ordered = [...input.nodes.filter(isGroup), ...input.nodes.filter((node) => !isGroup(node))];
-  const { cards: before, input: lastInput } = known;
+  const { cards: before = [], input: lastInput } = known;
+  const findBefore = entryFinder(before);
   const haveOnlyNodesChanged = lastInput !== undefined && isSameRecord({ ...lastInput, nodes: input.nodes }, input);
-  const cards = new Map<string, KnownCard>();
-  const projectedNodes = ordered.map((node) => {
-    const last = before?.get(node.id);
+  const cards = ordered.map((node, index): KnownCard => {
+    const last = findBefore(node.id, index);
     // Other cards have a say in the looks of groups and their members only.
-    if (haveOnlyNodesChanged && last?.node === node && !isGroup(node) && !node.groupId) {
-      cards.set(node.id, last);
-      return last.projected;
-    }
+    if (haveOnlyNodesChanged && last?.node === node && !isGroup(node) && !node.groupId) return last;
     const added = addedData(node, scene);
     const hasSameData = last?.node.data === node.data && isSameRecord(last.added, added);
     const data = hasSameData ? last.projected.data : { ...node.data, ...added };
     const next = { ...placeOf(node, scene), data };
     const projected = last && isSameRecord(last.projected, next) ? last.projected : next;
-    cards.set(node.id, { node, added, projected });
-    return projected;
+    return { id: node.id, node, added, projected };
   });
   Object.assign(known, { input, cards });
-  return projectedNodes;
+  return cards.map(({ projected }) => projected);
 }
 
 /** What every card asks for, found once. */

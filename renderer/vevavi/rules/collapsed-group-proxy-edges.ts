@@ -15,7 +15,7 @@ export function collapsedGroupProxyEdges(nodes: VevaviNode[], edges: VevaviEdge[
     nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed).map(({ id }) => id),
   );
   const drawnEnds = new Map(
-    nodes.flatMap(({ id, groupId }) => (groupId && collapsedGroupIds.has(groupId) ? [[id, groupId] as const] : [])),
+    nodes.filter(({ groupId = '' }) => collapsedGroupIds.has(groupId)).map(({ id, groupId = '' }) => [id, groupId]),
   );
   const drawn = new Map<string, DisplayEdge>();
   for (const { id, ...ends } of edges) {

@@ -14,10 +14,12 @@ export type GeometryChanges = ReadonlyMap<string, GeometryChange>;
 export function withGeometryChanges(nodes: VevaviNode[], changes: GeometryChanges): VevaviNode[] {
   if (!changes.size) return nodes;
   const travels = new Map(
-    nodes.flatMap(({ id, kind, position }) => {
-      const moved = changes.get(id)?.position;
-      return kind === 'group' && moved ? [[id, { x: moved.x - position.x, y: moved.y - position.y }] as const] : [];
-    }),
+    nodes
+      .filter(({ kind }) => kind === 'group')
+      .flatMap(({ id, position }) => {
+        const moved = changes.get(id)?.position;
+        return moved ? [[id, { x: moved.x - position.x, y: moved.y - position.y }] as const] : [];
+      }),
   );
   return nodes.map((node) => {
     const { position, size } = changes.get(node.id) ?? {};

@@ -42,7 +42,7 @@ export function VevaviToolBar({
   const { undoAvailable, redoAvailable, trashCount, canAlign } = useActiveVevavi((vevavi) => ({
     ...availableSteps(vevavi, textSteps),
     trashCount: vevavi.trash.length,
-    canAlign: vevavi.nodes.filter(isContentNode).length > 1,
+    canAlign: vevavi.nodes.findIndex(isContentNode) < vevavi.nodes.findLastIndex(isContentNode),
   }));
 
   const onCanvas = (edit: Edit) => async () => {

@@ -106,6 +106,7 @@ function useVevaviChange(context: VevaviContext, vevaviId: string): void {
 /** Delete must not take what nobody sees. */
 function useHiddenNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[]): void {
   useEffect(() => {
+    if (!context.view.getState().selectedNodeIds.length) return;
     const folded = new Set(nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed).map(({ id }) => id));
     const seen = new Set(nodes.filter(({ groupId = '' }) => !folded.has(groupId)).map(({ id }) => id));
     context.view.update(({ selectedNodeIds }) => {
