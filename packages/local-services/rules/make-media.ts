@@ -61,7 +61,7 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
 
   const target = canvas.target?.nodeId ?? madeCards(task)[0]?.nodeId;
-  const sourceNodeIds = sources.map(({ nodeId }) => nodeId);
+  const sourceNodeIds = [...(shot ? [shot] : []), ...sources].map(({ nodeId }) => nodeId);
   const confirmed = answer && { interactionStepId: stepId };
   const draft = { title, prompt, requestedKind: kind, ...confirmed, sourceNodeIds };
   if (!target) return callTool(task, tools.createCard, draft) ?? [{ text: say.noAnswer }];
