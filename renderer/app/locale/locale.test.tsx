@@ -9,7 +9,7 @@ import { directImageModels } from '../../../shared/generation/direct-image-model
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { type LocaleContextValue, LocaleProvider, useLocale } from './locale-provider.js';
-import { messageCatalog } from './message-catalog.js';
+import { messages } from './message-catalog.js';
 import { initialRendererLocale } from './renderer-locale.js';
 import { translate } from './translate.js';
 
@@ -32,7 +32,7 @@ afterEach(() => {
 
 test('both languages name the same placeholders, so that no value is lost in one of them', () => {
   const placeholders = (text: string) => [...new Set(text.match(/\{\{[^:}]*\}\}/g))].sort();
-  const different = Object.keys(messageCatalog['zh-CN']).filter(
+  const different = Object.keys(messages).filter(
     (key) => String(placeholders(translate('zh-CN', key))) !== String(placeholders(translate('en-US', key))),
   );
   // The English buttons are too short for the address.
@@ -58,9 +58,7 @@ test('every key that comes as data has a text', () => {
     ...options.map(({ name }) => `directModel.option.${name}`),
   ]);
   const failures = [...agentErrorCategories].map((category) => `agentError.${category}.message`);
-  expect(
-    [...definitions, ...models, ...failures].filter((key) => !Object.hasOwn(messageCatalog['zh-CN'], key)),
-  ).toEqual([]);
+  expect([...definitions, ...models, ...failures].filter((key) => !Object.hasOwn(messages, key))).toEqual([]);
 });
 
 test.each([

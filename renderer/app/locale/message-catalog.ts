@@ -1,5 +1,4 @@
 import { type AgentToolName, agentTools } from '../../../shared/agents/agent-tools.js';
-import { type AppLocale, supportedLocales } from '../../../shared/copy/locale.js';
 import { approvalMessages } from '../../agent/approvals/approval-messages.js';
 import { composerMessages } from '../../agent/composer/composer-messages.js';
 import { footerMessages } from '../../agent/composer-footer/footer-messages.js';
@@ -35,56 +34,52 @@ const stepMessages = Object.fromEntries(
 ) as Readonly<Record<`agent.step.${AgentToolName}`, MessageFamily[string]>>;
 
 /** Every messages file of the pages, each written by the room that shows its texts. */
-const messages = {
-  ...approvalMessages,
-  ...composerMessages,
-  ...footerMessages,
-  ...agentMessages,
-  ...skillMessages,
-  ...timelineMessages,
-  ...stepMessages,
-  ...errorMessages,
-  ...feedbackMessages,
-  ...commonMessages,
-  ...uiMessages,
-  ...authMessages,
-  ...capabilityMessages,
-  ...featuredMessages,
-  ...materialMessages,
-  ...projectMessages,
-  ...settingsMessages,
-  ...upgradeMessages,
-  ...artifactMessages,
-  ...dialogMessages,
-  ...directGenerationMessages,
-  ...musicMessages,
-  ...navigationMessages,
-  ...nodeToolMessages,
-  ...nodeMessages,
-  ...sidebarMessages,
-  ...appMessages,
-  ...vevaviMessages,
-};
+const families = [
+  approvalMessages,
+  composerMessages,
+  footerMessages,
+  agentMessages,
+  skillMessages,
+  timelineMessages,
+  stepMessages,
+  errorMessages,
+  feedbackMessages,
+  commonMessages,
+  uiMessages,
+  authMessages,
+  capabilityMessages,
+  featuredMessages,
+  materialMessages,
+  projectMessages,
+  settingsMessages,
+  upgradeMessages,
+  artifactMessages,
+  dialogMessages,
+  directGenerationMessages,
+  musicMessages,
+  navigationMessages,
+  nodeToolMessages,
+  nodeMessages,
+  sidebarMessages,
+  appMessages,
+  vevaviMessages,
+] as const;
 
-export type MessageKey = keyof typeof messages;
+type KeyOf<Family> = Family extends unknown ? keyof Family : never;
+export type MessageKey = KeyOf<(typeof families)[number]>;
 
-const column = (index: 0 | 1) =>
-  Object.fromEntries(Object.entries(messages).map(([key, texts]) => [key, texts[index]])) as Record<MessageKey, string>;
-
-export const messageCatalog: Readonly<Record<AppLocale, Readonly<Record<MessageKey, string>>>> = {
-  'zh-CN': column(0),
-  'en-US': column(1),
-};
+/** Every window waits for this table, and spreading so many families into an object would take twenty times as long. */
+export const messages: MessageFamily = Object.assign({}, ...families);
 
 /** The event of a window in development whose texts have been edited. */
 export const textsEdited = 'texts-edited';
 
-// Takes edited texts into the catalog that all modules hold. Otherwise the whole window would be loaded again.
+// Takes edited texts into the table that all modules hold. Otherwise the whole window would be loaded again.
 if (import.meta.hot) {
   const { data } = import.meta.hot;
-  data.catalog ??= messageCatalog;
+  data.messages ??= messages;
   import.meta.hot.accept((edited) => {
-    for (const locale of supportedLocales) Object.assign(data.catalog[locale], edited?.messageCatalog[locale]);
+    Object.assign(data.messages, edited?.messages);
     window.dispatchEvent(new Event(textsEdited));
   });
 }
