@@ -102,14 +102,13 @@ export function restorePortableArtifacts(
   sessionId: string,
 ): { items: RestoredItems; files: AssetFiles; assetRefs: ReadonlyMap<unknown, AssetRef> } {
   const { services, project, ids, timestamp } = restore;
-  const { artifactVersions, artifactLineage } = project.state;
   const assets = importPortableAssets(restore, sessionId);
   const assetRefs = new Map([...assets].map(([versionId, { assetRef }]) => [versionId as unknown, assetRef]));
   const files = new Map([...assets].map(([versionId, asset]) => [versionId, fileOf(asset)]));
   const keptFiles = createKeptFileFinder(restore);
   const portableJson = createPortableJson();
   const items = new Map<unknown, ArtifactItem>();
-  for (const row of artifactVersions) {
+  for (const row of project.state.artifactVersions) {
     const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json) ?? '') : undefined;
     // A damaged one is gone with what it said of its file. The card still has that.
     if (!source) continue;
@@ -142,11 +141,7 @@ export function restorePortableArtifacts(
       cost_json: remapJson(restore, row.cost_json),
       external_execution_id: textOrNull(row.external_execution_id),
       content_hash: isText(restored.contentHash) ? restored.contentHash : null,
-      source_node_ids_json: JSON.stringify(
-        listOf(isText(row.source_node_ids_json) ? parseJson(row.source_node_ids_json) : [])
-          .flatMap((id) => ids.node.get(id) ?? [])
-          .sort(),
-      ),
+      source_node_ids_json: JSON.stringify(sourceNodeIds(restore, row)),
       item_json: artifactItemSnapshot(restored),
       created_at: isDateText(row.created_at) ? row.created_at : timestamp,
     });
@@ -157,7 +152,17 @@ export function restorePortableArtifacts(
       files.set(source.assetRef.versionId, { assetRef, localPath, size, contentHash });
     }
   }
-  for (const { child_item_id, parent_item_id, relation } of artifactLineage) {
+  insertLineage(restore, items);
+  return { items, files, assetRefs };
+}
+
+function sourceNodeIds({ ids }: PortableRestore, { source_node_ids_json: stored }: CheckpointRow): string[] {
+  const nodeIds = listOf(isText(stored) ? parseJson(stored) : []);
+  return nodeIds.flatMap((id) => ids.node.get(id) ?? []).sort();
+}
+
+function insertLineage({ services, project, ids }: PortableRestore, items: RestoredItems): void {
+  for (const { child_item_id, parent_item_id, relation } of project.state.artifactLineage) {
     if (!items.has(child_item_id) || !items.has(parent_item_id)) continue;
     services.repository.insert('artifact_lineage', {
       child_item_id: ids.artifact.get(child_item_id)!,
@@ -165,7 +170,6 @@ export function restorePortableArtifacts(
       relation: isText(relation) ? relation : 'derived_from',
     });
   }
-  return { items, files, assetRefs };
 }
 
 function fileOf({ assetRef, path, totalBytes, contentDigest }: DeliveredAsset): AssetFile {

@@ -68,7 +68,7 @@ export class RestoredCards {
 
   insert(vevavi: PortableVevavi): void {
     const groupIds = this.#insertGroups(vevavi);
-    for (const node of vevavi.manifest.nodes) this.#insertCard(vevavi, node, groupIds);
+    for (const node of vevavi.manifest.nodes) this.#addCard(vevavi, node, groupIds);
   }
 
   /** Writes the rows for conversations about cards. Without any, the cards are written once, with what they show. */
@@ -133,13 +133,15 @@ export class RestoredCards {
     return new Set(groups.map((row) => row.id));
   }
 
-  #insertCard(vevavi: PortableVevavi, node: PortableVevaviNode, groupIds: ReadonlySet<unknown>): void {
+  /** Leaves the row to be written later, with what the card shows. */
+  #addCard(vevavi: PortableVevavi, node: PortableVevaviNode, groupIds: ReadonlySet<unknown>): void {
     const { ids, remapPortableValue } = this.#restore;
     const stored = this.#stored.get(node.id);
     const storedData = stored && this.#readData(stored);
     const content = contentOf(this.#restore, vevavi, node);
     const isSameRevision = stored?.current_revision_id === (node.currentRevisionId ?? null);
     const { items, ...data } = storedData ?? newCardData(node, content);
+    const shownItems = isSameRevision && Array.isArray(items) ? items : undefined;
     const text = storedData && !isSameRevision && content ? readText(content) : undefined;
     const kind = cardKinds.includes(stored?.kind) ? (stored!.kind as string) : kindOfFile(node.path);
     const rewritten = remapPortableValue({
@@ -169,8 +171,8 @@ export class RestoredCards {
       row,
       kind,
       data: rewritten,
-      itemIds: isSameRevision && Array.isArray(items) ? items.map((item) => item?.id) : currentItemIds(node),
-      storedItems: isSameRevision && Array.isArray(items) ? items : [],
+      itemIds: shownItems?.map((item) => item?.id) ?? currentItemIds(node),
+      storedItems: shownItems ?? [],
       ...(content && !node.trashedAt && { file: content }),
       isUnknown: !stored || (!isSameRevision && kindOfFile(node.path) === 'artifact'),
     });
