@@ -550,26 +550,29 @@ describe('in a conversation', () => {
   });
 
   it.each([
-    ['A storyboard about a baker', 'Replace the third shot with ', 'a gull that steals a roll', 'Draw shot 3'],
-    ['A storyboard about a baker', 'Shot 3: ', 'a gull that steals a roll', 'Make a clip of the third shot'],
+    ['A storyboard about a baker', 'Replace the third shot with ', 'A gull that steals a roll', 'Draw shot 3'],
+    ['A storyboard about a baker', 'Shot 3: ', 'A gull that steals a roll', 'Make a clip of the third shot'],
     [
       'Ein Storyboard über einen Bäcker',
       'Ersetze die dritte Einstellung durch ',
-      'eine Möwe, die ein Brötchen stiehlt',
+      'Eine Möwe, die ein Brötchen stiehlt',
       'Zeichne Einstellung 3',
     ],
-    ['Do a storyboard of a baker', 'Change shot 3: ', 'a gull that steals a roll', 'A picture of the third shot'],
+    ['Do a storyboard of a baker', 'Change shot 3: ', 'A gull that steals a roll', 'A picture of the third shot'],
     ['做一个关于面包师的分镜', '把第三个镜头换成', '一只偷面包的海鸥', '为第三个镜头画一张图'],
   ])('%s: draws a shot as it has been rewritten', (film, change, seen, wish) => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.say(film);
-    canvas.say(change + seen);
+    canvas.say(change + seen.charAt(0).toLowerCase() + seen.slice(1));
     const card = canvas.cards[4]!;
     expect(card.text).toMatch(new RegExp(`^${seen}\n\n\\*.+\\*$`));
     card.text = `2 × ${card.text}`; // by the user's own hand
     canvas.say(wish);
-    expect(promptOf(canvas)).toMatchObject({ args: [expect.anything(), '--prompt', `2 × ${seen}`] });
+    expect(promptOf(canvas)).toMatchObject({
+      args: [expect.anything(), '--prompt', `2 × ${seen}`],
+      sourceNodeIds: [card.id],
+    });
   });
 
   it('finds the shots of an earlier conversation, and pays for none that is not there', () => {

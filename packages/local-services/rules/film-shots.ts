@@ -8,6 +8,7 @@ import { numberOf, ordinalOf } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
+import { capitalized } from './topic.js';
 
 interface FilmShot extends CardText {
   nodeId: string;
@@ -58,6 +59,6 @@ export function replaceShot(task: Task): ChatPart[] | undefined {
   const shot = seen ? readShot(task, words) : undefined;
   if (!shot || Array.isArray(shot)) return shot;
   if (resultsOf(task, tools.fillCard).length > 0) return [{ text: language.say.done }];
-  const text = [seen, shot.manner].filter(Boolean).join('\n\n');
+  const text = [capitalized(seen ?? ''), shot.manner].filter(Boolean).join('\n\n');
   return callTool(task, tools.fillCard, { targetNodeId: shot.nodeId, text });
 }
