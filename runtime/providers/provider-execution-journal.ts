@@ -16,6 +16,7 @@ import {
 } from './provider-execution.js';
 import {
   explicitlyRecoverableAttentionCodes,
+  isMissed,
   neverArrived,
   openPhases,
   ProviderExecutionQueries,
@@ -226,6 +227,22 @@ export class ProviderExecutionJournal extends ProviderExecutionQueries {
   /** Marks an order that ends because it never arrived. Whoever orders it again takes over its key. */
   markNeverArrived(id: string, owner: string, message: string): ProviderExecution {
     return this.markFailed({ id, owner, code: neverArrived, message });
+  }
+
+  /** The provider says once more that the order never came. */
+  confirmMissed(id: string): void {
+    this.#change(`updated_at = @now WHERE id = @id AND ${isMissed}`, { id, now: this.#now() });
+  }
+
+  /** Makes an order fetchable that has come after the provider had missed it. False when it was ordered again since. */
+  recordLateArrival(id: string, externalExecutionId: string): boolean {
+    requireText(externalExecutionId, 'external executionId');
+    return this.#change(
+      `phase = 'needs_attention', error_code = 'provider_query_failed', error_message = @message,
+       external_execution_id = @externalExecutionId, submitted_at = @now, updated_at = @now
+       WHERE id = @id AND ${isMissed}`,
+      { id, externalExecutionId, message: 'The order has arrived late; its result can be fetched', now: this.#now() },
+    );
   }
 
   reconcileUnknownSubmission(id: string, owner: string, externalExecutionId: string): ProviderExecution {

@@ -39,6 +39,13 @@ export const openPhases = Object.keys(allowedTransitions)
   .map((phase) => `'${phase}'`)
   .join(', ');
 
+/** Whether nobody has ordered the same again, which takes the key along. */
+const hasItsKey = `instr(idempotency_key, '${passedOn}') = 0`;
+/** An order of which the provider has said that it never came, and that may still come. */
+export const isMissed = `phase = 'failed' AND error_code = '${neverArrived}' AND ${hasItsKey}`;
+/** How long an order can be on its way, or a provider think about it, when nobody waits for the answer any more. */
+const longestWaySeconds = 10 * 60;
+
 /** Every conversation of the canvas to which this one belongs, and the one itself. */
 const ofItsCanvas = `(session_id = @sessionId OR session_id IN (
   SELECT id FROM sessions WHERE vevavi_id = (SELECT vevavi_id FROM sessions WHERE id = @sessionId)
@@ -151,9 +158,16 @@ export class ProviderExecutionQueries {
   /** Orders for this card, or for none on this canvas, that may still arrive at the provider, the newest first. */
   listUnanswered(sessionId: string, targetNodeId?: string): ProviderExecution[] {
     return this.#read(
-      `(phase = 'submission_unknown' OR phase = 'failed' AND error_code = '${neverArrived}') AND lease_owner IS NULL
-       AND instr(idempotency_key, '${passedOn}') = 0 AND ${ofCardAndAccount} ORDER BY rowid DESC`,
+      `(phase = 'submission_unknown' AND ${hasItsKey} OR ${isMissed}) AND lease_owner IS NULL AND ${ofCardAndAccount}
+       ORDER BY rowid DESC`,
       { sessionId, targetNodeId: targetNodeId ?? null },
+    );
+  }
+
+  /** Orders of which the provider has said that they never came, but so soon that they may have come since. */
+  listMissedTooSoon(): ProviderExecution[] {
+    return this.#read(
+      `${isMissed} AND unixepoch(updated_at) - unixepoch(submit_started_at) < ${longestWaySeconds} ORDER BY rowid`,
     );
   }
 

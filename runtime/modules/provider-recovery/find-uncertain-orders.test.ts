@@ -9,7 +9,8 @@ function lostOrder(...answers: (OrderByKey | Error)[]) {
   const runId = startRun({});
   const call = { toolCallId: 'call', toolName: 'ambrel_cli', kind: 'creative', input: {} } as const;
   const { step } = toolCalls.beginAgentToolCall(runId, call);
-  const journal = new ProviderExecutionJournal({ database });
+  let time = 0;
+  const journal = new ProviderExecutionJournal({ database, now: () => new Date(time).toISOString() });
   const order = { sessionId, runId, agentToolCallId: step.id, attempt: 1, input: { args: ['z-image'] } };
   const { id } = journal.createPreparedExecution({
     ...order,
@@ -19,7 +20,6 @@ function lostOrder(...answers: (OrderByKey | Error)[]) {
   journal.claimLease(id, 'me', 60_000);
   journal.beginSubmission(id, 'me');
   journal.markSubmissionUnknown(id, 'me');
-  let time = 0;
   let questions = 0;
   const onFound = vi.fn();
   const search = createUncertainOrderSearch({
@@ -66,11 +66,27 @@ it('leaves an order to whoever still waits for it, then asks less and less often
   expect(journal.listUndelivered(sessionId)).toMatchObject([{ externalExecutionId: 'remote-1' }]);
 });
 
-it('frees an order that never arrived', async () => {
-  const { journal, id, endCall, passAt } = lostOrder('never placed');
+it('frees an order that never arrived, and makes it fetchable when it does so late', async () => {
+  const { journal, onFound, sessionId, id, endCall, passAt } = lostOrder('never placed', 'never placed', {
+    executionId: 'remote-1',
+  });
   endCall();
   await passAt(1);
   expect(journal.get(id)).toMatchObject({ phase: 'failed', errorCode: 'submission_not_received' });
+  expect(await passAt(20)).toBe(1);
+  expect(await passAt(32)).toBe(2);
+  expect(onFound).toHaveBeenCalledOnce();
+  expect(await passAt(93)).toBe(3);
+  expect(onFound).toHaveBeenCalledTimes(2);
+  expect(journal.listUndelivered(sessionId)).toMatchObject([{ externalExecutionId: 'remote-1' }]);
+});
+
+it('believes that an order never arrived when it hears so long after it was sent', async () => {
+  const { endCall, passAt } = lostOrder('never placed', 'never placed');
+  endCall();
+  expect(await passAt(1)).toBe(1);
+  expect(await passAt(700)).toBe(2);
+  expect(await passAt(10_000)).toBe(2);
 });
 
 it('makes an order fetchable whose call has ended without a word about it', async () => {

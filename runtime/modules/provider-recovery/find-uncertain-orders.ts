@@ -15,6 +15,9 @@ export interface UncertainOrderParts {
     | 'reconcileUnknownSubmission'
     | 'markNeedsAttention'
     | 'markNeverArrived'
+    | 'listMissedTooSoon'
+    | 'confirmMissed'
+    | 'recordLateArrival'
   >;
   toolCallReads: Pick<AgentToolCallReadRepository, 'get'>;
   askByKey(order: ProviderExecution): Promise<OrderByKey>;
@@ -29,7 +32,7 @@ const longestPauseMs = 60 * 60_000;
 
 /**
  * Asks what has become of orders that were sent when the network broke or the user stopped them, and that nobody waits for
- * any more: what has arrived can be fetched from then on. Between questions without an answer it waits longer and longer.
+ * any more: what has arrived can be fetched from then on. Between the questions about one it waits longer and longer.
  */
 export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Promise<void> {
   const { journal, toolCallReads, askByKey, onFound, now = Date.now } = parts;
@@ -38,28 +41,50 @@ export function createUncertainOrderSearch(parts: UncertainOrderParts): () => Pr
   const isWaitedFor = ({ agentToolCallId }: ProviderExecution) =>
     !settledStatuses.has(toolCallReads.get(agentToolCallId)?.status ?? 'failed');
 
+  /** Whether it is time to ask for the order, the next time for which is later then. */
+  const isDue = (id: string) => {
+    const { until = 0, ms = firstPauseMs } = pauses.get(id) ?? {};
+    if (now() < until) return false;
+    pauses.set(id, { until: now() + ms, ms: Math.min(longestPauseMs, 2 * ms) });
+    return true;
+  };
+  const ask = async (order: ProviderExecution, note: (answer: Exclude<OrderByKey, undefined>) => boolean) => {
+    try {
+      const answer = await askByKey(order);
+      if (answer && note(answer)) onFound();
+    } catch (error) {
+      console.warn(`[Agent Runtime] Nobody could say yet what has become of the order ${order.id}`, error);
+    }
+  };
+
   return async () => {
     for (const order of journal.listUnsettled()) {
       const { id, phase } = order;
-      const { until = 0, ms = firstPauseMs } = pauses.get(id) ?? {};
       if (isWaitedFor(order)) continue;
       if (isBrokenOff(order) && journal.claimLease(id, owner, leaseMs)) {
         const message = 'The order was broken off; its result can be fetched';
         journal.markNeedsAttention({ id, owner, code: 'provider_query_failed', message });
         onFound();
       }
-      if (phase !== 'submission_unknown' || now() < until) continue;
-      pauses.set(id, { until: now() + ms, ms: Math.min(longestPauseMs, 2 * ms) });
-      try {
-        const answer = await askByKey(order);
-        if (!answer || !journal.claimLease(id, owner, leaseMs)) continue;
-        note(journal, { id, owner, answer });
-        onFound();
-      } catch (error) {
-        console.warn(`[Agent Runtime] Nobody could say yet what has become of the order ${id}`, error);
-      } finally {
-        journal.releaseLease(id, owner);
-      }
+      if (phase !== 'submission_unknown' || !isDue(id)) continue;
+      await ask(order, (answer) => {
+        if (!journal.claimLease(id, owner, leaseMs)) return false;
+        try {
+          noteUncertain(journal, { id, owner, answer });
+        } finally {
+          journal.releaseLease(id, owner);
+        }
+        return true;
+      });
+    }
+    for (const order of journal.listMissedTooSoon()) {
+      const { id } = order;
+      if (!isDue(id)) continue;
+      await ask(order, (answer) => {
+        if (answer !== 'never placed') return journal.recordLateArrival(id, answer.executionId);
+        journal.confirmMissed(id);
+        return false;
+      });
     }
   };
 }
@@ -73,7 +98,7 @@ function isBrokenOff(order: ProviderExecution): boolean {
   return order.capability !== 'image.generate' && (action === 'query' || action === 'reconcile');
 }
 
-function note(
+function noteUncertain(
   journal: UncertainOrderParts['journal'],
   { id, owner, answer }: { id: string; owner: string; answer: Exclude<OrderByKey, undefined> },
 ): void {
