@@ -11,7 +11,7 @@ import { startRuntime } from './fixtures/start-runtime.js';
 const cardCount = 1_000;
 /** A round: with the one that warms up, each side makes 1,000 moves. */
 const moveCount = 125;
-const movesInTurn = 5;
+const movesInTurn = 25;
 
 /** One for each side, alike in everything. */
 interface Canvas {
@@ -26,7 +26,7 @@ let direct: Canvas;
 let remote: Canvas;
 let runtime: AgentRuntimeClient;
 let moves = 0;
-/** How long the remote moves of the latest round took. */
+/** What the remote side of the latest round took. */
 let remoteTime = 0;
 
 export default {
@@ -43,22 +43,22 @@ export default {
     await runtime.invoke({ type: 'vevavi.nodes.move', sessionId: remote.sessionId, positions: [nextMove()] });
   },
 
-  /** Both sides take turns every few moves, because each move waits for the disk, whose pace changes by the second. */
+  /** Both sides take turns within a round, because each move waits for the disk, whose pace changes by the second. */
   async baseline() {
     const before = [direct.changes, remote.changes] as const;
-    const times = { direct: 0, remote: 0 };
+    const times = { direct: [] as number[], remote: [] as number[] };
     for (let turn = 0; turn < moveCount / movesInTurn; turn += 1) {
-      times.direct += await timeOf(moveDirectly);
-      times.remote += await timeOf(moveRemotely);
+      times.direct.push(...(await timesOf(moveDirectly)));
+      times.remote.push(...(await timesOf(moveRemotely)));
     }
     requireChanges(direct, before[0]);
     requireChanges(remote, before[1]);
-    remoteTime = times.remote;
+    remoteTime = sumOfMost(times.remote);
     // Left to its timer, this work would hold up the client of the other side, and count there.
     direct.store.services.projectPackageProjections.reconcile();
     // A snapshot writes the files of the project first.
     await runtime.invoke({ type: 'bootstrap' });
-    return times.direct;
+    return sumOfMost(times.direct);
   },
 
   subject: () => remoteTime,
@@ -70,10 +70,20 @@ export default {
   },
 } satisfies Benchmark;
 
-async function timeOf(move: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  for (let count = 0; count < movesInTurn; count += 1) await move();
-  return performance.now() - start;
+async function timesOf(move: () => Promise<unknown>): Promise<number[]> {
+  const times: number[] = [];
+  for (let count = 0; count < movesInTurn; count += 1) {
+    const start = performance.now();
+    await move();
+    times.push(performance.now() - start);
+  }
+  return times;
+}
+
+/** The slowest tenth is left out: it has waited many times as long as others, for the disk or another program. */
+function sumOfMost(times: number[]): number {
+  const most = times.sort((a, b) => a - b).slice(0, Math.floor(times.length * 0.9));
+  return most.reduce((sum, time) => sum + time, 0);
 }
 
 async function moveDirectly(): Promise<void> {
