@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { SearchField } from '../../app/ui/search-field.js';
 import type { SkillBrowsing } from './browse-skills.js';
 import { skillCategories } from './skill-categories.js';
 
@@ -38,18 +38,13 @@ export function SkillFilters({
             </button>
           ))}
         </fieldset>
-        <label className="search">
-          <Icon name="search" />
-          <input
-            // biome-ignore lint/a11y/noAutofocus: whoever opens the library looks for something.
-            autoFocus
-            className="input"
-            aria-label={t('skills.library.search')}
-            placeholder={t('skills.library.searchPlaceholder')}
-            value={browsing.search}
-            onChange={(event) => onChange({ ...browsing, search: event.currentTarget.value })}
-          />
-        </label>
+        <SearchField
+          autoFocus
+          aria-label={t('skills.library.search')}
+          placeholder={t('skills.library.searchPlaceholder')}
+          value={browsing.search}
+          onSearch={(search) => onChange({ ...browsing, search })}
+        />
       </div>
       {browsing.view === 'skills' && (
         <fieldset className="tabs" aria-label={t('skills.library.categories')}>

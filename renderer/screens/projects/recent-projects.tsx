@@ -16,6 +16,7 @@ import { waitingStates } from '../../app/replica/session-sets.js';
 import { boxAfterKey } from '../../app/ui/box-after-key.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
+import { SearchField } from '../../app/ui/search-field.js';
 import { hasProjectFolder, listedProjects, type ProjectOrder } from './listed-projects.js';
 import type { ProjectCovers } from './local-project-cover-store.js';
 import { ProjectTile } from './project-tile.js';
@@ -55,17 +56,13 @@ export function RecentProjects(props: {
       <header className="home__head">
         <p className="eyebrow">{t('projects.recent.eyebrow')}</p>
         <h2 id={headingId}>{t('projects.recent.heading')}</h2>
-        <label className="search">
-          <Icon name="search" />
-          <input
-            type="search"
-            className="input"
-            value={search}
-            placeholder={t('projects.search.placeholder')}
-            aria-label={t('projects.search.label')}
-            onChange={(event) => setSearch(event.currentTarget.value)}
-          />
-        </label>
+        <SearchField
+          type="search"
+          value={search}
+          placeholder={t('projects.search.placeholder')}
+          aria-label={t('projects.search.label')}
+          onSearch={setSearch}
+        />
         <SortMenu order={order} onChange={setOrder} />
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the tiles are buttons, and this only moves between them. */}

@@ -5,7 +5,7 @@ import { Panel } from '@xyflow/react';
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
+import { SearchField } from '../../app/ui/search-field.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -66,25 +66,20 @@ export function VevaviNavigator({
   return (
     <Panel position="bottom-left" className="stage-aid">
       <section className="navigator" aria-label={t('vevaviView.navigator')} onKeyDown={onKeyDown}>
-        <label className="search">
-          <Icon name="search" />
-          <input
-            className="input"
-            role="combobox"
-            aria-label={t('navigator.searchLabel')}
-            aria-expanded="true"
-            aria-controls={listId}
-            aria-activedescendant={activeId && optionId(activeId)}
-            placeholder={t('navigator.searchPlaceholder')}
-            value={query}
-            // biome-ignore lint/a11y/noAutofocus: it was opened to search.
-            autoFocus
-            onChange={(event) => {
-              setQuery(event.target.value);
-              setPointedId(undefined);
-            }}
-          />
-        </label>
+        <SearchField
+          role="combobox"
+          aria-label={t('navigator.searchLabel')}
+          aria-expanded="true"
+          aria-controls={listId}
+          aria-activedescendant={activeId && optionId(activeId)}
+          placeholder={t('navigator.searchPlaceholder')}
+          value={query}
+          autoFocus
+          onSearch={(words) => {
+            setQuery(words);
+            setPointedId(undefined);
+          }}
+        />
         <p className="menu__head">
           {t(query.trim() ? 'navigator.searchResults' : 'navigator.vevaviOrder')} <span>{entries.length}</span>
         </p>
