@@ -9,7 +9,7 @@ import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { capitalized, subjectIn, topicIn } from './topic.js';
+import { blankIn, capitalized, subjectIn, topicIn } from './topic.js';
 
 interface Medium {
   kind: 'image' | 'video';
@@ -123,7 +123,7 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
   const said = shot?.text ?? promptOf(task, goal, wish, sources);
-  const prompt = [said, ...later].join(', ');
+  const prompt = [said, ...later].join(blankIn(language) ? ', ' : '，');
   return {
     // Without a picture there is nothing to edit.
     ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
