@@ -23,7 +23,7 @@ export class AgentWorkView {
   #hasShownResult = false;
 
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
-    const { added, rewritten, filled, arranged, hasRemoved, hasStopped } = work;
+    const { added, hasRemoved } = work;
     const isFollowing = this.#isWhereItWasLeft(flow);
     if (added.length > 0 && !isFollowing) {
       this.forget();
@@ -31,31 +31,39 @@ export class AgentWorkView {
     }
     for (const id of added) this.#made.add(id);
     for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
-    const isSeen = (nodeIds: string[]) => nodeIds.every((id) => isInView(flow, stage, id));
-
-    // A single card that has moved may hang on the user's hand.
-    const hasArranged = isFollowing && arranged.length > 1;
-    const isTidied =
-      hasArranged &&
-      (arranged.filter((id) => this.#made.has(id)).length > 1 || flow.getZoom() < readableZoom || !isSeen(arranged));
-    if (isTidied) for (const id of arranged) this.#made.add(id);
-    const made = [...this.#made];
-    const isFirstWork = added.length > 0 && made.length === flow.getNodes().length;
-    const isFirstResult = isFollowing && !this.#hasShownResult && filled.length > 0;
-    if (isFirstResult) this.#hasShownResult = true;
-    if (isFirstResult && sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge) {
-      await this.#showResult(flow, stage, filled);
-    } else if (isFirstWork || isTidied || (isFollowing && hasStopped && !isSeen(made))) await this.#fit(flow, made);
-    else if (!isSeen(added)) {
-      const shown = zoomToSee(flow, stage, made) < readableZoom ? added : made;
-      await this.#goTo(flow, stage, shown);
-    } else if (rewritten.length > 0 && !rewritten.some((id) => isInView(flow, stage, id))) {
-      await this.#goTo(flow, stage, rewritten);
-    }
+    if (isFollowing) await this.#follow(flow, stage, work);
+    else await this.#showNew(flow, stage, work);
     if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) {
       await fitVevavi(flow, this.#view);
     }
-    if (isFollowing || made.length > 0) this.#left = flow.getViewport();
+    if (isFollowing || this.#made.size > 0) this.#left = flow.getViewport();
+  }
+
+  async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
+    const { filled, arranged, hasStopped } = work;
+    const isSeen = (nodeIds: Iterable<string>) => [...nodeIds].every((id) => isInView(flow, stage, id));
+    // A single card that has moved may hang on the user's hand.
+    const isTidied =
+      arranged.length > 1 &&
+      (arranged.filter((id) => this.#made.has(id)).length > 1 || flow.getZoom() < readableZoom || !isSeen(arranged));
+    if (isTidied) for (const id of arranged) this.#made.add(id);
+    const isFirstResult = !this.#hasShownResult && filled.length > 0;
+    if (isFirstResult) this.#hasShownResult = true;
+    if (isFirstResult && sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge) {
+      await this.#showResult(flow, stage, filled);
+    } else if (isTidied || (hasStopped && !isSeen(this.#made))) await this.#fit(flow, [...this.#made]);
+    else await this.#showNew(flow, stage, work);
+  }
+
+  /** Shows new cards and new words where none of them can be seen. */
+  async #showNew(flow: FlowControl, stage: HTMLElement, { added, rewritten }: AgentWork): Promise<void> {
+    const made = [...this.#made];
+    const isHidden = (id: string) => !isInView(flow, stage, id);
+    if (added.length > 0 && made.length === flow.getNodes().length) await this.#fit(flow, made);
+    else if (added.some(isHidden)) {
+      const isReadable = zoomToSee(flow, stage, made) >= readableZoom;
+      await this.#goTo(flow, stage, isReadable ? made : added);
+    } else if (rewritten.length > 0 && rewritten.every(isHidden)) await this.#goTo(flow, stage, rewritten);
   }
 
   /** Goes close enough to judge it; with all that belongs to the work, if that is possible. */
