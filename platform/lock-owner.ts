@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { defaultIsProcessAlive, nativeProcessStartedAt } from './native-process-started-at.js';
+import { isProcessIdTaken, nativeProcessStartedAt } from './native-process-started-at.js';
 
 /** What a lock tells of the process that has taken it. */
 export interface LockOwner {
@@ -46,7 +46,7 @@ export function processMark(pid: number): string | undefined {
  * ended.
  */
 function isProcessRunning(pid: number): boolean {
-  return defaultIsProcessAlive(pid) && linuxStatus(pid)?.state !== 'Z';
+  return isProcessIdTaken(pid) && linuxStatus(pid)?.state !== 'Z';
 }
 
 function linuxStatus(pid: number): { state?: string; startedAfterBoot?: string } | undefined {

@@ -26,7 +26,7 @@ function windowsProbe(pid: number): string[] {
   return ['powershell.exe', '-NoProfile', '-NonInteractive', '-Command', expression];
 }
 
-export function defaultIsProcessAlive(pid: number): boolean {
+export function isProcessIdTaken(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { defaultIsProcessAlive, nativeProcessStartedAt } from './native-process-started-at.js';
+import { isProcessIdTaken, nativeProcessStartedAt } from './native-process-started-at.js';
 import { writeJsonStateFile, writeStateFile } from './state-file.js';
 import { proxiesInWindowsSettings, readMacosSystemProxyConfiguration } from './system-proxy.js';
 import { temporaryFolder } from './temporary-folder.js';
@@ -15,11 +15,11 @@ it('tells whether a process lives and when it was started', async () => {
   const startedAt = nativeProcessStartedAt(child.pid!)!;
   // Whole seconds, and the kernel's clock may differ a little from ours.
   expect(Math.abs(startedAt.getTime() - before)).toBeLessThan(3_000);
-  expect(defaultIsProcessAlive(child.pid!)).toBe(true);
+  expect(isProcessIdTaken(child.pid!)).toBe(true);
 
   child.kill();
   await once(child, 'exit');
-  expect(defaultIsProcessAlive(child.pid!)).toBe(false);
+  expect(isProcessIdTaken(child.pid!)).toBe(false);
   expect(nativeProcessStartedAt(child.pid!)).toBeUndefined();
   expect([0, -1, 1.5].map((pid) => nativeProcessStartedAt(pid))).toEqual([undefined, undefined, undefined]);
 });

@@ -19,7 +19,7 @@ import { join, relative } from 'node:path';
 import Database from 'better-sqlite3';
 import { digestOf } from './digest-of.mjs';
 import { linkLibraries, linkTree } from './link-tree.mjs';
-import { fail, projectRoot, run } from './machine.mjs';
+import { fail, isRunning, projectRoot, run } from './machine.mjs';
 
 const OTHER_BUILD_LIMIT_MS = 5 * 60_000;
 const sources = ['shared', 'platform', 'packages', 'runtime', 'host', 'renderer', 'config', 'tools'];
@@ -113,14 +113,6 @@ function removeBuild(build) {
 function isUsed(build) {
   const users = join(build, 'users');
   return existsSync(users) && readdirSync(users).some((id) => isRunning(Number(id)));
-}
-
-function isRunning(processId) {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return error.code === 'EPERM';
-  }
 }
 
 /** The lock of a database: it waits without a loop, and is gone with its process, however that ends. */

@@ -78,6 +78,14 @@ export function fail(message) {
   process.exit(1);
 }
 
+export function isRunning(processId) {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return error.code === 'EPERM';
+  }
+}
+
 export function findProgram(names, places = []) {
   const folders = (env.PATH ?? '').split(delimiter);
   const ending = platform === 'win32' ? '.exe' : '';

@@ -1,7 +1,7 @@
 import { sep } from 'node:path';
 import { createInterface } from 'node:readline/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { projectRoot } from './machine.mjs';
+import { isRunning, projectRoot } from './machine.mjs';
 
 /** Says what runs in place of ours. True once it has made room. */
 export async function offerRestart({ processId, applicationRoot = '' }, build) {
@@ -32,12 +32,4 @@ async function confirm(question) {
   const answer = await terminal.question(question);
   terminal.close();
   return /^y/i.test(answer.trim());
-}
-
-function isRunning(processId) {
-  try {
-    return process.kill(processId, 0);
-  } catch {
-    return false;
-  }
 }

@@ -10,7 +10,7 @@ import { endOfOrphanedReceipt, recordedEffectTables } from './orphaned-receipt.j
 import { persistableToolJson, sanitizeToolJson } from './persistable-tool-json.js';
 import { readToolEvent, readToolReceipt, storedJson } from './receipt-mapping.js';
 import { prepareReceiptStatements, type ReceiptLease } from './receipt-statements.js';
-import type { ToolManifest, ToolOutcome } from './tool-effects.js';
+import type { ToolOutcome } from './tool-effects.js';
 import { ToolEventLog } from './tool-event-log.js';
 import {
   canTransitionToolReceipt,
@@ -20,26 +20,14 @@ import {
   ToolReceiptConflictError,
   ToolReceiptLeaseError,
   type ToolReceiptPhase,
+  type ToolRequest,
   toolReceiptId,
 } from './tool-receipt.js';
 
 const maxResultBytes = 2 * 1024 * 1024;
 const maxNoteBytes = 256 * 1024;
 
-export interface ToolReceiptPreparation extends DurableTaskFence {
-  sessionId: string;
-  capability: string;
-  specVersion: number;
-  adapterId: string;
-  adapterVersion: string;
-  adapterDigest: string;
-  inputHash: string;
-  manifest: ToolManifest;
-  manifestHash: string;
-  policyVersion: string;
-  approvalId?: string;
-  effectKey: string;
-}
+export type ToolReceiptPreparation = DurableTaskFence & ToolRequest;
 
 export interface ToolReceiptTransition {
   receiptId: string;

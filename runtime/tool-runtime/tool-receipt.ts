@@ -15,15 +15,9 @@ export type ToolReceiptPhase =
   | 'cancelled'
   | 'needs_attention';
 
-/** The journal of one tool call: what exactly was asked, how far it came, and what it gave. */
-export interface ToolReceipt {
-  id: string;
-  invocationId: string;
-  durableTaskId: string;
-  itemId: string;
+/** What exactly a tool was asked to do, which never changes. */
+export interface ToolRequest {
   sessionId: string;
-  /** The last that held the receipt. */
-  attempt: number;
   capability: string;
   specVersion: number;
   adapterId: string;
@@ -35,6 +29,16 @@ export interface ToolReceipt {
   policyVersion: string;
   approvalId?: string;
   effectKey: string;
+}
+
+/** The journal of one tool call: what was asked, how far it came, and what it gave. */
+export interface ToolReceipt extends ToolRequest {
+  id: string;
+  invocationId: string;
+  durableTaskId: string;
+  itemId: string;
+  /** The last that held the receipt. */
+  attempt: number;
   phase: ToolReceiptPhase;
   /** Grows with every write. */
   revision: number;

@@ -1,6 +1,7 @@
 import { lstat, mkdir, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNativePathInside } from '../../../platform/native-path.js';
+import { isProcessIdTaken } from '../../../platform/native-process-started-at.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { ArtifactWriterError } from './artifact-writer-error.js';
 import { errorCode, syncDirectory, writeDurableFile } from './durable-file.js';
@@ -138,7 +139,9 @@ async function stateOf(folder: string, name: string, oldestMs: number): Promise<
   if (!isRecord(marker) || marker.schema !== ownerSchema || marker.executionKey !== name) return 'ignored';
   // Only one runtime works here at a time, so whoever wrote before this one began has ended, even if its number lives on.
   const isOlder = (await lstat(markerPath)).mtimeMs < performance.timeOrigin;
-  return !isOlder && marker.pid !== process.pid && isLiveProcess(marker.pid) ? 'active' : 'removed';
+  const { pid } = marker;
+  const isOthers = typeof pid === 'number' && pid > 0 && pid !== process.pid;
+  return isOthers && !isOlder && isProcessIdTaken(pid) ? 'active' : 'removed';
 }
 
 async function readMarker(path: string): Promise<unknown> {
@@ -147,15 +150,5 @@ async function readMarker(path: string): Promise<unknown> {
   } catch {
     // Missing, or cut short by the end of its process.
     return undefined;
-  }
-}
-
-function isLiveProcess(pid: unknown): boolean {
-  if (!Number.isSafeInteger(pid) || (pid as number) < 1) return false;
-  try {
-    process.kill(pid as number, 0);
-    return true;
-  } catch (error) {
-    return errorCode(error) === 'EPERM';
   }
 }
