@@ -8,6 +8,10 @@ const selection = (...cards: { title: string; description: string; assets?: obje
   const request = { contextVersion: 'ambrel.vevavi-request.v2', request: { scope: 'main' }, inputs };
   return `\n\n[AMBREL_VEVAVI_REQUEST]\n${JSON.stringify(request)}\n[/AMBREL_VEVAVI_REQUEST]`;
 };
+const promptOf = (canvas: PracticeCanvas) =>
+  canvas.turns
+    .flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []))
+    .findLast(({ name }) => name === 'ambrel_cli')?.arguments;
 const titleRequest = '\n\n[AMBREL_SESSION_TITLE_REQUEST]\nrefine=true\n[/AMBREL_SESSION_TITLE_REQUEST]';
 
 describe('a board of ideas', () => {
@@ -210,6 +214,14 @@ describe('other wishes', () => {
   ])('takes "%s", which a dialog has written, for a wish for a picture', (wish) => {
     const canvas = new PracticeCanvas();
     expect(canvas.say(wish)).toMatch(/Press Generate|点击节点上的“生成”/);
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    const [boat, mask] = ['boat', 'mask'].map((id) => ({ kind: 'image', assetVersionId: id }));
+    const selected = selection(
+      { title: 'boat.png', description: '', assets: [boat!] },
+      { title: 'mask.png', description: '', assets: [mask!] },
+    );
+    canvas.say(wish + selected);
+    expect(promptOf(canvas)).toMatchObject({ assetVersionIds: ['boat', 'mask'] });
   });
 
   it.each([
@@ -379,11 +391,6 @@ describe('the material library', () => {
 });
 
 describe('in a conversation', () => {
-  const promptOf = (canvas: PracticeCanvas) =>
-    canvas.turns
-      .flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []))
-      .findLast(({ name }) => name === 'ambrel_cli')?.arguments;
-
   it('answers after a stop, and goes on only when told to', () => {
     const canvas = new PracticeCanvas();
     canvas.interruptions.set(3, 'Hi');

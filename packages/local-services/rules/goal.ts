@@ -75,7 +75,8 @@ export function wishesIn(words: string, language: Language): Wish[] {
   return open || steps.length < 2 ? whole : steps;
 }
 
-const wishOfPage = (words: string): Goal | undefined => wishesOfPages.find(([wish]) => wish.test(words))?.[1];
+/** What a dialog of the application has written, which may say more of the pictures than the user has. */
+export const wishOfPage = (words: string): Goal | undefined => wishesOfPages.find(([wish]) => wish.test(words))?.[1];
 
 /** "Add a card: sort the mail" is no wish to sort, so what surrounds the content counts first. */
 export function goalIn(words: string, language: Language): Goal | undefined {

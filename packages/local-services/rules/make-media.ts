@@ -3,7 +3,7 @@ import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { readShot, replaceShot } from './film-shots.js';
-import { goalIn, secondsIn } from './goal.js';
+import { goalIn, secondsIn, wishOfPage } from './goal.js';
 import { numberOf, ordinalOf } from './numbers.js';
 import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
@@ -96,7 +96,8 @@ function isAboutPage({ canvas: { selection, target }, history }: Task): boolean 
 function sourcesOf(task: Task, goal: keyof typeof media): CardInput[] {
   const selected = task.canvas.selection.filter(({ pictures }) => pictures.length > 0);
   const made = () => picturesMade(task, (model) => model !== media.clip.model);
-  const number = pictureNumberIn(wishOf(task, goal), task.language);
+  const wish = wishOf(task, goal);
+  const number = wishOfPage(wish) ? undefined : pictureNumberIn(wish, task.language);
   if (number) return (selected.length > 1 ? selected : made()).slice(number - 1, number);
   return (selected.length > 0 ? selected : made().slice(-1)).slice(0, media[goal].mostPictures);
 }
