@@ -18,34 +18,29 @@ const firstPaintWaits: Plugin = {
   },
 };
 
-/**
- * The main window's program and styles are read while the small one that asks for them still starts: everybody waits for that
- * window.
- */
+/** The main window's program is read while the small one that asks for it still starts: everybody waits for that window. */
 const mainWindowFirst: Plugin = {
   name: 'main-window-first',
   apply: 'build',
   transformIndexHtml: {
     order: 'post',
     handler(_page, { bundle = {} }) {
-      const programs = new Set<string>();
-      const styles = new Set<string>();
+      const wanted = new Set<string>();
       const want = (fileName: string) => {
         const file = bundle[fileName];
-        if (file?.type !== 'chunk' || file.isEntry || programs.has(fileName)) return;
-        programs.add(fileName);
-        for (const style of file.viteMetadata?.importedCss ?? []) styles.add(style);
+        if (file?.type !== 'chunk' || file.isEntry || wanted.has(fileName)) return;
+        wanted.add(fileName);
         file.imports.forEach(want);
       };
       const ofMainWindow = ['mount-window', 'workspace-window'];
       for (const file of Object.values(bundle)) {
         if (file.type === 'chunk' && ofMainWindow.includes(file.name)) want(file.fileName);
       }
-      const links = [
-        ...[...styles].map((fileName) => ({ rel: 'preload', as: 'style', crossorigin: true, href: `./${fileName}` })),
-        ...[...programs].map((fileName) => ({ rel: 'modulepreload', href: `./${fileName}` })),
-      ];
-      return links.map((attrs) => ({ tag: 'link', attrs, injectTo: 'head' }));
+      return [...wanted].map((fileName) => ({
+        tag: 'link',
+        attrs: { rel: 'modulepreload', href: `./${fileName}` },
+        injectTo: 'head',
+      }));
     },
   },
 };
