@@ -115,20 +115,20 @@ function assertNoProjectSymlink(root: string, target: string, known?: KnownEntri
 }
 
 /** Gives how far towards the target there is anything. */
-function followWithoutLinks(
-  root: string,
-  target: string,
-  known: KnownEntries = { kindOf: entryKind, soundPaths: new Set() },
-): string {
-  if (target === root || known.soundPaths.has(target)) return target;
-  const folder = dirname(target);
-  const deepest = followWithoutLinks(root, folder, known);
-  if (deepest !== folder) return deepest;
-  const kind = known.kindOf(target);
-  if (kind === 'link') throw new LinkInProjectError(withForwardSlashes(relative(root, target)));
-  if (!kind) return folder;
-  known.soundPaths.add(target);
-  return target;
+function followWithoutLinks(root: string, target: string, known?: KnownEntries): string {
+  let deepest = root;
+  while (deepest !== target) {
+    const end = target.indexOf(sep, deepest.length + 1);
+    const entry = end < 0 ? target : target.slice(0, end);
+    if (!known?.soundPaths.has(entry)) {
+      const kind = (known?.kindOf ?? entryKind)(entry);
+      if (kind === 'link') throw new LinkInProjectError(withForwardSlashes(relative(root, entry)));
+      if (!kind) break;
+      known?.soundPaths.add(entry);
+    }
+    deepest = entry;
+  }
+  return deepest;
 }
 
 function assertWithinRoot(root: string, path: string): void {

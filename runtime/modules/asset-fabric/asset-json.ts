@@ -48,11 +48,12 @@ export function sortedJson(value: unknown, refusal: string): string {
   // `from` visits holes too, which `map` would skip.
   if (Array.isArray(value)) return `[${Array.from(value, (element) => sortedJson(element, refusal)).join(',')}]`;
   if (typeof value !== 'object' || !isPlainObject(value)) throw new Error(refusal);
-  const keys = Object.keys(value).filter((key) => value[key] !== undefined);
-  return `{${keys
-    .sort()
-    .map((key) => `${JSON.stringify(key)}:${sortedJson(value[key], refusal)}`)
-    .join(',')}}`;
+  let members = '';
+  for (const key of Object.keys(value).sort()) {
+    const member = value[key];
+    if (member !== undefined) members += `${members && ','}${JSON.stringify(key)}:${sortedJson(member, refusal)}`;
+  }
+  return `{${members}}`;
 }
 
 /** What is known of a version besides its columns. Nothing where that is damaged: the material is listed without it. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isRecord } from '../../../shared/values/is-record.js';
@@ -60,7 +60,20 @@ export function noteFileWrites(
     journal.push({ target: notes });
     mkdirSync(dirname(notes), { recursive: true });
   }
-  appendFileSync(notes, added.map((note) => `${JSON.stringify(note)}\n`).join(''));
+  if (open?.notes !== notes) {
+    closeFileWriteNotes();
+    open = { notes, file: openSync(notes, 'a') };
+  }
+  appendFileSync(open.file, added.map((note) => `${JSON.stringify(note)}\n`).join(''));
+}
+
+/** The latest notes. They stay open during a change, which may note thousands of cards one by one. */
+let open: { notes: string; file: number } | undefined;
+
+/** Call it when a change ends, whatever becomes of its notes: an open file would keep a drive from being removed. */
+export function closeFileWriteNotes(): void {
+  if (open) closeSync(open.file);
+  open = undefined;
 }
 
 export function isFileWriteNotes(path: string): boolean {

@@ -6,6 +6,7 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import { openSQLiteConnection, type SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import { isClosedToWriting } from '../../project-tools/protected-paths.js';
 import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
@@ -42,6 +43,15 @@ const changes: Record<string, (canvas: Canvas) => () => unknown> = {
   'a text in place of a picture': (canvas) => {
     const nodeId = canvas.importFile('sky.png', 'picture');
     return () => canvas.fillText(nodeId, 'Two');
+  },
+  'a new picture': (canvas) => () => canvas.importFile('sky.png', 'blue'),
+  'a new picture that was copied ahead': ({ folder, projectRoot, sessionId, services }) => {
+    const localPath = join(folder, 'sky.png');
+    fs.writeFileSync(localPath, 'blue');
+    const asset = { id: 'sky', name: 'sky.png', kind: 'image' as const, localPath, size: 4 };
+    const assets = [{ ...asset, contentHash: sha256Hex('blue') }];
+    const add = () => services.vevaviNodeCreations.addImportedAssets({ sessionId, assets });
+    return () => withCopiesAhead({ files: [localPath], projectRoot }, add);
   },
   'another picture': (canvas) => {
     const nodeId = canvas.importFile('sky.png', 'blue');

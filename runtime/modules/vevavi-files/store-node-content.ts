@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type BigIntStats, statSync } from 'node:fs';
-import { basename, dirname, relative, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import { type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { makeFolder } from '../../project-folder/flush-names.js';
 import { knownIdentity } from '../../project-folder/identify-file.js';
@@ -69,7 +69,7 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
       revision: { id, isNew: true },
       isNoted,
     });
-  const locator = withForwardSlashes(relative(resolve(projectRoot), copy));
+  const locator = withForwardSlashes(copy.slice(resolve(projectRoot).length + 1));
   return { revision: { id, locator, ...identity }, copy, fileMtimeMs, file: target };
 }
 

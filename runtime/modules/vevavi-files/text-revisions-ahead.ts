@@ -10,7 +10,7 @@ import { makeFolder, noteName } from '../../project-folder/flush-names.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { noteFileWrites } from './file-write-notes.js';
+import { closeFileWriteNotes, noteFileWrites } from './file-write-notes.js';
 
 /** The copy of its content that the first revision of a new card has. */
 export interface RevisionCopy extends FileContentIdentity {
@@ -72,6 +72,7 @@ export async function withTextRevisionsAhead<T>(
     const remove = (card: (typeof copies)[number]) =>
       rm(dirname(dirname(pathOf(card))), { recursive: true, force: true });
     await forEachAtOnce(unused, remove, writtenAtOnce);
+    closeFileWriteNotes();
     for (const { target } of journal) rmSync(target, { force: true });
   }
 }

@@ -8,7 +8,7 @@ import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
-import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import type { ProjectWorkspace, VevaviWorkspace } from '../workspace/project-workspace.js';
 import { type CardFileNames, itemFilePath, textFilePath } from './node-file-name.js';
 import { storeNodeContent } from './store-node-content.js';
 import { takeTextRevision } from './text-revisions-ahead.js';
@@ -34,6 +34,7 @@ export class VevaviFileBindingService {
   /** The names that are taken, by the journal of a change, in which thousands of cards may get a file. */
   readonly #folders = new WeakMap<readonly VevaviFileJournalEntry[], CardFileNames>();
   readonly #workspaces = new WeakMap<readonly VevaviFileJournalEntry[], VevaviWorkspace>();
+  readonly #projects = new WeakMap<VevaviWorkspace, ProjectWorkspace>();
 
   constructor(deps: VevaviFileBindingServiceDependencies) {
     this.#deps = deps;
@@ -93,7 +94,9 @@ export class VevaviFileBindingService {
         expectedHash,
         journal,
       });
-      const data = this.#withOwnFile(node.data, sessionId, item, {
+      const project = this.#projects.get(workspace) ?? host.getProjectWorkspace(sessionId);
+      this.#projects.set(workspace, project);
+      const data = withOwnFile(node.data, project, item, {
         localPath: stored.file,
         projectRelativePath: `${workspace.directory}/${filePath}`,
       });
@@ -198,22 +201,21 @@ export class VevaviFileBindingService {
       ? resolveProjectPath(folder.path, location.projectRelativePath)
       : undefined;
   }
-
-  /** The data of the card, in which its item names the card's file. */
-  #withOwnFile(
-    data: VevaviNodeData,
-    sessionId: string,
-    item: ArtifactItem,
-    { localPath, projectRelativePath }: { localPath: string; projectRelativePath: string },
-  ): VevaviNodeData {
-    if (!Array.isArray(data.items)) return data;
-    const { folder } = this.#deps.host.getProjectWorkspace(sessionId);
-    const projectFile = folder && { cwdId: folder.id, projectRelativePath };
-    const bound = { ...item, localPath, ...(projectFile && { projectFile }) };
-    return { ...data, items: data.items.map((present) => (present.id === item.id ? bound : present)) };
-  }
 }
 
 function provenance({ origin, recipe, sourceNodeIds, agentRunId }: VevaviFileBindingInput) {
   return { origin, recipe, sourceNodeIds, agentRunId };
+}
+
+/** The data of the card, in which its item names the card's file. */
+function withOwnFile(
+  data: VevaviNodeData,
+  { folder }: ProjectWorkspace,
+  item: ArtifactItem,
+  { localPath, projectRelativePath }: { localPath: string; projectRelativePath: string },
+): VevaviNodeData {
+  if (!Array.isArray(data.items)) return data;
+  const projectFile = folder && { cwdId: folder.id, projectRelativePath };
+  const bound = { ...item, localPath, ...(projectFile && { projectFile }) };
+  return { ...data, items: data.items.map((present) => (present.id === item.id ? bound : present)) };
 }

@@ -3,7 +3,7 @@ import { basename, dirname } from 'node:path';
 import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
-import { isFileWriteNotes } from './file-write-notes.js';
+import { closeFileWriteNotes, isFileWriteNotes } from './file-write-notes.js';
 
 /** Ends a change of files, one way or the other, once it is clear what became of its rows. */
 export class VevaviFileJournalService {
@@ -53,6 +53,7 @@ function settle(journal: readonly VevaviFileJournalEntry[], finish: (entry: Veva
       failures.push(error);
     }
   };
+  closeFileWriteNotes();
   const notes = journal.filter(({ target }) => isFileWriteNotes(target));
   for (const entry of journal) if (!isFileWriteNotes(entry.target)) attempt(() => finish(entry));
   if (failures.length === 0) for (const { target } of notes) attempt(() => rmSync(target, { force: true }));
