@@ -11,8 +11,8 @@ import {
   generationInteractionValues,
 } from '../../../shared/generation/generation-interaction-fields.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { optionValueText } from '../../vevavi/rules/option-value-text.js';
 
 // The agent writes these forms as data, and their words freely.
 
@@ -113,19 +113,6 @@ export function interactionToolLabel(tool: string, translate: Translate): string
   return detail === undefined ? route : (detail.split(/[,，]/)[0] ?? '').trim();
 }
 
-const valueTexts: Readonly<Record<string, MessageKey>> = {
-  auto: 'common.auto',
-  low: 'directModel.value.low',
-  medium: 'directModel.value.medium',
-  high: 'directModel.value.high',
-  none: 'directModel.value.none',
-  web_search: 'directModel.value.web_search',
-};
-const soundTexts: typeof valueTexts = {
-  true: 'directModel.value.withSound',
-  false: 'directModel.value.withoutSound',
-};
-
 export function interactionOptionLabel(input: {
   field: InteractionField;
   value: string;
@@ -133,11 +120,5 @@ export function interactionOptionLabel(input: {
   translate: Translate;
 }): string {
   const { field, value, label, translate } = input;
-  const option = generationInteractionOptionName(field);
-  if (option === 'batch') return `×${value}`;
-  const [, seconds] = /^(\d+)s$/.exec(value) ?? [];
-  if (option === 'duration' && seconds) return translate('agent.elapsed.seconds', { count: seconds });
-  const texts = option === 'generate-audio' ? soundTexts : valueTexts;
-  const text = Object.hasOwn(texts, value) ? texts[value] : undefined;
-  return text ? translate(text) : label;
+  return optionValueText(generationInteractionOptionName(field), value, translate) ?? label;
 }

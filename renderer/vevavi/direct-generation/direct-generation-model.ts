@@ -10,6 +10,7 @@ import { generationModel, generationOptionValue } from '../../../shared/generati
 import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { currentRevision, nodeContentKind, nodeDraft } from '../rules/node-content.js';
+import { optionValueText } from '../rules/option-value-text.js';
 import { placeholderNodeTitles } from '../rules/reference-nodes.js';
 import { type RevisionRecipe, recipeArgument, revisionRecipe } from '../rules/revision-recipe.js';
 
@@ -125,21 +126,6 @@ export function modelParameters(
   return Object.fromEntries(options.map((option) => [option.name, valueFor(option)]));
 }
 
-const valueMessages = {
-  auto: 'common.auto',
-  low: 'directModel.value.low',
-  medium: 'directModel.value.medium',
-  high: 'directModel.value.high',
-  none: 'directModel.value.none',
-  web_search: 'directModel.value.web_search',
-  true: 'directModel.value.withSound',
-  false: 'directModel.value.withoutSound',
-} as const;
-
 export function parameterText(name: string, value: string, t: Translate): string {
-  if (name === 'batch') return `×${value}`;
-  const [, seconds] = /^(\d+)s$/.exec(value) ?? [];
-  if (seconds) return t('agent.elapsed.seconds', { count: seconds });
-  if (value === 'jpeg' || value === 'png') return value.toUpperCase();
-  return Object.hasOwn(valueMessages, value) ? t(valueMessages[value as keyof typeof valueMessages]) : value;
+  return optionValueText(name, value, t) ?? (value === 'jpeg' || value === 'png' ? value.toUpperCase() : value);
 }

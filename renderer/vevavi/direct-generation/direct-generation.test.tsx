@@ -3,12 +3,19 @@ import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
+import { translate } from '../../app/locale/translate.js';
 import { approval, run } from '../../testing/conversation-states.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from './direct-generation-bar.js';
-import { candidateModels, initialModel, initialPrompt, modelParameters } from './direct-generation-model.js';
+import {
+  candidateModels,
+  initialModel,
+  initialPrompt,
+  modelParameters,
+  parameterText,
+} from './direct-generation-model.js';
 import { insertReferenceToken, placeReferenceTokens, referenceOrder } from './prompt-reference-tokens.js';
 import { writeInBar } from './use-bar-prompt.js';
 import { directGenerationPickerBounds } from './use-detachable-picker.js';
@@ -34,6 +41,14 @@ test('references stand where the text names them, and go to the model in that or
   expect(referenceOrder(text, { referenceIds, given: [] })).toEqual(['y', 'x', 'z']);
   expect(referenceOrder(text, { referenceIds, given: ['z', 'x', 'gone'] })).toEqual(['z', 'x', 'y']);
   expect(insertReferenceToken(`A ${x} boat`, 'x')).toBe(`A boat ${x} `);
+});
+
+test('the values of a model are called what people call them', () => {
+  const called = (option: string, value: string) =>
+    parameterText(option, value, (key, values) => translate('en-US', key, values));
+  expect([called('duration', '-1'), called('duration', '6s')]).toEqual(['Auto', '6s']);
+  expect([called('aspect-ratio', 'adaptive'), called('aspect-ratio', '16:9')]).toEqual(['Auto', '16:9']);
+  expect([called('batch', '2'), called('output-format', 'png')]).toEqual(['×2', 'PNG']);
 });
 
 test('a card begins as it was made last, or as its draft asks for', () => {
