@@ -66,7 +66,7 @@ export const timelineMessages = {
   'agent.run.continuing': ['Agent 正在继续任务', 'The Agent is continuing the task'],
   'agent.run.understanding': ['Agent 正在理解任务', 'The Agent is making sense of the task'],
   'agent.elapsed.seconds': ['{{count}} 秒', '{{count}}s'],
-  'agent.elapsed.minutes': ['{{count}} 分', '{{count}}m'],
+  'agent.elapsed.minutes': ['{{count}} 分钟', '{{count}}m'],
   'agent.elapsed.minutesSeconds': ['{{minutes}} 分 {{seconds}} 秒', '{{minutes}}m {{seconds}}s'],
   'agent.elapsed.hours': ['{{count}} 小时', '{{count}}h'],
   'agent.elapsed.hoursMinutes': ['{{hours}} 小时 {{minutes}} 分', '{{hours}}h {{minutes}}m'],
