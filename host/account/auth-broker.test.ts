@@ -355,8 +355,8 @@ describe('the balance', () => {
       const fixture = await authFixture();
       const { broker } = fixture.start();
       const onError = vi.fn();
-      expect(() => broker.startPeriodicAccountRefresh(999, onError)).toThrow('Account refresh interval is invalid');
-      broker.startPeriodicAccountRefresh(undefined, onError);
+      expect(() => broker.startPeriodicAccountRefresh(onError, 999)).toThrow('Account refresh interval is invalid');
+      broker.startPeriodicAccountRefresh(onError);
       vi.advanceTimersByTime(3_000);
       await broker.signIn();
       await fixture.services.setAccount({ powerBalanceAmount: 7 });

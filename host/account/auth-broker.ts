@@ -126,8 +126,8 @@ export class AuthBroker {
   }
 
   startPeriodicAccountRefresh(
-    intervalMs: number = defaultAccountRefreshIntervalMs,
     onError: (reason: unknown) => void,
+    intervalMs: number = defaultAccountRefreshIntervalMs,
   ): void {
     if (!Number.isFinite(intervalMs) || intervalMs < 1_000) throw new Error('Account refresh interval is invalid');
     this.#accountRefreshTimer ??= setInterval(() => {

@@ -27,7 +27,7 @@ export function startSignIn(host: DesktopHost): AuthBroker {
       accounts.refreshModelCatalogForAccount(signedInAccount(snapshot));
     },
   });
-  broker.startPeriodicAccountRefresh(undefined, (error) => {
+  broker.startPeriodicAccountRefresh((error) => {
     log.warn('account.periodic-refresh-failed', { message: messageOf(error) });
   });
   void broker.initialize();

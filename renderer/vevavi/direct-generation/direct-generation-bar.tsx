@@ -129,7 +129,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const orderedReferences = prompt.order.flatMap((id) => referenceNodes.find((reference) => reference.id === id) ?? []);
   const written = prompt.text.trim();
   const hasWords = replaceReferenceTokens(written, () => '').trim() !== '';
-  const picker = useDetachablePicker(bar, true, props.onDetachedChange);
+  const picker = useDetachablePicker(bar, props.onDetachedChange);
   const close = () => setOpen(undefined);
   useContainerOutsideDismiss({
     enabled: open !== undefined,
@@ -186,7 +186,6 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
         <ReferenceChips
           referenceNodes={orderedReferences}
-          disabled={false}
           onInsert={(nodeId) => {
             prompt.insertReference(nodeId);
             requestAnimationFrame(() => editor.current?.focus());

@@ -10,26 +10,19 @@ const dragType = 'application/x-ambrel-reference';
 export interface ReferenceChipsProps {
   /** The references in their order. */
   referenceNodes: VevaviNode[];
-  disabled: boolean;
   onInsert?(nodeId: string): void;
   onReorder?(nodeIds: string[]): void;
   onRemove(nodeId: string): void;
 }
 
 /** The cards from which something is made. */
-export function ReferenceChips({
-  referenceNodes,
-  disabled,
-  onInsert,
-  onReorder,
-  onRemove,
-}: ReferenceChipsProps): ReactNode {
+export function ReferenceChips({ referenceNodes, onInsert, onReorder, onRemove }: ReferenceChipsProps): ReactNode {
   const { t } = useLocale();
   // The browser shows the data of a drag only once it has been dropped.
   const dragged = useRef<string>(undefined);
   const [targetId, setTargetId] = useState<string>();
   const ids = referenceNodes.map(({ id }) => id);
-  const canReorder = onReorder !== undefined && !disabled && ids.length > 1;
+  const canReorder = onReorder !== undefined && ids.length > 1;
   const move = (id: string | undefined, to: number) => {
     if (!canReorder || id === undefined || to < 0 || to >= ids.length || ids[to] === id) return;
     const order = ids.filter((other) => other !== id);
@@ -78,7 +71,6 @@ export function ReferenceChips({
               className="chip"
               title={description}
               aria-label={description}
-              disabled={disabled}
               onClick={() => onInsert?.(node.id)}
             >
               <ReferencePicture reference={pictureOf(node)} />
@@ -89,7 +81,6 @@ export function ReferenceChips({
               label={t('directGeneration.removeReference', { title })}
               className="icon-btn--small"
               iconClassName="icon--small"
-              disabled={disabled}
               onClick={() => onRemove(node.id)}
             />
           </li>

@@ -56,15 +56,13 @@ export function directGenerationPickerBounds(
 /** Lets a bar leave its place under the card: drawn larger by its corner, or over the whole canvas. */
 export function useDetachablePicker(
   bar: RefObject<HTMLElement | null>,
-  active: boolean,
   onDetachedChange: (detached: boolean) => void,
 ): DetachablePicker {
-  const bounds = useBounds(bar, active);
+  const bounds = useBounds(bar);
   const [resized, setResized] = useState<PickerFrame>();
   const [expanded, setExpanded] = useState(false);
   const drag = useRef<{ x: number; y: number; frame: PickerFrame }>(undefined);
-  const isExpanded = active && expanded;
-  const frame = active ? (expanded ? bounds : resized && within(bounds, resized)) : undefined;
+  const frame = expanded ? bounds : resized && within(bounds, resized);
   const isDetached = frame !== undefined;
   useLayoutEffect(() => onDetachedChange(isDetached), [isDetached, onDetachedChange]);
 
@@ -83,7 +81,7 @@ export function useDetachablePicker(
 
   return {
     frame,
-    expanded: isExpanded,
+    expanded,
     ...(frame && { listHeight: Math.max(96, frame.top + frame.height - footHeight - bounds.top) }),
     toggleExpanded: () => setExpanded(!expanded),
     resizeHandle: {
@@ -116,10 +114,10 @@ export function useDetachablePicker(
 /** The graph view that the bar belongs to. Without one the bar lies over the window. */
 const areaOf = (element: HTMLElement) => element.closest<HTMLElement>('.react-flow');
 
-function useBounds(bar: RefObject<HTMLElement | null>, active: boolean): PickerFrame {
+function useBounds(bar: RefObject<HTMLElement | null>): PickerFrame {
   const [bounds, setBounds] = useState<PickerFrame>({ left: 16, top: 16, width: 1, height: 1 });
   useEffect(() => {
-    if (!active || !bar.current) return;
+    if (!bar.current) return;
     const area = areaOf(bar.current);
     const measure = () => {
       const { width, height } = area?.getBoundingClientRect() ?? { width: innerWidth, height: innerHeight };
@@ -133,7 +131,7 @@ function useBounds(bar: RefObject<HTMLElement | null>, active: boolean): PickerF
       observer.disconnect();
       window.removeEventListener('resize', measure);
     };
-  }, [active, bar]);
+  }, [bar]);
   return bounds;
 }
 

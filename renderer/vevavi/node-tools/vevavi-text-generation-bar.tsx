@@ -103,7 +103,7 @@ function References({
   return (
     <div ref={area} className="generation-bar__references">
       {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
-      <ReferenceChips referenceNodes={referenceNodes} disabled={false} onRemove={onRemoveReference} />
+      <ReferenceChips referenceNodes={referenceNodes} onRemove={onRemoveReference} />
       {referenceCandidates.length > 0 && (
         <IconButton
           icon="plus"

@@ -107,7 +107,6 @@ export function ContentCard({
       <NodeHandles
         selected={selected}
         showInput={kind !== 'source'}
-        showOutput
         inputActive={data.multiSelectionDragTarget}
         suppressed={mergedSelection}
         onOutputClick={data.onQuickCreate}

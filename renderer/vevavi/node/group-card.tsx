@@ -35,7 +35,6 @@ export function GroupCard({
       <NodeHandles
         selected={selected}
         showInput={false}
-        showOutput
         suppressed={mergedSelection}
         outputLabel={
           data.onUseGroupAsReference &&

@@ -12,7 +12,6 @@ const menuDistance = 8;
 export function NodeHandles({
   selected,
   showInput,
-  showOutput,
   inputActive = false,
   suppressed = false,
   outputLabel,
@@ -21,7 +20,6 @@ export function NodeHandles({
   selected: boolean;
   /** A card without one gives nothing to take hold of, but relations still end there: the agent makes them too. */
   showInput: boolean;
-  showOutput: boolean;
   /** A dragged selection is about to be connected to this card. */
   inputActive?: boolean;
   /** The card is one of several selected ones, which share a handle of their own. */
@@ -62,21 +60,19 @@ export function NodeHandles({
       >
         {showInput && <span className="card-handle__grip" />}
       </Handle>
-      {showOutput && (
-        <Handle
-          type="source"
-          id={vevaviHandleIds.output}
-          position={Position.Right}
-          className={`card-handle ${hidden}`}
-          isConnectable={!suppressed}
-          role="img"
-          aria-label={outputLabel ?? t(onOutputClick ? 'nodeType.createFromNode' : 'node.handle.output')}
-          title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
-          {...pressable}
-        >
-          <span className="card-handle__grip" />
-        </Handle>
-      )}
+      <Handle
+        type="source"
+        id={vevaviHandleIds.output}
+        position={Position.Right}
+        className={`card-handle ${hidden}`}
+        isConnectable={!suppressed}
+        role="img"
+        aria-label={outputLabel ?? t(onOutputClick ? 'nodeType.createFromNode' : 'node.handle.output')}
+        title={onOutputClick && (outputLabel ?? t('nodeType.createFromNode'))}
+        {...pressable}
+      >
+        <span className="card-handle__grip" />
+      </Handle>
     </>
   );
 }

@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { ProjectsHome, type ProjectsHomeActions } from '../../screens/projects/projects-home.js';
@@ -74,18 +73,20 @@ function homeActions(
   const desktop = ambrelDesktop();
   const vevaviesOf = (projectId: string) =>
     replica.getState().snapshot?.canvases.filter((vevavi) => vevavi.projectId === projectId) ?? [];
-  const atHost = (request: Promise<unknown> | undefined, fallbackKey: MessageKey) => {
-    setError(null);
-    request?.catch((error) => setError(errorMessage(error, fallbackKey)));
-  };
 
   return {
     createProject,
     openCommunity: actions.openCommunity,
     openProject: (projectId) => void navigation.openProject(projectId),
     renameProject: (projectId, name) => void invoke({ type: 'project.rename', projectId, name }),
-    revealProjectFolder: (projectId) =>
-      atHost(desktop?.revealProjectFolder(projectId), 'app.error.revealProjectFolder'),
+    async revealProjectFolder(projectId) {
+      setError(null);
+      try {
+        await desktop?.revealProjectFolder(projectId);
+      } catch (error) {
+        setError(errorMessage(error, 'app.error.revealProjectFolder'));
+      }
+    },
     async deleteProject(projectId, deleteFolder) {
       setError(null);
       try {

@@ -12,7 +12,7 @@ export function readDurableTaskReference(
   dependencyIds: ReadonlySet<string>,
 ): DurableTaskReference {
   if (!isRecord(value)) refuse(path, 'must be a reference object');
-  const itemId = foldedText(value.itemId, `${path}.itemId`, 1, 40);
+  const itemId = foldedText(value.itemId, `${path}.itemId`, 40);
   if (!dependencyIds.has(itemId)) refuse(path, 'may reference only direct dependencies of the current item');
   const segments = value.path ?? [];
   if (!Array.isArray(segments)) refuse(`${path}.path`, 'must be an array');

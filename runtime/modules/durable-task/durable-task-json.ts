@@ -44,10 +44,10 @@ export function copyDurableTaskJson(value: unknown, path: string, readReference?
 }
 
 /** Folds white space, which also makes one line of several. */
-export function foldedText(value: unknown, path: string, minLength: number, maxLength: number): string {
+export function foldedText(value: unknown, path: string, maxLength: number): string {
   if (typeof value !== 'string') refuse(path, 'must be a string');
   const text = value.replace(/\s+/g, ' ').trim();
-  if (text.length < minLength || text.length > maxLength) refuse(path, `length must be ${minLength}–${maxLength}`);
+  if (text === '' || text.length > maxLength) refuse(path, `length must be 1–${maxLength}`);
   return text;
 }
 

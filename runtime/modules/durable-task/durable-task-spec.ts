@@ -46,7 +46,7 @@ const capabilityPattern = /^[a-z][a-z0-9._-]{0,127}$/;
 export function validateDurableTaskSpec(value: unknown): DurableTaskSpec {
   const schema = 'ambrel.durable-task.v1';
   if (!isRecord(value) || value.schema !== schema) invalid(`Durable Task schema must be ${schema}`);
-  const summary = foldedText(value.summary, 'summary', 1, 240);
+  const summary = foldedText(value.summary, 'summary', 240);
   const { items } = value;
   if (!Array.isArray(items) || items.length < 1 || items.length > 100) {
     invalid('items must contain 1–100 task items');
@@ -72,7 +72,7 @@ export function requireDurableTaskItem(spec: DurableTaskSpec, itemId: string): D
 
 function readItemId(item: unknown, index: number): string {
   if (!isRecord(item)) invalid(`items[${index}] must be an object`);
-  const id = foldedText(item.id, `items[${index}].id`, 1, 40);
+  const id = foldedText(item.id, `items[${index}].id`, 40);
   if (!durableTaskItemIdPattern.test(id)) invalid(`Task item ID ${id} is invalid`);
   return id;
 }
@@ -87,8 +87,8 @@ interface ItemPlace {
 /** The order of the checks decides which message a spec with several faults gets. */
 function readItem(item: Record<string, unknown>, place: ItemPlace): DurableTaskItem {
   const { id, path } = place;
-  const title = foldedText(item.title, `${path}.title`, 1, 120);
-  const capability = foldedText(item.capability, `${path}.capability`, 1, 128);
+  const title = foldedText(item.title, `${path}.title`, 120);
+  const capability = foldedText(item.capability, `${path}.capability`, 128);
   if (!capabilityPattern.test(capability)) invalid(`Task item ${id} capability is invalid`);
   const dependsOn = readDependencies(item.dependsOn, place);
   const failurePolicy = oneOf(failurePolicies, item.failurePolicy, `Task item ${id} failurePolicy is invalid`);
@@ -120,7 +120,7 @@ function readDependencies(value: unknown, { id, path, itemIds }: ItemPlace): Dur
   if (!Array.isArray(value)) invalid(`Task item ${id} dependsOn must be an array`);
   const dependencies = value.map((dependency: unknown, index) => {
     if (!isRecord(dependency)) invalid(`Task item ${id} dependency ${index + 1} is invalid`);
-    const itemId = foldedText(dependency.itemId, `${path}.dependsOn[${index}].itemId`, 1, 40);
+    const itemId = foldedText(dependency.itemId, `${path}.dependsOn[${index}].itemId`, 40);
     if (!itemIds.includes(itemId)) invalid(`Task item ${id} depends on missing item ${itemId}`);
     if (itemId === id) invalid(`Task item ${id} must not depend on itself`);
     return { itemId, outcome: oneOf(outcomes, dependency.outcome, `Task item ${id} dependency outcome is invalid`) };
