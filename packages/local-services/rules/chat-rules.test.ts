@@ -185,13 +185,14 @@ describe('other wishes', () => {
     expect(canvas.cards.at(-1)?.text).toBe('- **Tea**: Green.\n- **Cake**');
   });
 
-  it('sums up the whole canvas when nothing is selected', () => {
+  it('sums up the whole canvas when nothing is selected, or when it is named', () => {
     const canvas = new PracticeCanvas();
     expect(canvas.say('Summarize this canvas')).toContain('still empty');
     canvas.add({ title: 'Tea' });
     canvas.add({ title: 'Cake' });
     for (const wish of ['Analyze this canvas', '分析当前画布，建议下一步做什么。']) {
       expect(canvas.say(wish)).toContain('- **Tea**\n- **Cake**');
+      expect(canvas.say(wish + selection({ title: 'Tea', description: '' }))).toContain('- **Cake**');
     }
   });
 

@@ -17,11 +17,16 @@ interface Described {
   description: string;
 }
 
+/** "Analyze this canvas" means all of it, although its newest card is still selected. */
+const wholeCanvas = /\b(?:canvas|vevavi|leinwand|canevas|lienzo)\b|画布|キャンバス/i;
+
 /** Says in a line each what the selected cards hold, or else all of them, on a card of its own if that was asked for. */
 export function sumUp(task: Task): ChatPart[] {
   const { language, canvas, events } = task;
   const { say, wishes } = language;
-  const selected: Described[] = canvas.selection.length > 0 ? canvas.selection : canvas.target ? [canvas.target] : [];
+  const isWhole = wordsIn(events).some((words) => wholeCanvas.test(words));
+  const chosen = canvas.selection.length > 0 ? canvas.selection : canvas.target ? [canvas.target] : [];
+  const selected: Described[] = isWhole ? [] : chosen;
   const [seen] = resultsOf(task, tools.inspect);
   if (selected.length === 0 && !seen) {
     const look = callTool(task, tools.inspect, { limit: mostCards });
