@@ -167,12 +167,12 @@ export const english: Language = {
   film: {
     look: 'Look',
     lookText: (topic) =>
-      `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** early morning, soft and low\n- **Colours:** three at most, one of them bright`,
+      `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** soft and low\n- **Colours:** three at most, one of them bright`,
     script: 'Script',
     shots: (topic, known = topic.replace(/^an? /, 'the ')) => [
       [
         'The place',
-        `Early morning, nobody there yet. One thing tells already: this is about ${topic}.`,
+        `Nobody there yet. One thing tells already: this is about ${topic}.`,
         'Wide, still · only the wind · 4 s',
       ],
       [

@@ -134,12 +134,12 @@ export const french: Language = {
   film: {
     look: 'Ambiance',
     lookText: (topic) =>
-      `**${topic}**\n\n- **Émotion :** calme au début, chaleureuse à la fin\n- **Lumière :** petit matin, douce et basse\n- **Couleurs :** trois au plus, dont une vive`,
+      `**${topic}**\n\n- **Émotion :** calme au début, chaleureuse à la fin\n- **Lumière :** douce et basse\n- **Couleurs :** trois au plus, dont une vive`,
     script: 'Scénario',
     shots: (topic) => [
       [
         'Le lieu',
-        `Petit matin, encore personne. Un détail dit déjà de quoi il s'agit : ${topic}.`,
+        `Encore personne. Un détail dit déjà de quoi il s'agit : ${topic}.`,
         'Plan large, fixe · le vent seul · 4 s',
       ],
       [

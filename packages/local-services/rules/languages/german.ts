@@ -134,14 +134,10 @@ export const german: Language = {
   film: {
     look: 'Look',
     lookText: (topic) =>
-      `**${topic}**\n\n- **Gefühl:** erst still, am Ende warm\n- **Licht:** früher Morgen, weich und tief\n- **Farben:** höchstens drei, eine davon leuchtet`,
+      `**${topic}**\n\n- **Gefühl:** erst still, am Ende warm\n- **Licht:** weich und tief\n- **Farben:** höchstens drei, eine davon leuchtet`,
     script: 'Drehbuch',
     shots: (topic) => [
-      [
-        'Der Ort',
-        `Früher Morgen, noch niemand da. Ein Ding verrät schon, worum es geht: ${topic}.`,
-        'Totale, ruhig · nur Wind · 4 s',
-      ],
+      ['Der Ort', `Noch niemand da. Ein Ding verrät schon, worum es geht: ${topic}.`, 'Totale, ruhig · nur Wind · 4 s'],
       [
         'Ein Detail',
         `${topic}: ganz nah, nur ein Detail. Das Ganze sehen wir noch nicht.`,

@@ -131,12 +131,12 @@ export const spanish: Language = {
   film: {
     look: 'Ambiente',
     lookText: (topic) =>
-      `**${topic}**\n\n- **Emoción:** calma al principio, cálida al final\n- **Luz:** primera hora, suave y baja\n- **Colores:** tres como mucho, uno de ellos vivo`,
+      `**${topic}**\n\n- **Emoción:** calma al principio, cálida al final\n- **Luz:** suave y baja\n- **Colores:** tres como mucho, uno de ellos vivo`,
     script: 'Guion',
     shots: (topic) => [
       [
         'El lugar',
-        `Primera hora, aún no hay nadie. Un detalle ya cuenta de qué se trata: ${topic}.`,
+        `Aún no hay nadie. Un detalle ya cuenta de qué se trata: ${topic}.`,
         'Plano general, fijo · solo el viento · 4 s',
       ],
       [
