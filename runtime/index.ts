@@ -122,6 +122,9 @@ const parts: RuntimeParts = {
 };
 const engine = composeAgentEngine(parts, (command) => handleCommand(command));
 
+/** The first questions of the window come before a look for updates or missing files. */
+const firstQuestions = (signal: AbortSignal) => delay(5_000, undefined, { signal, ref: false });
+
 const lifecycle = new RuntimeLifecycleCoordinator({
   taskScope,
   modelCatalog: new ModelCatalogRefreshScheduler({
@@ -142,11 +145,11 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     ),
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
   async updateCli(signal) {
-    // The first questions of the window come before a look for updates.
-    await delay(5_000, undefined, { signal, ref: false });
+    await firstQuestions(signal);
     await componentUpdates.updateCli(signal);
   },
   async repairFiles(signal) {
+    await firstQuestions(signal);
     await clearAbandonedBrowsers(agentBrowserFolder(launch.artifactRoot));
     for (const name of ['skill-script', 'component-processes'])
       await clearAbandonedTasks(join(launch.scratchRoot, name));

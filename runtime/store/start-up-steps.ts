@@ -56,7 +56,10 @@ export function createStartUpSteps(services: StoreServices): readonly StartUpSte
     step('workspace-early-asset-listing', () => services.listEarlyItems()),
     step('sample-workspace-asset-reconciliation', () => sampleWorkspaceBootstrap.repairSampleAssetReplicas()),
     step('workspace-projection-reconciliation', (options) => workspaceProjectionReconciliation.run(options)),
-    step('project-package-reconciliation', (options) => projectPackageProjections.reconcile(options)),
+    // The step before has looked into each folder.
+    step('project-package-reconciliation', (options) =>
+      projectPackageProjections.reconcile({ ...options, onlyChanged: true }),
+    ),
     step('session-restoration', () => sessionNavigation.restoreVevaviSessionAfterRuntimeStart()),
   ];
 }

@@ -144,14 +144,17 @@ export class ProjectPackageProjectionService {
     return isLast ? projectId : undefined;
   }
 
-  /** The projects whose package is behind, but for those whose folder is away. */
-  listBehind(): string[] {
+  /**
+   * The projects whose package is behind, but for those whose folder is away. With `onlyChanged` nobody looks for packages
+   * that are missing.
+   */
+  listBehind({ onlyChanged = false } = {}): string[] {
     return this.#deps.repository
       .listReconciliationCandidates()
       .filter(
-        ({ projectId, projectRoot, projectionPending }) =>
-          !isClosedFolder({ projectId, projectRoot }) && (projectionPending || !hasPresentPackage(projectRoot)),
+        ({ projectRoot, projectionPending }) => projectionPending || !(onlyChanged || hasPresentPackage(projectRoot)),
       )
+      .filter((project) => !isClosedFolder(project))
       .map(({ projectId }) => projectId);
   }
 
@@ -159,9 +162,13 @@ export class ProjectPackageProjectionService {
    * Writes every package that is behind, except where the folder is away. A failure does not stop the others;
    * `failOnError` throws all of them at the end.
    */
-  reconcile({ onFailure, failOnError = false }: MaintenanceOptions & { failOnError?: boolean } = {}): void {
+  reconcile({
+    onFailure,
+    failOnError = false,
+    onlyChanged,
+  }: MaintenanceOptions & { failOnError?: boolean; onlyChanged?: boolean } = {}): void {
     const failures: { projectId: string; error: unknown }[] = [];
-    for (const projectId of this.listBehind()) {
+    for (const projectId of this.listBehind({ onlyChanged })) {
       try {
         this.persist(projectId);
       } catch (error) {

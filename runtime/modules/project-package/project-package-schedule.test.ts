@@ -51,7 +51,7 @@ it('leaves most of the time to others when the package takes long', () => {
 
 it('writes all that are behind, but keeps nobody waiting for them', () => {
   schedule.requestAll();
-  expect(persistUnlessWhole).not.toHaveBeenCalled();
+  expect(listBehind).not.toHaveBeenCalled();
   vi.runAllTimers();
   expect(persistUnlessWhole.mock.calls).toEqual([['cats'], ['dogs']]);
 });

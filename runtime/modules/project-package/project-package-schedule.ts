@@ -11,6 +11,9 @@ export interface ProjectPackageScheduleDependencies extends Partial<PostponedWor
   onFailure: NonNullable<MaintenanceOptions['onFailure']>;
 }
 
+/** Stands for all of them: to find out which are behind means a look into the folder of each. */
+const everyProject = '(any)';
+
 /** Each package is copied as a whole, up to 100 MB and more, so the many small changes of a user at work share one. */
 export class ProjectPackageSchedule {
   readonly #deps: ProjectPackageScheduleDependencies;
@@ -29,7 +32,7 @@ export class ProjectPackageSchedule {
 
   /** Every package that is behind, without keeping anybody waiting. */
   requestAll(): void {
-    for (const projectId of this.#deps.projections.listBehind()) this.request(projectId);
+    this.#postponed.request(everyProject);
   }
 
   /** Writes the package of the project now, requested or not. */
@@ -60,11 +63,13 @@ export class ProjectPackageSchedule {
   }
 
   #write(projectId: string): void {
+    const { projections, onFailure } = this.#deps;
     try {
+      if (projectId === everyProject) for (const behind of projections.listBehind()) this.request(behind);
       // Somebody else may have written it by now.
-      this.#deps.projections.persistUnlessWhole(projectId);
+      else projections.persistUnlessWhole(projectId);
     } catch (error) {
-      this.#deps.onFailure({ projectId, error });
+      onFailure({ projectId, error });
     }
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
+import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
 import type { FileIdentityCache } from '../../project-folder/file-identity-cache.js';
 import { type EditedFile, listEditedFiles, writeProjectAssetManifest } from '../../project-folder/project-assets.js';
 import { ProjectCheckpointWriter } from '../../project-folder/project-checkpoint-writer.js';
@@ -112,7 +113,9 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   #metadata(key: string): string | undefined {
-    return this.#database.prepare<[string], string>('SELECT value FROM metadata WHERE key = ?').pluck().get(key);
+    return preparedStatement<[string], string>(this.#database, 'SELECT value FROM metadata WHERE key = ?')
+      .pluck()
+      .get(key);
   }
 
   begin(projectId: string, timestamp: string): number {
@@ -165,16 +168,20 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[] {
-    return this.#database
-      .prepare<[string | null], Omit<ProjectPackageReconciliationCandidate, 'projectionPending'> & { pending: number }>(
-        `SELECT projects.id AS projectId, canonical_path AS projectRoot, coalesce(status <> 'completed', 0) AS pending,
+    // The start asks for each project by itself.
+    return preparedStatement<
+      string[],
+      Omit<ProjectPackageReconciliationCandidate, 'projectionPending'> & { pending: number }
+    >(
+      this.#database,
+      `SELECT projects.id AS projectId, canonical_path AS projectRoot, coalesce(status <> 'completed', 0) AS pending,
            coalesce(projected_revision, 0) AS projectedRevision, package.updated_at AS attemptedAt
          FROM projects JOIN project_folder_bindings AS folder ON folder.project_id = projects.id
          LEFT JOIN project_package_outbox AS package ON package.project_id = projects.id
-         WHERE projects.id = coalesce(?, projects.id)
+         ${projectId === undefined ? '' : 'WHERE projects.id = ?'}
          ORDER BY coalesce(package.updated_at, projects.updated_at), projects.rowid`,
-      )
-      .all(projectId ?? null)
+    )
+      .all(...(projectId === undefined ? [] : [projectId]))
       .map(({ pending, ...project }) => ({ ...project, projectionPending: pending === 1 }));
   }
 
