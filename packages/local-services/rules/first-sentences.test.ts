@@ -148,6 +148,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Make a film', /^What should the film be about/],
     ['Can you storyboard this for me? A boy loses his kite.', 'film: A boy loses his kite'],
     ['Retouch this photo', selectFirst],
+    ['5 names for a tea house', offer],
+    ['Turn my storyboard into a film', /^What should the film be about/],
+    ['A 30 second spot for our tea house: a woman waits in the rain.', 'film: A woman waits in the rain'],
+    ['A 12-second loop for our window: steam rises from a cup', 'clip: steam rises from a cup'],
     ['Animate the picture', /^What should the film be about/],
     [
       'Storyboard for a 30 second commercial: an old lighthouse keeper trains a seagull to deliver letters',

@@ -19,6 +19,8 @@ const form = new RegExp(
 const ends = /[。！？；：\n]|(?<!\d)[.:](?=\s|$)|[!?;](?=\s|$)/;
 /** Particles, measures and articles, which are left over where something was taken out. */
 const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|the\b|eine?\b|une?\b|una?\b|short\b)*$|风格$/i;
+/** "A spot for our tea house: a woman waits in the rain" tells of the woman. */
+const toldAfterColon = /^[^.!?。！？\n]*?(?:：|(?<!\d):(?=\s))\s*(?<topic>[^.!?。！？\n]{6,})/;
 const around = /^[\s，,、"“„«「]+|[\s.,!?。，、！？"”“»」]+$/g;
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
@@ -38,7 +40,8 @@ export function topicIn(words: string, language: Language, goal?: Goal): string 
 function objectIn(words: string, language: Language, goal?: Goal): string | undefined {
   const { topics, grammar } = language;
   const works = worksOf(language, goal);
-  const sentences = saidOf(words, language, goal).split(ends);
+  const said = saidOf(words, language, goal);
+  const sentences = said.split(ends);
   const orders = sentences.filter((sentence) => works.some((work) => work.test(sentence)));
   const own = isFilm(goal) ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
   const find = (patterns: readonly RegExp[], places: readonly string[]) =>
@@ -47,7 +50,10 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
       .find((found) => !nothing.test(found) && !grammar.refusal.test(found));
   if (goal === 'picture') return find(own, sentences);
   // A story says "for" and "about", too.
-  const found = find(topics.told, sentences) ?? find([...own, ...topics.any], orders.length > 0 ? orders : sentences);
+  const found =
+    find(topics.told, sentences) ??
+    (isFilm(goal) ? find([toldAfterColon], [said]) : undefined) ??
+    find([...own, ...topics.any], orders.length > 0 ? orders : sentences);
   // "A storyboard for a commercial: …" is not about a commercial.
   const isWork = works.some((work) => found && nothing.test(found.replace(work, '')));
   if ((found && !isWork && !grammar.pronoun.test(found)) || orders.length === 0) return found;

@@ -43,9 +43,9 @@ export const english: Language = {
     asking:
       /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
     thing:
-      /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint)\b)[^?]+$/i,
+      /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint|names?|titles?|headlines?)\b)[^?]+$/i,
     pronoun:
-      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that) (?:\w+ )?(?:picture|image|photo|drawing))$/i,
+      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip)s?)$/i,
     copies:
       /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions|variations|alternatives)\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
