@@ -37,9 +37,11 @@ export function fitView({ flow }: VevaviContext): void {
 /** Goes after the cards that the user sees when `change` takes most of them elsewhere. */
 export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
   const inView = (nodeIds: string[]) => (flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : []);
+  const changed = change();
+  // The graph view still has the old places: even what this window changes by itself is drawn after this.
   const shown = flow?.getNodes().filter((node) => !isTuckedAway(node)) ?? [];
   const seen = inView(shown.map(({ id }) => id));
-  await change();
+  await changed;
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
   const remaining = seen.filter((id) => flow?.getNode(id));
