@@ -12,7 +12,11 @@ import { RuntimeAuthTokenClient } from './host-link/runtime-auth-token-client.js
 import { RuntimeHtmlArtifactRenderer } from './host-link/runtime-html-artifact-renderer.js';
 import { createRuntimeNotifier } from './host-link/runtime-notifier.js';
 import { clearAbandonedTasks } from './infrastructure/process/clear-abandoned-tasks.js';
-import { detectHostRuntimes, toolNamesWithoutPrograms } from './infrastructure/process/host-runtimes.js';
+import {
+  detectHostRuntimes,
+  prepareSandbox,
+  toolNamesWithoutPrograms,
+} from './infrastructure/process/host-runtimes.js';
 import { TaskScope } from './kernel/task-scope.js';
 import { TovinImageVerifier } from './modules/artifact-verification/tovin-image-verifier.js';
 import { startProviderRecoveryWorker } from './modules/provider-recovery/provider-recovery-worker.js';
@@ -45,6 +49,8 @@ const credentials = loadCredentials(process.env);
 const providers = toProviderStatus(credentials);
 providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
 
+// The first window asks for it as soon as the workspace is open.
+prepareSandbox();
 const hostRuntimes = detectHostRuntimes({ repoRoot: launch.repoRoot });
 configureSkillDiscovery({
   market: launch.runtimeMarket,

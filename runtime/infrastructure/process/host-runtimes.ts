@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { tryBubblewrap } from './try-bubblewrap.js';
+import { tryBubblewrap, tryBubblewrapAhead } from './try-bubblewrap.js';
 import { resolveWindowsSandboxHelperPath } from './windows-sandbox-helper.js';
 
 /** What keeps the agent's programs to the folders and addresses that they may reach. */
@@ -55,6 +55,12 @@ export function detectHostRuntimes(options: HostDetectionOptions = {}): HostRunt
     sandbox: () => resolveSandboxRuntimeCapability(options),
     shell: () => resolveProjectShellRuntime(options),
   };
+}
+
+/** Spares the first who asks for the sandbox the wait for its trial. */
+export function prepareSandbox(): void {
+  const executable = process.platform === 'linux' && resolveBubblewrapExecutable();
+  if (executable) tryBubblewrapAhead(executable);
 }
 
 export function resolveSandboxRuntimeCapability(options: HostDetectionOptions = {}): SandboxRuntimeCapability {

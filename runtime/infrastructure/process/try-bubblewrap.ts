@@ -1,6 +1,11 @@
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 
 const known = new Set<string>();
+const trial = [
+  ...['--unshare-all', '--cap-drop', 'ALL', '--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'],
+  ...['/bin/bash', '-c', ':'],
+];
+const timeout = 10_000;
 
 /**
  * Why bubblewrap confines nothing here although it is installed; nothing when it works. Some distributions and containers
@@ -8,15 +13,21 @@ const known = new Set<string>();
  */
 export function tryBubblewrap(executable: string): string | undefined {
   if (known.has(executable)) return undefined;
-  const view = ['--unshare-all', '--cap-drop', 'ALL', '--ro-bind', '/', '/', '--proc', '/proc', '--dev', '/dev'];
-  const { status, error, stderr } = spawnSync(executable, [...view, '/bin/bash', '-c', ':'], {
+  const { status, error, stderr } = spawnSync(executable, trial, {
     stdio: ['ignore', 'ignore', 'pipe'],
     encoding: 'utf8',
-    timeout: 10_000,
+    timeout,
   });
   if (status !== 0) return error?.message ?? stderr.trim().split('\n').at(-1)!;
   known.add(executable);
   return undefined;
+}
+
+/** Tries it while this process does something else. Whoever asks later need not wait, unless it does not work. */
+export function tryBubblewrapAhead(executable: string): void {
+  execFile(executable, trial, { timeout }, (error) => {
+    if (!error) known.add(executable);
+  });
 }
 
 const namespaceOptions = new Map<string, readonly string[]>();
