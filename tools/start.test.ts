@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
+import { pathToFileURL } from 'node:url';
 import { describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../platform/temporary-folder.js';
 
@@ -40,11 +41,11 @@ function createProject() {
   write('tools/stage-runtimes.mjs', 'export const stageRuntimes = () => {};');
   write(
     'tools/machine.mjs',
-    `export const projectRoot = ${JSON.stringify(folder)};
+    `export * from ${JSON.stringify(pathToFileURL('tools/machine.mjs'))};
+     export const projectRoot = ${JSON.stringify(folder)};
      export const programs = {};
      export const prepareMachine = () => {};
-     export const applicationNode = () => process.execPath;
-     export const fail = (message) => { console.error(message); process.exit(1); };`,
+     export const applicationNode = () => process.execPath;`,
   );
   for (const name of ['start.mjs', 'offer-restart.mjs']) cpSync(join('tools', name), join(folder, 'tools', name));
 
