@@ -4,6 +4,8 @@ import { withOpenFile } from './identify-file.js';
 
 /** Folders in which names have changed since the last flush, the latest one last. */
 const changed = new Set<string>();
+/** The folders made since then, each with the one above it that was there before, which is on the same drive. */
+const placeOf = new Map<string, string>();
 
 /**
  * Call it when a file has got or lost this name. What the file holds may be flushed: until its folder is, too, a power cut
@@ -20,11 +22,16 @@ export function makeFolder(path: string): void {
   const first = mkdirSync(path, { recursive: true });
   if (first === undefined) return;
   const made: string[] = [];
-  for (let folder = resolve(path); folder.length >= first.length && folder !== dirname(folder); ) {
-    made.unshift(folder);
-    folder = dirname(folder);
+  let above = resolve(path);
+  while (above.length >= first.length && above !== dirname(above)) {
+    made.unshift(above);
+    above = dirname(above);
   }
-  for (const folder of made) noteName(folder);
+  const place = placeOf.get(above) ?? above;
+  for (const folder of made) {
+    noteName(folder);
+    placeOf.set(folder, place);
+  }
 }
 
 /**
@@ -32,23 +39,31 @@ export function makeFolder(path: string): void {
  * got.
  */
 export function flushNames(): void {
-  const folders = [...changed].toReversed();
+  const folders = [...changed].toReversed().map((folder) => ({ folder, place: placeOf.get(folder) ?? folder }));
   changed.clear();
+  placeOf.clear();
   // Windows opens no folders, and keeps a log of names itself.
   if (process.platform === 'win32') return;
   const flushedDrives = new Set<number>();
-  for (const folder of folders) flushFolder(folder, flushedDrives);
+  const flushedPlaces = new Set<string>();
+  for (const { folder, place } of folders) {
+    if (!flushedPlaces.has(place) && flushFolder(folder, flushedDrives)) flushedPlaces.add(place);
+  }
 }
 
-function flushFolder(path: string, flushedDrives: Set<number>): void {
+/** Answers whether the names in all folders of its drive are flushed now. */
+function flushFolder(path: string, flushedDrives: Set<number>): boolean {
   try {
     const { dev } = statSync(path);
-    if (flushedDrives.has(dev)) return;
+    if (flushedDrives.has(dev)) return true;
     withOpenFile(openSync(path, 'r'), fsyncSync);
-    if (keepsOrder.has(statfsSync(path).type)) flushedDrives.add(dev);
+    if (!keepsOrder.has(statfsSync(path).type)) return false;
+    flushedDrives.add(dev);
+    return true;
   } catch (error) {
     // Gone again, or on a drive that flushes no folders.
     if (!passedOver.has(String((error as NodeJS.ErrnoException).code))) throw error;
+    return false;
   }
 }
 

@@ -168,6 +168,8 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         sessionId,
         vevaviNodeId: nodeId,
         item: importedItem(asset),
+        // Chosen a moment ago. Without it the copy for the card fails, and the import with that.
+        isFileSeen: true,
         metadata: { ...localImport, sourceNodeIds },
       }),
     ingestImportedAsset: (sessionId, asset) =>

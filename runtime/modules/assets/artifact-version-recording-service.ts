@@ -38,7 +38,7 @@ export class ArtifactVersionRecordingService {
   }
 
   /** Gives the item with its version, family, parents and place in the catalog of assets. */
-  record({ sessionId, vevaviNodeId, item, metadata }: ArtifactVersionRecording): ArtifactItem {
+  record({ sessionId, vevaviNodeId, item, isFileSeen, metadata }: ArtifactVersionRecording): ArtifactItem {
     const { versionWrites, assetIngest, assetFabric, now } = this.#deps;
     if (versionWrites.exists(item.id)) throw new Error(`Artifact version already exists: ${item.id}`);
     const parentItemIds = [...new Set(metadata.parentItemIds)];
@@ -57,7 +57,7 @@ export class ArtifactVersionRecordingService {
     if (item.localPath && isNewState) versionWrites.giveUpFile(parentItemIds, item.localPath);
     const { provider, verificationId, description } = metadata;
     const ingested = { provider, verificationId, description };
-    const ingest = { sessionId, familyId, version, item: versioned, metadata: ingested };
+    const ingest = { sessionId, familyId, version, item: versioned, isFileSeen, metadata: ingested };
     const assetRef = assetIngest.ingestArtifactVersion(ingest);
     if (verificationId && verificationStatus === 'verified') {
       const source = { sourceVerificationId: verificationId };

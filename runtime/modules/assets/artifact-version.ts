@@ -45,6 +45,8 @@ export interface ArtifactVersionRecording {
   sessionId: string;
   vevaviNodeId: string;
   item: ArtifactItem;
+  /** True when the caller has just seen the file of the item. */
+  isFileSeen?: boolean;
   metadata: ArtifactVersionMetadata;
 }
 

@@ -4,6 +4,7 @@ import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vev
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { copyContent, writeFlushedText } from '../../project-folder/copy-content.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
+import { takeReadyCopy } from '../../project-folder/ready-copies.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
@@ -83,8 +84,9 @@ export class VevaviFileBindingService {
     return this.#change(vevaviId, input, (journal) => {
       const node = input.node ?? this.#requireNode(vevaviId, nodeId);
       const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
-      const writeTo = (path: string) => copyContent(source, path);
       const { contentHash: expectedHash, assetRef } = item;
+      const writeTo = (path: string) =>
+        (expectedHash && takeReadyCopy(expectedHash, path)) || copyContent(source, path);
       const stored = storeNodeContent(keeper, {
         workspace,
         node,
