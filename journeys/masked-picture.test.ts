@@ -30,5 +30,7 @@ test('a part of a picture is painted over, and the agent changes just that after
   await user.press('agent.approval.allowOnce');
   await page.getByText('Your picture is on the canvas').waitFor();
   expect(await user.cards().count()).toBe(3);
+  const [order] = await application.services.requests('run-create');
+  expect(order?.body).toMatchObject({ params: { image: [expect.any(String), expect.any(String)] } }); // with its mask
   expect(application.readTroubles()).toEqual([]);
 });
