@@ -49,8 +49,6 @@ const credentials = loadCredentials(process.env);
 const providers = toProviderStatus(credentials);
 providers.tovin.models = tovinModelOptionsWithThinkingFallback(providers.tovin.models);
 
-// The first window asks for it as soon as the workspace is open.
-prepareSandbox();
 const hostRuntimes = detectHostRuntimes({ repoRoot: launch.repoRoot });
 configureSkillDiscovery({
   market: launch.runtimeMarket,
@@ -196,3 +194,5 @@ process.once('disconnect', () => void messageLoop.shutdown());
 // The host hears of us first. Its answer, be it a request or the end, cannot arrive before the next line has run.
 messageLoop.start();
 void lifecycle.start();
+// The first window asks whether there is one, mostly a moment later.
+prepareSandbox();

@@ -1,4 +1,4 @@
-import { execFile, spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 
 const known = new Set<string>();
 const trial = [
@@ -25,9 +25,11 @@ export function tryBubblewrap(executable: string): string | undefined {
 
 /** Tries it while this process does something else. Whoever asks later need not wait, unless it does not work. */
 export function tryBubblewrapAhead(executable: string): void {
-  execFile(executable, trial, { timeout }, (error) => {
-    if (!error) known.add(executable);
+  const attempt = spawn(executable, trial, { stdio: 'ignore', timeout });
+  attempt.on('exit', (status) => {
+    if (status === 0) known.add(executable);
   });
+  attempt.on('error', () => {}); // whoever asks tries again, and hears why
 }
 
 const namespaceOptions = new Map<string, readonly string[]>();
