@@ -72,6 +72,9 @@ async function selectCards(page: Page): Promise<void> {
   };
   await page.keyboard.down('Control');
   await zoomTo(zoom.far, 2_000);
+  // Until all cards are painted there, the rubber band would take only some of them.
+  const painted = page.locator('.far-cards');
+  await painted.waitFor();
   await page.mouse.move(x - 20, y - 20);
   await page.mouse.down();
   // It ends in the room behind the last column and row.
@@ -80,6 +83,7 @@ async function selectCards(page: Page): Promise<void> {
   await page.mouse.up();
   await zoomTo(zoom.near, -2_000);
   await page.keyboard.up('Control');
+  await painted.waitFor({ state: 'detached' });
   await selectedCards(page).waitFor();
 }
 
