@@ -8,11 +8,13 @@ import { goOnWithCards } from '../navigation/node-navigation.js';
 type Bring = () => Promise<{ nodeIds?: string[] } | null | undefined>;
 
 /**
- * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile. A film
- * takes a while to copy, and whoever saw nothing of it would bring it in once more.
+ * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
+ * work on other cards. A film takes a while to copy, and whoever saw nothing of it would bring it in once more.
  */
 export async function bringFiles(context: VevaviContext, bring: Bring, isChosen = Promise.resolve()): Promise<void> {
   const { view, snapshot } = context;
+  const selected = () => view.getState().selectedNodeIds.join();
+  const firstSelected = selected();
   const count = (change: number) => view.update(({ arrivingFiles }) => ({ arrivingFiles: arrivingFiles + change }));
   let isUnderWay = true;
   const counted = isChosen.then(() => {
@@ -24,7 +26,8 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
     if (await counted) count(-1);
   });
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
-  if (isThere) await goOnWithCards(context, brought?.nodeIds ?? []);
+  const isFree = selected() === '' || selected() === firstSelected;
+  if (isThere && isFree) await goOnWithCards(context, brought?.nodeIds ?? []);
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */

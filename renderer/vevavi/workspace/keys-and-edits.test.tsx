@@ -67,6 +67,17 @@ test('a pasted card takes over from the card that was selected, also the focus',
   expect(document.activeElement).toBe(page.card('b'));
 });
 
+test('cards that arrive late leave the selection to whoever has gone on with another card', async () => {
+  const page = await open();
+  let arrive = (_answer: unknown) => {};
+  page.desktop.answerCommand('vevavi.clipboard.paste', () => new Promise((resolve) => (arrive = resolve)));
+  await page.key('Enter', {}, page.card('a'));
+  await page.key('v', ctrl);
+  await page.click('member');
+  await act(async () => arrive({ type: 'completed', nodeIds: ['b'] }));
+  expect(page.selected()).toEqual(['member']);
+});
+
 test('a picture pasted into the message comes onto the canvas, and words stay in the message', async () => {
   const page = await open();
   const message = page.container.querySelector('.agent-column [role=textbox]')!;
