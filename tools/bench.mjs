@@ -30,9 +30,13 @@ const names = readdirSync(join(projectRoot, 'bench'))
   .filter((name) => !['benchmark', 'run'].includes(name))
   .filter((name) => !words.length || words.some((word) => name.includes(word)));
 
+/** The runtime, which most of them measure in this process, runs with the same. */
+const nodeSwitches = ['--min-semi-space-size=16'];
+
 let failed = 0;
 for (const name of names) {
-  const { stdout, status } = spawnSync(applicationNode(), [join(built, 'run.js'), join(built, `${name}.js`)], {
+  const command = [...nodeSwitches, join(built, 'run.js'), join(built, `${name}.js`)];
+  const { stdout, status } = spawnSync(applicationNode(), command, {
     cwd: projectRoot,
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'inherit'],
