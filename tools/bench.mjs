@@ -31,7 +31,7 @@ const names = readdirSync(join(projectRoot, 'bench'))
   .filter((name) => !words.length || words.some((word) => name.includes(word)));
 
 /** The runtime, which most of them measure in this process, runs with the same. */
-const nodeSwitches = ['--min-semi-space-size=16'];
+const nodeSwitches = ['--min-semi-space-size=32'];
 
 let failed = 0;
 for (const name of names) {

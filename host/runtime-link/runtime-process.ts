@@ -52,8 +52,8 @@ export class RuntimeProcess {
       modulePath: runtimeEntry,
       arguments: launchArguments(launch, handshake.sessionNonce),
       serviceName: 'Ambrel Agent Runtime',
-      // To read a canvas makes megabytes of objects at once. With less room most are copied several times before they go.
-      nodeSwitches: ['--min-semi-space-size=16'],
+      // To read a canvas or to fill one makes megabytes of objects at once. With less room most are copied several times before they go.
+      nodeSwitches: ['--min-semi-space-size=32'],
     });
     this.#handshake = handshake;
     this.#child = child;
