@@ -84,7 +84,7 @@ describe('a card that shows assets', () => {
 describe('imported assets', () => {
   it('stand in rows of four, the last one centred', () => {
     const square = assets(5, { width: 1, height: 1 });
-    expect(importedAssetNodePositions(square, { x: 10, y: 20 })).toEqual([
+    expect(importedAssetNodePositions(square, { x: 10, y: 20 })).toMatchObject([
       { x: 10, y: 20 },
       { x: 189, y: 20 },
       { x: 368, y: 20 },
@@ -102,8 +102,8 @@ describe('imported assets', () => {
   it('lie around the anchor when centred', () => {
     const mixed = [{ id: 'wide', width: 16, height: 9 }, { id: 'unknown' }];
     expect(importedAssetNodePositions(mixed, { x: 0, y: 0 }, 'center')).toEqual([
-      { x: -189, y: -58 },
-      { x: 34, y: -58 },
+      { x: -189, y: -58, width: 179, height: 101 },
+      { x: 34, y: -58, width: 155, height: 117 },
     ]);
     expect(importedAssetNodePositions([], { x: 0, y: 0 }, 'center')).toEqual([]);
   });

@@ -1,4 +1,4 @@
-import type { Point, Size } from '../contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../contracts/vevavi.js';
 import {
   narrowestAspectRatio,
@@ -118,12 +118,13 @@ export function vevaviAssetGridGeometry(
   });
   const columnCount = shown.length <= 2 ? shown.length : Math.ceil(shown.length / 2);
   const rowCount = Math.ceil(shown.length / columnCount);
-  const columnWidths = Array.from({ length: columnCount }, (_, column) =>
-    Math.max(...previewSizes.filter((_, at) => at % columnCount === column).map((preview) => preview.width)),
-  );
-  const rowHeights = Array.from({ length: rowCount }, (_, row) =>
-    Math.max(...previewSizes.slice(row * columnCount, (row + 1) * columnCount).map((preview) => preview.height)),
-  );
+  const columnWidths = Array<number>(columnCount).fill(0);
+  const rowHeights = Array<number>(rowCount).fill(0);
+  for (const [at, { width, height }] of previewSizes.entries()) {
+    const [column, row] = [at % columnCount, Math.floor(at / columnCount)];
+    columnWidths[column] = Math.max(columnWidths[column]!, width);
+    rowHeights[row] = Math.max(rowHeights[row]!, height);
+  }
   // A single preview reaches to the edge of its card.
   const frame = single ? 0 : gridFrame;
   return {
@@ -169,18 +170,18 @@ export function importedAssetNodePositions(
   assets: readonly VevaviAssetSize[],
   anchor: Point,
   alignment: 'start' | 'center' = 'start',
-): Point[] {
+): Rectangle[] {
   // First within the block: x from the row's own left end, y from the top.
-  const rows: { width: number; places: Point[] }[] = [];
+  const rows: { width: number; places: Rectangle[] }[] = [];
   let blockHeight = 0;
   const rowLength = arrivalRowLength(assets.length);
   for (let first = 0; first < assets.length; first += rowLength) {
     const y = first === 0 ? 0 : blockHeight + IMPORTED_ASSET_NODE_GAP;
-    const places: Point[] = [];
+    const places: Rectangle[] = [];
     let nextX = 0;
     for (const asset of assets.slice(first, first + rowLength)) {
       const { cardWidth, cardHeight } = vevaviAssetGridGeometry([asset])!;
-      places.push({ x: nextX, y });
+      places.push({ x: nextX, y, width: cardWidth, height: cardHeight });
       nextX += cardWidth + IMPORTED_ASSET_NODE_GAP;
       blockHeight = Math.max(blockHeight, y + cardHeight);
     }
@@ -191,7 +192,11 @@ export function importedAssetNodePositions(
   const left = centred ? anchor.x - blockWidth / 2 : anchor.x;
   const top = centred ? anchor.y - blockHeight / 2 : anchor.y;
   return rows.flatMap(({ width, places }) =>
-    places.map(({ x, y }) => ({ x: Math.round(left + (blockWidth - width) / 2 + x), y: Math.round(top + y) })),
+    places.map(({ x, y, ...size }) => ({
+      x: Math.round(left + (blockWidth - width) / 2 + x),
+      y: Math.round(top + y),
+      ...size,
+    })),
   );
 }
 

@@ -5,7 +5,7 @@ import type { Point } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
-import { importedAssetNodePositions, vevaviAssetGridGeometry } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { besideAll, firstPlace, isWithinVevavi } from '../domain/vevavi-position.js';
@@ -162,11 +162,7 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
-    const places = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
-    const cards = places.map((place, index) => {
-      const { cardWidth: width, cardHeight: height } = vevaviAssetGridGeometry([assets[index]!])!;
-      return { ...place, width, height };
-    });
+    const cards = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
     const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
     const items: ArtifactItem[] = [];
     const creation: VevaviCreation = {
