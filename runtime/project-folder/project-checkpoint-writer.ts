@@ -23,7 +23,8 @@ interface KnownCheckpoint {
   spare: SpareCopy;
 }
 
-type ChangedRows = ReadonlyMap<string, readonly number[]>;
+/** The numbers of the rows by table, each list as JSON. */
+type ChangedRows = ReadonlyMap<string, string>;
 
 /**
  * Writes the checkpoints of projects again and again. Most of one is the history, of which little changes: so each begins as
@@ -109,12 +110,15 @@ function updateCheckpoint(
       .run(input.revision, input.updatedAt);
     const copyRows = createRowCopier(target, input);
     const replaceRows = (table: string): number => {
-      const rowNumbers = dependentTables.has(table) ? undefined : (changedRows.get(table) ?? []);
-      // All of them first: a row may have taken over from another what must be unique.
-      const remove = target.prepare(`DELETE FROM ${table}${rowNumbers ? ' WHERE rowid = ?' : ''}`);
-      if (rowNumbers) for (const rowNumber of rowNumbers) remove.run(rowNumber);
-      else remove.run();
-      if (rowNumbers?.length !== 0) copyRows(table, rowNumbers);
+      const rowNumbers = changedRows.get(table);
+      // All of them are removed first: a row may have taken over from another what must be unique.
+      if (dependentTables.has(table)) {
+        target.exec(`DELETE FROM ${table}`);
+        copyRows(table);
+      } else if (rowNumbers) {
+        target.prepare(`DELETE FROM ${table} WHERE rowid IN (SELECT value FROM json_each(?))`).run(rowNumbers);
+        copyRows(table, rowNumbers);
+      }
       return countRows(target, input, table);
     };
     const hasTable = target.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`);

@@ -132,13 +132,13 @@ function copyTables(target: SQLiteConnection, project: ProjectSource): Record<st
 }
 
 /**
- * Gives the function that copies the project's rows of a table, or those of them with the given numbers, and tells how
+ * Gives the function that copies the project's rows of a table, or those of them whose numbers the JSON lists, and tells how
  * many there were. They keep their numbers, and with them their order.
  */
 export function createRowCopier(
   target: SQLiteConnection,
   project: ProjectSource,
-): (table: string, rowNumbers?: readonly number[]) => number {
+): (table: string, rowNumbers?: string) => number {
   const { source, projectId } = project;
   const portableRow = createPortableRows(project);
 
@@ -153,7 +153,7 @@ export function createRowCopier(
     const names = ['rowid', ...columns.slice(1)].join(', ');
     const insert = target.prepare(`INSERT INTO ${table} (${names}) VALUES (${columns.map(() => '?').join(', ')})`);
     let count = 0;
-    for (const stored of rows.iterate(projectId, ...(rowNumbers ? [JSON.stringify(rowNumbers)] : []))) {
+    for (const stored of rows.iterate(projectId, ...(rowNumbers ? [rowNumbers] : []))) {
       const row = portableRow(table, stored);
       insert.run(columns.map((column) => row[column]));
       count += 1;

@@ -35,21 +35,19 @@ export class RowChangeLog {
     return { number, versions: this.#versions() };
   }
 
-  /** The row numbers by table, those of deleted rows too. Nothing when not every change since then is known. */
-  listSince({ number, versions }: RowChangePosition): Map<string, number[]> | undefined {
+  /**
+   * The row numbers by table, each list as JSON, with those of deleted rows. Nothing when not every change since then is
+   * known.
+   */
+  listSince({ number, versions }: RowChangePosition): Map<string, string> | undefined {
     if (versions !== this.#versions() || number < this.#newest() - maximumChanges) return undefined;
     const changes = this.#database
-      .prepare<[number], { table: string; row: number }>(
-        'SELECT DISTINCT table_name AS "table", row_number AS "row" FROM temp.row_changes WHERE number > ?',
+      .prepare<[number], [table: string, rowNumbers: string]>(
+        `SELECT table_name, json_group_array(DISTINCT row_number) FROM temp.row_changes WHERE number > ?
+         GROUP BY table_name`,
       )
-      .all(number);
-    const rows = new Map<string, number[]>();
-    for (const { table, row } of changes) {
-      const ofTable = rows.get(table);
-      if (ofTable) ofTable.push(row);
-      else rows.set(table, [row]);
-    }
-    return rows;
+      .raw();
+    return new Map(changes.all(number));
   }
 
   #newest(): number {
