@@ -1,10 +1,10 @@
-import { type BigIntStats, readFileSync, statSync } from 'node:fs';
+import { openSync, readSync, statSync } from 'node:fs';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256, rememberOwnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { copyContentAside, writeFlushedAside } from './copy-content.js';
+import { copyContentAside, type NewFile, writeFlushedAside } from './copy-content.js';
 import { flushFile } from './flush-file.js';
-import { readOwnSha256 } from './identify-file.js';
+import { readOwnSha256, withOpenFile } from './identify-file.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
 
 export interface CopiesAheadInput {
@@ -24,13 +24,10 @@ const copiedAtOnce = 4;
 const smallFileBytes = 256 * 1024;
 
 /** How many small files are written before others get their turn. While they are flushed, the next ones are written. */
-const smallFilesInGroup = 8;
+const smallFilesInGroup = 32;
 const groupsAtOnce = 2;
 
-interface SmallContent {
-  content: Buffer | string;
-  source?: BigIntStats;
-}
+type SmallContent = Pick<NewFile, 'content' | 'source'>;
 
 /**
  * Prepares work that writes files within one synchronous step, as every change of a canvas does. They are written,
@@ -48,28 +45,36 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     copies.push(copy);
     return copy;
   };
-  const writeCopies = async (contents: readonly SmallContent[], count: number) => {
-    const made = contents.flatMap(({ content, source }) => {
-      const sha256 = sha256Hex(content);
-      return Array.from({ length: count }, () => ({ path: begin(), content, source, sha256 }));
-    });
-    await writeFlushedAside(made);
-    for (const { path, content, source, sha256 } of made) {
-      offerCopy(sha256, path);
-      if (source && content.length === Number(source.size)) rememberOwnSha256(source, sha256);
-    }
+  const writeCopies = async (contents: Iterable<SmallContent>, count: number) => {
+    const made: { path: string; sha256: string }[] = [];
+    const copiesOf = function* (): Generator<NewFile> {
+      for (const { content, source } of contents) {
+        const sha256 = sha256Hex(content);
+        if (source && content.length === Number(source.size)) rememberOwnSha256(source, sha256);
+        for (let copy = 0; copy < count; copy += 1) {
+          const path = begin();
+          made.push({ path, sha256 });
+          yield { path, content, source };
+        }
+      }
+    };
+    await writeFlushedAside(copiesOf());
+    for (const { path, sha256 } of made) offerCopy(sha256, path);
   };
   const largeFiles: string[] = [];
-  const copySmallFiles = async (group: readonly string[]) => {
-    const contents: SmallContent[] = [];
+  // Each content is written before the next one is read.
+  const buffer = Buffer.allocUnsafe(smallFileBytes);
+  const readSmallFiles = function* (group: readonly string[]): Generator<SmallContent> {
     for (const file of group) {
       const source = statSync(file, { bigint: true });
       // The work says why it takes no folder.
       if (!source.isFile()) continue;
-      if (source.size < smallFileBytes) contents.push({ content: readFileSync(file), source });
-      else largeFiles.push(file);
+      if (source.size >= smallFileBytes) largeFiles.push(file);
+      else {
+        const length = withOpenFile(openSync(file, 'r'), (opened) => readSync(opened, buffer));
+        yield { content: buffer.subarray(0, length), source };
+      }
     }
-    await writeCopies(contents, copiesOfEach);
   };
   const copyLargeFile = async (file: string) => {
     const before = statSync(file, { bigint: true });
@@ -87,7 +92,11 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     for (const path of made) offerCopy(sha256, path);
   };
   try {
-    await forEachAtOnce(inGroups([...new Set(files)]), copySmallFiles, groupsAtOnce);
+    await forEachAtOnce(
+      inGroups([...new Set(files)]),
+      (group) => writeCopies(readSmallFiles(group), copiesOfEach),
+      groupsAtOnce,
+    );
     await forEachAtOnce(largeFiles, copyLargeFile, copiedAtOnce);
     const writeTexts = (group: string[]) =>
       writeCopies(

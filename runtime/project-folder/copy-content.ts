@@ -6,6 +6,7 @@ import {
   constants,
   copyFileSync,
   fchmodSync,
+  fstatSync,
   openSync,
   statSync,
   writeFileSync,
@@ -67,18 +68,22 @@ export interface NewFile {
 }
 
 /**
- * Writes small files that survive a power cut. Only the flushes leave this thread, because to wait for another takes longer
+ * Writes small files, all into one folder, that survive a power cut. Only the flushes leave this thread, because to wait for another takes longer
  * than to write such a file. They come last, because between flushes the file system takes longer for each new name.
  */
-export async function writeFlushedAside(newFiles: readonly NewFile[]): Promise<void> {
+export async function writeFlushedAside(newFiles: Iterable<NewFile>): Promise<void> {
   const opened: number[] = [];
+  // In one folder, files that ask for the same rights are given the same.
+  const given = new Map<number, number>();
   try {
     for (const { path, content, source } of newFiles) {
-      const file = openSync(path, 'wx', source && Number(source.mode & 0o777n));
+      const file = openSync(path, 'wx', source && rightsOf(source));
       opened.push(file);
       writeFileSync(file, content);
       if (!source) continue;
-      keepRights(source, file);
+      const rights = rightsOf(source);
+      if (!given.has(rights)) given.set(rights, fstatSync(file).mode & 0o777);
+      if (given.get(rights) !== rights) keepRights(rights, file);
       openToReadersOfFolder(source, path);
     }
     await forEachAtOnce(opened, flush);
@@ -87,10 +92,12 @@ export async function writeFlushedAside(newFiles: readonly NewFile[]): Promise<v
   }
 }
 
+const rightsOf = ({ mode }: BigIntStats) => Number(mode & 0o777n);
+
 /** Gives back what the mask of this process has withheld from a new file. */
-function keepRights({ mode: sourceMode }: BigIntStats, copy: number): void {
+function keepRights(rights: number, copy: number): void {
   try {
-    fchmodSync(copy, Number(sourceMode & 0o777n));
+    fchmodSync(copy, rights);
   } catch {
     // Some network drives let nobody set them, and the content is what counts.
   }

@@ -34,10 +34,10 @@ export function offerCopy(sha256: string, copy: string): void {
 
 export const areCopiesReady = () => ready.size > 0;
 
-/** Gives a copy with this content its name, if one was made ahead, and answers the state of it. */
+/** Gives a copy with this content a name that is free, if one was made ahead, and answers the state of it. */
 export function takeReadyCopy(sha256: string, target: string): BigIntStats | undefined {
   const copy = ready.get(sha256)?.pop();
-  if (copy === undefined || existsSync(target)) return undefined;
+  if (copy === undefined) return undefined;
   try {
     renameSync(copy, target);
   } catch {

@@ -53,9 +53,11 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
   }
   // The backup is kept only now, when nobody can save into it any more.
   keeper.preserveCurrentWorkspaceRevision(workspace, node, backup);
-  if (!takeReadyCopy(contentHash, target)) placeFile(source, target);
+  requireFree(target);
+  const ready = takeReadyCopy(contentHash, target);
+  if (!ready) placeFile(source, target);
   if (!backup || target !== earlier) journal.push({ target });
-  return statSync(target).mtimeMs;
+  return Number((ready ?? statSync(target)).mtimeMs);
 }
 
 function backupOf(path: string): string {
@@ -67,6 +69,10 @@ function placeFile(source: string, target: string): void {
   replaceFile(target, (temporaryPath) => {
     copyContent(source, temporaryPath);
     // The name was free before, but a large file takes a while.
-    if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
+    requireFree(target);
   });
+}
+
+function requireFree(target: string): void {
+  if (existsSync(target)) throw new Error(`A file already exists where "${basename(target)}" belongs`);
 }
