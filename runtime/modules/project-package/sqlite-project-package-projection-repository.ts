@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
+import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
 import { preparedStatement } from '../../infrastructure/sqlite/prepared-statement.js';
@@ -118,23 +118,22 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
       .get(key);
   }
 
+  /** Each statement would wait for the disk if it had a transaction of its own. */
   begin(projectId: string, timestamp: string): number {
-    this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), timestamp]);
-    this.#noteMoment(projectId, timestamp, timestamp);
-    this.#database
-      .prepare(
-        `INSERT INTO project_package_outbox (project_id, pending_revision, status, updated_at)
-         VALUES (?, 1, 'pending', ?) ON CONFLICT (project_id) DO NOTHING`,
-      )
-      .run(projectId, timestamp);
-    return this.#database
-      .prepare<[string, string], number>(
-        `UPDATE project_package_outbox
-         SET status = 'projecting', attempts = attempts + 1, error = NULL, updated_at = ?
-         WHERE project_id = ? RETURNING pending_revision`,
-      )
-      .pluck()
-      .get(timestamp, projectId)!;
+    return withImmediateTransaction(this.#database, () => {
+      this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), timestamp]);
+      this.#noteMoment(projectId, timestamp, timestamp);
+      return this.#database
+        .prepare<[string, string], number>(
+          `INSERT INTO project_package_outbox (project_id, pending_revision, status, attempts, updated_at)
+           VALUES (?, 1, 'projecting', 1, ?)
+           ON CONFLICT (project_id) DO UPDATE
+           SET status = 'projecting', attempts = attempts + 1, error = NULL, updated_at = excluded.updated_at
+           RETURNING pending_revision`,
+        )
+        .pluck()
+        .get(projectId, timestamp)!;
+    });
   }
 
   listEditedFiles({ id: projectId, projectRoot }: Pick<ProjectPackageSource, 'id' | 'projectRoot'>): EditedFile[] {
