@@ -137,14 +137,15 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         origin: input.agentRunId ? 'agent' : 'user',
         persist: false,
       }),
-    bindImportedItemFile: (input) =>
-      void services.vevaviFileBindings.bind({
+    insertImportedNode: ({ node, ...input }) =>
+      services.vevaviFileBindings.bind({
         ...input,
-        nodeId: input.node.id,
+        nodeId: node.id,
+        newNode: node,
         origin: 'import',
         recipe: localImport,
         persist: false,
-      }),
+      }) !== undefined,
     bindArtifactVersionFile: ({ version, ...input }) =>
       void services.vevaviFileBindings.bind({
         ...input,

@@ -53,7 +53,11 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     clearMeasuredNodeGeometry: () => {},
     bindTextNodeFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
     bindInstructionFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
-    bindImportedItemFile: ({ node, item, ...binding }) => writeFile(node.id, item.name, item.id, binding),
+    insertImportedNode: ({ node, item, ...binding }) => {
+      documents.insertNode({ ...node, vevaviId });
+      writeFile(node.id, item.name, item.id, binding);
+      return true;
+    },
     bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindMaterialFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     withPictureSize: (asset) => asset,

@@ -20,7 +20,7 @@ import type { VevaviFileJournalService } from './vevavi-file-journal-service.js'
 export interface VevaviFileBindingServiceDependencies {
   documents: Pick<
     VevaviDocumentRepository,
-    'findDocumentNode' | 'listCardFileNames' | 'updateNodeFileBinding' | 'updateNodeFileBindingAndData'
+    'findDocumentNode' | 'insertNode' | 'listCardFileNames' | 'updateNodeFileBinding' | 'updateNodeFileBindingAndData'
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record'>;
   keeper: VevaviContentKeeper;
@@ -70,8 +70,8 @@ export class VevaviFileBindingService {
     input: {
       sessionId: string;
       nodeId: string;
-      /** Given by who has just made the card. */
-      node?: VevaviDocumentNode;
+      /** A new card. Its row is written here, together with the file. */
+      newNode?: VevaviDocumentNode;
       item: ArtifactItem;
     } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
@@ -82,7 +82,7 @@ export class VevaviFileBindingService {
     const source = workspace && this.#findSource(sessionId, item);
     if (!workspace || source === undefined) return undefined;
     return this.#change(vevaviId, input, (journal) => {
-      const node = input.node ?? this.#requireNode(vevaviId, nodeId);
+      const node = input.newNode ?? this.#requireNode(vevaviId, nodeId);
       const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
       const { contentHash: expectedHash, assetRef } = item;
       const writeTo = (path: string) =>
@@ -102,11 +102,18 @@ export class VevaviFileBindingService {
         localPath: stored.file,
         projectRelativePath: `${workspace.directory}/${filePath}`,
       });
-      documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs, data });
+      const { fileMtimeMs, revision } = stored;
+      if (input.newNode) {
+        const { id, kind, x, y } = input.newNode;
+        const file = { filePath, fileMtimeMs, currentRevisionId: revision.id };
+        documents.insertNode({ id, vevaviId, kind, x, y, data, file });
+      } else {
+        documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs, data });
+      }
       keeper.readVersionFrom(stored.copy, workspace, sessionId, item);
       return nodeRevisions.record(vevaviId, nodeId, {
         ...provenance(input),
-        ...stored.revision,
+        ...revision,
         ...(assetRef?.shape === 'file'
           ? { availability: 'asset', locator: assetRef.versionId }
           : { availability: 'managed' }),

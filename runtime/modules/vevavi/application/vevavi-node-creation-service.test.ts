@@ -139,10 +139,10 @@ describe('imported files', () => {
   it('are undone together when one of them fails', () => {
     const { creations, sessionId, host, notices, files, stored } = openVevaviContent();
     const before = stored();
-    const { bindImportedItemFile } = host;
-    vi.spyOn(host, 'bindImportedItemFile').mockImplementation((input) => {
+    const { insertImportedNode } = host;
+    vi.spyOn(host, 'insertImportedNode').mockImplementation((input) => {
       if (input.item.id === 'sea') throw new Error('The disk is full');
-      bindImportedItemFile(input);
+      return insertImportedNode(input);
     });
     const assets = [image('sky'), image('sea')];
     expect(() => creations.addImportedAssets({ sessionId, assets })).toThrow('The disk is full');

@@ -56,7 +56,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'copy'
     | 'addSystemEvent'
     | 'bindInstructionFile'
-    | 'bindImportedItemFile'
+    | 'insertImportedNode'
     | 'bindArtifactVersionFile'
     | 'bindMaterialFile'
     | 'withPictureSize'
@@ -86,7 +86,9 @@ interface VevaviCreation {
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
-  bindFiles?: (fileJournal: VevaviFileJournalEntry[], nodes: readonly VevaviDocumentNode[]) => void;
+  bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
+  /** Inserts a node that has its file from the beginning, which is one write of its row. False: it has no file. */
+  insertWithFile?: (node: VevaviDocumentNode, fileJournal: VevaviFileJournalEntry[]) => boolean;
   isNeverRepeated?: boolean;
 }
 
@@ -164,7 +166,7 @@ export class VevaviNodeCreationService {
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
     const cards = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
     const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
-    const items: ArtifactItem[] = [];
+    const items = new Map<string, ArtifactItem>();
     const creation: VevaviCreation = {
       vevaviId,
       reason: host.copy('vevavi.reason.importLocalAsset'),
@@ -173,15 +175,12 @@ export class VevaviNodeCreationService {
           const nodeId = createId();
           const item = host.recordImportedArtifact({ sessionId, nodeId, asset, sourceNodeIds });
           if (item.assetRef) host.markVersionUsed(sessionId, item.assetRef.versionId);
-          items.push(item);
+          items.set(nodeId, item);
           return { id: nodeId, kind: 'source', ...positions[index]!, data: importedNodeData(asset.name, item, host) };
         }),
       sourcesOf: () => sourceNodeIds,
-      bindFiles: (fileJournal, nodes) => {
-        for (const [index, node] of nodes.entries()) {
-          host.bindImportedItemFile({ sessionId, node, item: items[index]!, sourceNodeIds, fileJournal });
-        }
-      },
+      insertWithFile: (node, fileJournal) =>
+        host.insertImportedNode({ sessionId, node, item: items.get(node.id)!, sourceNodeIds, fileJournal }),
       isNeverRepeated: true,
     };
     const nodeIds = host.listTogether(() => this.#commitCreation(creation));
@@ -272,9 +271,10 @@ export class VevaviNodeCreationService {
     nodes,
     sourcesOf = () => [],
     bindFiles,
+    insertWithFile,
     isNeverRepeated,
   }: VevaviCreation): string[] {
-    const { documents, mutateVevavi } = this.#deps;
+    const { documents, mutateVevavi, createId } = this.#deps;
     const { plan } = mutateVevavi({
       vevaviId,
       plan: (document, { nodes: active }) => document.createNodes(nodesWithinVevavi(nodes(), active)),
@@ -282,9 +282,15 @@ export class VevaviNodeCreationService {
       isNeverRepeated,
       write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
-        for (const node of plan.nodes) this.#insert(vevaviId, node, sourcesOf(node.id));
+        for (const node of plan.nodes) {
+          const { id, kind, x, y, data } = node;
+          if (!insertWithFile?.(node, fileJournal)) documents.insertNode({ id, vevaviId, kind, x, y, data });
+          for (const source of sourcesOf(id)) {
+            documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
+          }
+        }
         const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
-        bindFiles?.(fileJournal, plan.nodes);
+        bindFiles?.(fileJournal);
         return [
           ...changedVevaviNodeUpserts(documents, vevaviId, [...plan.nodes.map(idOf), ...regrouped]),
           ...shownEdgeChanges(
@@ -295,14 +301,6 @@ export class VevaviNodeCreationService {
       },
     });
     return plan.nodes.map(idOf);
-  }
-
-  #insert(vevaviId: string, { id, kind, x, y, data }: VevaviDocumentNode, sourceNodeIds: readonly string[]): void {
-    const { documents, createId } = this.#deps;
-    documents.insertNode({ id, vevaviId, kind, x, y, data });
-    for (const source of sourceNodeIds) {
-      documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
-    }
   }
 
   /** The place beside the sources, or the next one of a simple grid. */

@@ -17,14 +17,14 @@ export interface VevaviDocumentHost extends VevaviHost {
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
   }): void;
-  bindImportedItemFile(input: {
+  /** Inserts a new card together with its file. False when there can be none, and nothing is inserted. */
+  insertImportedNode(input: {
     sessionId: string;
-    /** The new card. */
     node: VevaviDocumentNode;
     item: ArtifactItem;
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
-  }): void;
+  }): boolean;
   bindArtifactVersionFile(input: {
     sessionId: string;
     nodeId: string;

@@ -57,6 +57,8 @@ export interface VevaviDocumentRepository {
     x: number;
     y: number;
     data: VevaviNodeData;
+    /** The file of a node that begins with one. Record the revision next. */
+    file?: { filePath: string; fileMtimeMs: number; currentRevisionId: string };
   }): void;
   updateNodeDocument(vevaviId: string, nodeId: string, change: Omit<VevaviNodeContentChange, 'nodeId'>): void;
   updateNodePositions(vevaviId: string, moves: readonly VevaviNodeMove[]): void;

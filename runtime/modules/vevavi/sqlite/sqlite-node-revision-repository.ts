@@ -24,9 +24,11 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
       nodeId,
     );
     if (currentId === undefined) throw new Error('Node does not exist');
-    // The node's file shows the new content from now on, so the old one can no longer be found there.
-    if (currentId !== null) this.markWorkspaceRevisionMetadataOnly(currentId);
     const id = input.id || randomUUID();
+    // True for a new node that was inserted together with its file.
+    const isCurrent = currentId === id;
+    // The node's file shows the new content from now on, so the old one can no longer be found there.
+    if (currentId !== null && !isCurrent) this.markWorkspaceRevisionMetadataOnly(currentId);
     const row = {
       id,
       node_id: nodeId,
@@ -44,7 +46,7 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
       created_at: new Date().toISOString(),
     };
     insertRow(this.#database, 'node_revisions', row);
-    this.#sql.change('UPDATE vevavi_nodes SET current_revision_id = ? WHERE id = ?', id, nodeId);
+    if (!isCurrent) this.#sql.change('UPDATE vevavi_nodes SET current_revision_id = ? WHERE id = ?', id, nodeId);
     return mapNodeRevision(row);
   }
 

@@ -162,8 +162,18 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     return revisions;
   }
 
-  insertNode({ id, vevaviId, kind, x, y, data }: Parameters<VevaviDocumentRepository['insertNode']>[0]): void {
-    insertRow(this.database, 'vevavi_nodes', { id, vevavi_id: vevaviId, kind, x, y, data_json: nodeDataJson(data) });
+  insertNode({ id, vevaviId, kind, x, y, data, file }: Parameters<VevaviDocumentRepository['insertNode']>[0]): void {
+    insertRow(this.database, 'vevavi_nodes', {
+      id,
+      vevavi_id: vevaviId,
+      kind,
+      x,
+      y,
+      file_path: file?.filePath ?? null,
+      file_mtime_ms: file?.fileMtimeMs ?? null,
+      current_revision_id: file?.currentRevisionId ?? null,
+      data_json: nodeDataJson(data),
+    });
   }
 
   updateNodeDocument(vevaviId: string, nodeId: string, change: Omit<VevaviNodeContentChange, 'nodeId'>): void {
