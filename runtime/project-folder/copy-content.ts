@@ -68,8 +68,9 @@ export interface NewFile {
 }
 
 /**
- * Writes small files, all into one folder, that survive a power cut. Only the flushes leave this thread, because to wait for another takes longer
- * than to write such a file. They come last, because between flushes the file system takes longer for each new name.
+ * Writes small files, all into one folder, that survive a power cut. Only the flushes leave this thread, because to wait
+ * for another takes longer than to write such a file. They come last, because between flushes the file system takes longer
+ * for each new name.
  */
 export async function writeFlushedAside(newFiles: Iterable<NewFile>): Promise<void> {
   const opened: number[] = [];
