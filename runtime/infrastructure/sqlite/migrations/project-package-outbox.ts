@@ -61,10 +61,10 @@ export function installProjectPackageOutboxTriggers(database: SQLiteConnection, 
   for (const [table, projectOf] of Object.entries(ownedTables)) {
     const trigger = `CREATE TRIGGER IF NOT EXISTS trg_project_package_v1_${table}`;
     database.exec(`
-      ${trigger}_insert AFTER INSERT ON ${table} BEGIN ${markOutdated(projectOf('NEW'))} END;
-      ${trigger}_update AFTER UPDATE ${packagedColumns[table] ? `OF ${packagedColumns[table]}` : ''} ON ${table} BEGIN ${markOutdated(projectOf('NEW'))} END;
+      ${trigger}_insert AFTER INSERT ON ${table} ${markOutdated(projectOf('NEW'))}
+      ${trigger}_update AFTER UPDATE ${packagedColumns[table] ? `OF ${packagedColumns[table]}` : ''} ON ${table} ${markOutdated(projectOf('NEW'))}
       -- Before, while the rows that lead to the project still exist.
-      ${trigger}_delete BEFORE DELETE ON ${table} BEGIN ${markOutdated(projectOf('OLD'))} END;
+      ${trigger}_delete BEFORE DELETE ON ${table} ${markOutdated(projectOf('OLD'))}
     `);
   }
   database
@@ -76,17 +76,25 @@ export function installProjectPackageOutboxTriggers(database: SQLiteConnection, 
     .run(timestamp);
 }
 
-/** Many changes before the next writing of the package make one new revision, not one each. */
+const now = "strftime('%Y-%m-%dT%H:%M:%fZ', 'now')";
+
+/**
+ * Many changes before the next writing of the package make one new revision, not one each. Of thousands of rows that are
+ * written in the same moment, one is enough.
+ */
 function markOutdated(project: string): string {
   return `
-    INSERT INTO project_package_outbox (project_id, pending_revision, status, updated_at)
-    SELECT id, 1, 'pending', strftime('%Y-%m-%dT%H:%M:%fZ', 'now') FROM projects WHERE id = ${project}
-    ON CONFLICT (project_id) DO UPDATE SET
-      pending_revision = CASE status WHEN 'completed' THEN projected_revision + 1 ELSE pending_revision END,
-      status = 'pending',
-      error = NULL,
-      updated_at = excluded.updated_at
-    -- Of thousands of rows that are written in the same moment, one is enough.
-    WHERE status <> 'pending' OR updated_at <> excluded.updated_at;
+    WHEN NOT EXISTS (
+      SELECT 1 FROM project_package_outbox WHERE project_id = ${project} AND status = 'pending' AND updated_at = ${now}
+    )
+    BEGIN
+      INSERT INTO project_package_outbox (project_id, pending_revision, status, updated_at)
+      SELECT id, 1, 'pending', ${now} FROM projects WHERE id = ${project}
+      ON CONFLICT (project_id) DO UPDATE SET
+        pending_revision = CASE status WHEN 'completed' THEN projected_revision + 1 ELSE pending_revision END,
+        status = 'pending',
+        error = NULL,
+        updated_at = excluded.updated_at;
+    END;
   `;
 }
