@@ -137,15 +137,8 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         origin: input.agentRunId ? 'agent' : 'user',
         persist: false,
       }),
-    insertImportedNode: ({ node, ...input }) =>
-      services.vevaviFileBindings.bind({
-        ...input,
-        nodeId: node.id,
-        newNode: node,
-        origin: 'import',
-        recipe: localImport,
-        persist: false,
-      }) !== undefined,
+    insertImportedNodes: (input) =>
+      services.vevaviFileBindings.insertNodes({ ...input, origin: 'import', recipe: localImport }),
     bindArtifactVersionFile: ({ version, ...input }) =>
       void services.vevaviFileBindings.bind({
         ...input,

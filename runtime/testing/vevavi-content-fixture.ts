@@ -53,10 +53,11 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     clearMeasuredNodeGeometry: () => {},
     bindTextNodeFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
     bindInstructionFile: ({ nodeId, content, ...binding }) => writeFile(nodeId, `${nodeId}.md`, content, binding),
-    insertImportedNode: ({ node, item, ...binding }) => {
-      documents.insertNode({ ...node, vevaviId });
-      writeFile(node.id, item.name, item.id, binding);
-      return true;
+    insertImportedNodes: ({ cards, ...binding }) => {
+      for (const { node, item } of cards) {
+        documents.insertNode({ ...node, vevaviId });
+        writeFile(node.id, item.name, item.id, binding);
+      }
     },
     bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindMaterialFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),

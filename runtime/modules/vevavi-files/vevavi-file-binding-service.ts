@@ -11,7 +11,7 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../workspace/project-workspace.js';
 import { type CardFileNames, itemFilePath, textFilePath } from './node-file-name.js';
-import { storeNodeContent } from './store-node-content.js';
+import { type StoredNodeContent, storeNodeContent } from './store-node-content.js';
 import { takeTextRevision } from './text-revisions-ahead.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 import type { VevaviFileBindingHost } from './vevavi-file-hosts.js';
@@ -27,6 +27,23 @@ export interface VevaviFileBindingServiceDependencies {
   fileJournals: VevaviFileJournalService;
   unitOfWork: UnitOfWork;
   host: VevaviFileBindingHost;
+}
+
+interface ItemContent {
+  sessionId: string;
+  workspace: VevaviWorkspace;
+  source: string;
+  node: VevaviDocumentNode;
+  item: ArtifactItem;
+  journal: VevaviFileJournalEntry[];
+}
+
+interface StoredItem extends StoredNodeContent {
+  workspace: VevaviWorkspace;
+  filePath: string;
+  currentRevisionId: string;
+  /** What the card holds now. */
+  data: VevaviNodeData;
 }
 
 /** Puts the content of cards into real files, where users and other programs find it. */
@@ -67,59 +84,79 @@ export class VevaviFileBindingService {
 
   /** Nothing happens either when nobody knows where the file of the item is. */
   bind(
-    input: {
-      sessionId: string;
-      nodeId: string;
-      /** A new card. Its row is written here, together with the file. */
-      newNode?: VevaviDocumentNode;
-      item: ArtifactItem;
-    } & VevaviFileBindingInput,
+    input: { sessionId: string; nodeId: string; item: ArtifactItem } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
     const { sessionId, nodeId, item } = input;
-    const { documents, nodeRevisions, keeper, host } = this.#deps;
+    const { documents, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const workspace = this.#workspaceOf(vevaviId, input.fileJournal);
     const source = workspace && this.#findSource(sessionId, item);
     if (!workspace || source === undefined) return undefined;
     return this.#change(vevaviId, input, (journal) => {
-      const node = input.newNode ?? this.#requireNode(vevaviId, nodeId);
-      const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
-      const { contentHash: expectedHash, assetRef } = item;
-      const writeTo = (path: string) =>
-        (expectedHash && takeReadyCopy(expectedHash, path)) || copyContent(source, path);
-      const stored = storeNodeContent(keeper, {
-        workspace,
-        node,
-        filePath,
-        writeTo,
-        source,
-        expectedHash,
-        journal,
-      });
-      const project = this.#projects.get(workspace) ?? host.getProjectWorkspace(sessionId);
-      this.#projects.set(workspace, project);
-      const data = withOwnFile(node.data, project, item, {
-        localPath: stored.file,
-        projectRelativePath: `${workspace.directory}/${filePath}`,
-      });
-      const { fileMtimeMs, revision } = stored;
-      if (input.newNode) {
-        const { id, kind, x, y } = input.newNode;
-        const file = { filePath, fileMtimeMs, currentRevisionId: revision.id };
-        documents.insertNode({ id, vevaviId, kind, x, y, data, file });
-      } else {
-        documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs, data });
-      }
-      keeper.readVersionFrom(stored.copy, workspace, sessionId, item);
-      return nodeRevisions.record(vevaviId, nodeId, {
-        ...provenance(input),
-        ...revision,
-        ...(assetRef?.shape === 'file'
-          ? { availability: 'asset', locator: assetRef.versionId }
-          : { availability: 'managed' }),
-        contentKind: item.kind,
-        artifactItemId: item.id,
-      });
+      const node = this.#requireNode(vevaviId, nodeId);
+      const stored = this.#storeItem({ sessionId, workspace, source, node, item, journal });
+      const { filePath, fileMtimeMs, data } = stored;
+      documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs, data });
+      return this.#recordItem(stored, input);
+    });
+  }
+
+  /** Inserts new cards, each with the file of its item unless nobody knows where that is. */
+  insertNodes(
+    input: {
+      sessionId: string;
+      cards: readonly { node: VevaviDocumentNode; item: ArtifactItem }[];
+      fileJournal: VevaviFileJournalEntry[];
+    } & VevaviFileBindingInput,
+  ): void {
+    const { sessionId, cards, fileJournal: journal } = input;
+    const { documents, host } = this.#deps;
+    const vevaviId = host.getVevaviId(sessionId);
+    const workspace = this.#workspaceOf(vevaviId, journal);
+    // All files come first: rows that are written between them take twice as long.
+    const stored = cards.map(({ node, item }) => {
+      const source = workspace && this.#findSource(sessionId, item);
+      if (!workspace || source === undefined) return undefined;
+      return this.#storeItem({ sessionId, workspace, source, node, item, journal });
+    });
+    for (const [index, { node, item }] of cards.entries()) {
+      const file = stored[index];
+      documents.insertNode({ ...node, vevaviId, ...(file && { data: file.data, file }) });
+      if (file) this.#recordItem(file, { ...input, nodeId: node.id, item });
+    }
+  }
+
+  /** Writes the file of a card and the copy for its revision. The rows are still to be written. */
+  #storeItem({ sessionId, workspace, source, node, item, journal }: ItemContent): StoredItem {
+    const { keeper, host } = this.#deps;
+    const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
+    const { contentHash: expectedHash } = item;
+    const writeTo = (path: string) => (expectedHash && takeReadyCopy(expectedHash, path)) || copyContent(source, path);
+    const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, source, expectedHash, journal });
+    const project = this.#projects.get(workspace) ?? host.getProjectWorkspace(sessionId);
+    this.#projects.set(workspace, project);
+    const data = withOwnFile(node.data, project, item, {
+      localPath: stored.file,
+      projectRelativePath: `${workspace.directory}/${filePath}`,
+    });
+    return { ...stored, workspace, filePath, currentRevisionId: stored.revision.id, data };
+  }
+
+  #recordItem(
+    { workspace, copy, revision }: StoredItem,
+    input: { sessionId: string; nodeId: string; item: ArtifactItem } & VevaviFileBindingInput,
+  ): NodeRevision {
+    const { keeper, nodeRevisions } = this.#deps;
+    const { sessionId, nodeId, item } = input;
+    keeper.readVersionFrom(copy, workspace, sessionId, item);
+    return nodeRevisions.record(workspace.vevaviId, nodeId, {
+      ...provenance(input),
+      ...revision,
+      ...(item.assetRef?.shape === 'file'
+        ? { availability: 'asset', locator: item.assetRef.versionId }
+        : { availability: 'managed' }),
+      contentKind: item.kind,
+      artifactItemId: item.id,
     });
   }
 

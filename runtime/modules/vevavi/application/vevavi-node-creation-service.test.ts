@@ -139,10 +139,10 @@ describe('imported files', () => {
   it('are undone together when one of them fails', () => {
     const { creations, sessionId, host, notices, files, stored } = openVevaviContent();
     const before = stored();
-    const { insertImportedNode } = host;
-    vi.spyOn(host, 'insertImportedNode').mockImplementation((input) => {
-      if (input.item.id === 'sea') throw new Error('The disk is full');
-      return insertImportedNode(input);
+    const { insertImportedNodes } = host;
+    vi.spyOn(host, 'insertImportedNodes').mockImplementation((input) => {
+      insertImportedNodes({ ...input, cards: input.cards.slice(0, 1) });
+      throw new Error('The disk is full');
     });
     const assets = [image('sky'), image('sea')];
     expect(() => creations.addImportedAssets({ sessionId, assets })).toThrow('The disk is full');

@@ -56,7 +56,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'copy'
     | 'addSystemEvent'
     | 'bindInstructionFile'
-    | 'insertImportedNode'
+    | 'insertImportedNodes'
     | 'bindArtifactVersionFile'
     | 'bindMaterialFile'
     | 'withPictureSize'
@@ -87,8 +87,8 @@ interface VevaviCreation {
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
   bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
-  /** Inserts a node that has its file from the beginning, which is one write of its row. False: it has no file. */
-  insertWithFile?: (node: VevaviDocumentNode, fileJournal: VevaviFileJournalEntry[]) => boolean;
+  /** Inserts nodes that have their files from the beginning, so that each row is written once. */
+  insertWithFiles?: (nodes: readonly VevaviDocumentNode[], fileJournal: VevaviFileJournalEntry[]) => void;
   isNeverRepeated?: boolean;
 }
 
@@ -179,8 +179,10 @@ export class VevaviNodeCreationService {
           return { id: nodeId, kind: 'source', ...positions[index]!, data: importedNodeData(asset.name, item, host) };
         }),
       sourcesOf: () => sourceNodeIds,
-      insertWithFile: (node, fileJournal) =>
-        host.insertImportedNode({ sessionId, node, item: items.get(node.id)!, sourceNodeIds, fileJournal }),
+      insertWithFiles: (nodes, fileJournal) => {
+        const cards = nodes.map((node) => ({ node, item: items.get(node.id)! }));
+        host.insertImportedNodes({ sessionId, cards, sourceNodeIds, fileJournal });
+      },
       isNeverRepeated: true,
     };
     const nodeIds = host.listTogether(() => this.#commitCreation(creation));
@@ -271,7 +273,7 @@ export class VevaviNodeCreationService {
     nodes,
     sourcesOf = () => [],
     bindFiles,
-    insertWithFile,
+    insertWithFiles,
     isNeverRepeated,
   }: VevaviCreation): string[] {
     const { documents, mutateVevavi, createId } = this.#deps;
@@ -282,9 +284,9 @@ export class VevaviNodeCreationService {
       isNeverRepeated,
       write: (plan, { before, fileJournal }) => {
         const edges = documents.listDocumentEdges(vevaviId);
-        for (const node of plan.nodes) {
-          const { id, kind, x, y, data } = node;
-          if (!insertWithFile?.(node, fileJournal)) documents.insertNode({ id, vevaviId, kind, x, y, data });
+        insertWithFiles?.(plan.nodes, fileJournal);
+        for (const { id, kind, x, y, data } of plan.nodes) {
+          if (!insertWithFiles) documents.insertNode({ id, vevaviId, kind, x, y, data });
           for (const source of sourcesOf(id)) {
             documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
           }

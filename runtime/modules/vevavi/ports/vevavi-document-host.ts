@@ -17,14 +17,13 @@ export interface VevaviDocumentHost extends VevaviHost {
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
   }): void;
-  /** Inserts a new card together with its file. False when there can be none, and nothing is inserted. */
-  insertImportedNode(input: {
+  /** Inserts new cards together with their files. */
+  insertImportedNodes(input: {
     sessionId: string;
-    node: VevaviDocumentNode;
-    item: ArtifactItem;
+    cards: readonly { node: VevaviDocumentNode; item: ArtifactItem }[];
     sourceNodeIds: readonly string[];
     fileJournal: VevaviFileJournalEntry[];
-  }): boolean;
+  }): void;
   bindArtifactVersionFile(input: {
     sessionId: string;
     nodeId: string;
