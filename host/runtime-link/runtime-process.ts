@@ -52,7 +52,8 @@ export class RuntimeProcess {
       modulePath: runtimeEntry,
       arguments: launchArguments(launch, handshake.sessionNonce),
       serviceName: 'Ambrel Agent Runtime',
-      // To read a canvas or to fill one makes megabytes of objects at once. With less room most are copied several times before they go.
+      // To read a canvas or to fill one makes megabytes of objects at once. With less room most are copied several times
+      // before they go.
       nodeSwitches: ['--min-semi-space-size=32'],
     });
     this.#handshake = handshake;

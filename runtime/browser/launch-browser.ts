@@ -85,7 +85,10 @@ export const browserSwitches = (profile: string): string[] => [
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ];
 
-/** Browsers start the user's programs for these addresses unasked: any page could open letters of its own in the mail program. */
+/**
+ * Browsers start the user's programs for these addresses unasked: any page could open letters of its own in the mail
+ * program.
+ */
 const addressesOfPrograms = ['mailto:*', 'news:*', 'snews:*'];
 
 /** What no switch can say. */

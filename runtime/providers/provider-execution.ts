@@ -23,7 +23,10 @@ export const allowedTransitions = {
 
 export type ProviderExecutionPhase = keyof typeof allowedTransitions;
 
-/** Nothing leaves them but an order that was missed and arrives late. `needs_attention` is none of them: the user can have such a result fetched again. */
+/**
+ * Nothing leaves them but an order that was missed and arrives late. `needs_attention` is none of them: the user can have
+ * such a result fetched again.
+ */
 export const terminalPhases: ReadonlySet<ProviderExecutionPhase> = new Set(['committed', 'failed', 'cancelled']);
 
 /** One order of paid work, written down before anything is sent. */

@@ -25,8 +25,8 @@ export const shotNumberIn = (words: string, { film }: Language): number | undefi
     .find((number) => number !== undefined);
 
 /**
- * The shot that the words mean, as its card reads by now: the user may have rewritten it. Or else the call that reads it, or the
- * answer that there is none.
+ * The shot that the words mean, as its card reads by now: the user may have rewritten it. Or else the call that reads it,
+ * or the answer that there is none.
  */
 export function readShot(task: Task, words: string): FilmShot | ChatPart[] | undefined {
   const { history, language } = task;

@@ -92,7 +92,10 @@ function isAboutPage({ canvas: { selection, target }, history }: Task): boolean 
   return made.findLast((name) => name === tools.publish || name === tools.generate) === tools.publish;
 }
 
-/** The selected pictures, or else the last one that was made in this conversation. Where the words count them, one of these. */
+/**
+ * The selected pictures, or else the last one that was made in this conversation. Where the words count them, one of
+ * these.
+ */
 function sourcesOf(task: Task, goal: keyof typeof media): CardInput[] {
   const selected = task.canvas.selection.filter(({ pictures }) => pictures.length > 0);
   const made = () => picturesMade(task, (model) => model !== media.clip.model);

@@ -12,7 +12,10 @@ const short: Readonly<Record<string, string>> = {
   plz: 'please',
 };
 
-/** What people in China say where they are at home, and which characters an input method puts for others of the same sound. */
+/**
+ * What people in China say where they are at home, and which characters an input method puts for others of the same
+ * sound.
+ */
 const chinese: readonly (readonly [RegExp, string])[] = [
   [/^((?:请|帮我|给我|再)*)[搞弄整](?=[一两几]?[个张段条部支点首])/, '$1做'],
   [/^((?:请|帮我|给我|再)*)化(?=[一两几][个张只条幅座])/, '$1画'],

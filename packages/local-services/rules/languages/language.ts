@@ -63,8 +63,8 @@ export interface Language {
     howTo: RegExp;
   };
   /**
-   * Where the group `topic` says what the work is about. The first that fits counts, and before all of them where it is told by
-   * itself: "The hero is".
+   * Where the group `topic` says what the work is about. The first that fits counts, and before all of them where it is
+   * told by itself: "The hero is".
    */
   topics: Record<'told' | 'film' | 'board' | 'picture' | 'any', RegExp[]>;
   /** Questions about the application, which count before any wish in them. */
