@@ -2,7 +2,8 @@ import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { type Frame, layOutCards, type PlacedCard } from './lay-out-cards.js';
-import type { Task } from './task.js';
+import { numberIn } from './numbers.js';
+import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, sinceLast, tools } from './tool-results.js';
 
@@ -11,11 +12,14 @@ const largestPage = 100;
 /** Puts the selected cards in order, or all of them. */
 export function arrangeCanvas(task: Task): ChatPart[] {
   const selected = task.canvas.selection.map(({ nodeId }) => nodeId);
-  const { say } = task.language;
-  const step = arrangeCards(task, selected.length > 0 ? selected : undefined);
-  if (step) return step;
-  const { cards } = readCanvas(task, selected.length > 0 ? selected : undefined);
-  return [{ text: cards.length > 0 ? say.arranged(cards.length) : say.emptyCanvas }];
+  const ids = selected.length > 0 ? selected : undefined;
+  const { say, grammar } = task.language;
+  const some = ids ? undefined : wordsIn(task.events).find((words) => grammar.someCards.test(words));
+  const { cards, nextPage } = readCanvas(task, ids);
+  // "These two" are clear where there are no others.
+  const isUnclear = some !== undefined && nextPage === undefined && cards.length > 0 && numberIn(some) !== cards.length;
+  if (isUnclear) return [{ text: say.whichCards }];
+  return arrangeCards(task, ids) ?? [{ text: cards.length > 0 ? say.arranged(cards.length) : say.emptyCanvas }];
 }
 
 /** The next call that brings these cards in order; `undefined` when they are, or when nothing can be done about it. */

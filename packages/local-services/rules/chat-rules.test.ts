@@ -148,6 +148,45 @@ describe('a film', () => {
     const shots = canvas.cards.slice(2).map(({ text }) => Number(/(\d+) ?(?:s|秒)\*$/.exec(text)?.[1]));
     expect(shots.reduce((sum, length) => sum + length)).toBe(seconds);
   });
+
+  it.each([
+    ['A storyboard with 5 shots about a paper boat', 5, 'A paper boat'],
+    [
+      'a three-shot storyboard: a fox finds a hat, and loses it, and finds it again, and sleeps',
+      3,
+      'A fox finds a hat',
+    ],
+    ['做一个5个镜头的分镜，讲一只纸船', 5, '一只纸船'],
+    ['20秒短片，十二个镜头：一只纸船在雨里漂过老街，最后停在灯笼下', 12, '一只纸船在雨里漂过老街'],
+    ['A storyboard of 40 shots about a fox', 12, 'A fox'],
+    ['Ein Storyboard mit fünf Einstellungen über einen Fuchs', 5, 'Fuchs'],
+    ['Un storyboard de cinq plans sur un renard', 5, 'Un renard'],
+    ['Un storyboard de 5 planos sobre un zorro', 5, 'Un zorro'],
+    ['5カットの絵コンテ、雪の中のキツネ', 5, '雪の中のキツネ'],
+  ])('has as many shots as were asked for, if there are so many: %s', (wish, count, topic) => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(wish)).toContain(String(count));
+    const [look, script, ...shots] = canvas.cards;
+    expect(look?.text).toContain(`**${topic}`);
+    expect(shots).toHaveLength(count);
+    expect(shots.map(({ text }) => text.split('\n')[0])).toEqual(
+      script?.text.split('\n').map((line) => line.slice(line.indexOf(' ') + 1)),
+    );
+    expect(canvas.overlaps()).toEqual([]);
+  });
+
+  it.each([
+    ['A 20 second film about a fox with quiet piano and subtitles', 'A fox'],
+    ['做一个20秒的短片：一只纸船在雨里漂过老街，配上安静的钢琴，加字幕', '一只纸船在雨里漂过老街'],
+    ['做一个带字幕和配乐的20秒短片，讲一只狐狸', '一只狐狸'],
+  ])('gets its music, and no subtitles into its shots: %s', (wish, topic) => {
+    const canvas = new PracticeCanvas();
+    expect(canvas.say(wish)).toContain('Morning Mist');
+    expect(canvas.cards[0]?.text).toContain(`**${topic}**`);
+    const said = canvas.turns.map(({ role, text }) => (role === 'assistant' ? text : '')).join('');
+    expect(said).toMatch(/8 (?:shots|个镜头).*(?:subtitles|字幕)/s);
+    expect(canvas.cards.map(({ text }) => text).join()).not.toMatch(/piano|subtitle|钢琴|字幕/);
+  });
 });
 
 describe('other wishes', () => {
@@ -160,6 +199,20 @@ describe('other wishes', () => {
     const canvas = new PracticeCanvas();
     canvas.say(wish);
     expect(canvas.cards.map(({ text }) => text)).toEqual(texts);
+  });
+
+  it.each([
+    ['Align these two cards', 'Select them', '2 cards'],
+    ['把这两张卡片对齐', '请先选中', '2 个节点'],
+  ])('asks which cards are meant, where there are others: %s', (wish, question, done) => {
+    const canvas = new PracticeCanvas();
+    canvas.add({ x: 5 });
+    canvas.add({ x: 9 });
+    expect(canvas.say(wish)).toContain(done);
+    canvas.add({ x: 14 });
+    const before = structuredClone(canvas.cards);
+    expect(canvas.say(wish)).toContain(question);
+    expect(canvas.cards).toEqual(before);
   });
 
   it('arranges related cards from left to right, over several pages, and leaves an order alone', () => {
@@ -198,6 +251,8 @@ describe('other wishes', () => {
 
   it.each([
     ['Put some driving music on the canvas', '“Night Train” is on the canvas.'],
+    ['Add quiet piano', '“Morning Mist” is on the canvas.'],
+    ['配上安静的钢琴', '《Morning Mist》已经放到画布上了。'],
     ['放一首音乐到画布上', '《Morning Mist》已经放到画布上了。'],
     ['给视频配上动感的音乐', '《Night Train》已经放到画布上了。'],
   ])('finds a track for "%s"', (wish, answer) => {

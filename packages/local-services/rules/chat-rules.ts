@@ -31,6 +31,7 @@ const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
   clip: (task) => makeMedia(task, 'clip'),
   page: makePage,
   music: addMusic,
+  subtitles: ({ language }) => [{ text: language.say.noSubtitles }],
   keep: keepPicture,
   prompt: tellPrompt,
   arrange: arrangeCanvas,
@@ -83,7 +84,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
 function lacksSubject([wish, ...others]: readonly Wish[], task: Task): boolean {
   const { about, canvas, events, language } = task;
   const isFilm = wish?.goal === 'film' || wish?.goal === 'clip';
-  if (!isFilm || others.length > 0 || about || canvas.selection.length > 0 || canvas.target) return false;
+  const isAlone = others.every(({ goal }) => goal === 'music' || goal === 'subtitles');
+  if (!isFilm || !isAlone || about || canvas.selection.length > 0 || canvas.target) return false;
   const [first] = events;
   const isGiven = (first && 'goal' in first) || shotNumberIn(wish.said, language) !== undefined;
   return !isGiven && topicOf(task, wish.goal) === undefined;
@@ -114,7 +116,8 @@ function inTurn([wish, ...later]: readonly Wish[], task: Task): ChatPart[] {
       about: subjectIn(wish.said, language, wish.goal) ?? about,
       events: [{ said: next.said, goal: next.goal }, ...events.slice(end)],
     });
-    return end === events.length ? [...answer, ...rest] : rest;
+    const gap = rest.some((part) => 'text' in part) ? [{ text: '\n\n' }] : [];
+    return end === events.length ? [...answer, ...gap, ...rest] : rest;
   }
   return pursue[wish.goal]({ ...task, events });
 }

@@ -1,7 +1,7 @@
 import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
-import { secondsIn } from './goal.js';
+import { secondsIn, shotsIn } from './goal.js';
 import type { Language, Shot } from './languages/language.js';
 import { type Frame, overlap } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
@@ -11,18 +11,28 @@ import { blankIn, capitalized, topicOf } from './topic.js';
 
 const column = 284;
 const shotsInRow = 4;
-/** What the lengths of the shots come to as they are written. */
-const usualSeconds = 30;
+/** The first shot that shows the hero whole. */
+const firstSight = 2;
+/** The shots that are written, those first without which there would be no story. */
+const byWeight = [firstSight, 11, 0, 4, 9, 5, 7, 1, 3, 8, 10, 6];
+const usualShots = 8;
 /** How long a film of so few shots can be. */
 const shortest = 16;
 const longest = 120;
-const headSize = { height: 224, gapBelow: 64 };
+/** The first row, with look and script, is as high as the script needs, which has a line for each shot. */
+const leastHead = 224;
+const headMargins = 32;
+const scriptLine = 20;
+const gapBelowHead = 64;
 const rowHeight = 196;
 
 /** Look, script and shots of a short film: all cards at once, then their places at once. */
 export function planFilm(task: Task): ChatPart[] {
-  const { film } = task.language;
-  const wanted = cardsOf(task);
+  const { language } = task;
+  const { film } = language;
+  const topic = topicOf(task, 'film') ?? language.say.anyTopic;
+  const shots = shotsOf(topic, task);
+  const wanted = cardsOf(topic, shots, language);
   const made = madeCards(task);
   const missing = wanted.filter(({ title }) => !made.some((card) => card.title === title));
   const creation = callsOf(missing.map((card) => callTool(task, tools.createCard, { ...card })));
@@ -36,66 +46,78 @@ export function planFilm(task: Task): ChatPart[] {
     const reading = callTool(task, tools.inspect, { cursor: nextPage });
     if (reading) return reading;
   }
-  const arrangement = isArranged ? [] : arrange(task, ids, cornerFor(cards, others));
-  return arrangement.length > 0 ? arrangement : [{ text: film.done(wanted.length - 2, secondsOf(task)) }];
+  const arrangement = isArranged ? [] : arrange(task, ids, cards, others);
+  if (arrangement.length > 0) return arrangement;
+  const done = film.done(shots.length, lengthOf(shots));
+  const hasAll = (latest(task, shotsIn) ?? 0) <= shots.length;
+  return [{ text: hasAll ? done : [done, film.most(shots.length)].join(blankIn(language)) }];
 }
 
-function cardsOf(task: Task): CardText[] {
-  const { film } = task.language;
-  const topic = topicOf(task, 'film') ?? task.language.say.anyTopic;
-  const shots = inTime(shotsOf(topic, task.language), secondsOf(task)).map(([title, seen, made]) => ({
-    title,
-    seen: capitalized(seen),
-    made,
-  }));
-  const script = shots.map(({ seen }, index) => `${index + 1}. ${seen}`).join('\n');
+/** The latest number of this kind that the user has named. */
+const latest = (task: Task, numberIn: (words: string) => number | undefined): number | undefined =>
+  wordsIn(task.events)
+    .flatMap((words) => numberIn(words) ?? [])
+    .at(-1);
+
+function cardsOf(topic: string, shots: readonly Shot[], { film }: Language): CardText[] {
+  const script = shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
   return [
     { title: film.look, text: film.lookText(capitalized(topic)) },
     { title: film.script, text: script },
-    ...shots.map(({ title, seen, made }, index) => ({
+    ...shots.map(([title, seen, made], index) => ({
       title: `${index + 1} · ${title}`,
       text: `${seen}\n\n*${made}*`,
     })),
   ];
 }
 
-/** The first shot that shows the hero whole. */
-const firstSight = 2;
-
-/** What a story tells is seen from the first sight on, and its end in the last shots. */
-function shotsOf(topic: string, language: Language): Shot[] {
+/** The film has as many as the user wants. What a story tells is seen from the first sight on, and its end in the last shots. */
+function shotsOf(topic: string, task: Task): Shot[] {
+  const { language } = task;
   const { film } = language;
   const [beginning, hero = topic.split(/[，,]/)[0] ?? topic] = film.hero.exec(topic) ?? [];
   // It stood at the beginning of a sentence, and now stands within one.
   const isPhrase = beginning || /^(?:An?|Eine?|Une?|Una?) /.test(hero);
-  const shots = film.shots(isPhrase ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
-  if (!beginning) return shots;
-  const [first = '', ...later] = topic.split(film.next);
+  const written = film.shots(isPhrase ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
+  const chosen = byWeight.slice(0, latest(task, shotsIn) ?? usualShots).sort((one, other) => one - other);
+  const told = beginning ? partsOf(topic, beginning, language, chosen.length) : [];
+  const begin = Math.min(chosen.indexOf(firstSight), chosen.length - told.length);
+  const shots = chosen.map((shot, index): Shot => {
+    const [title, seen, made] = written[shot]!;
+    // The end of the story comes at the end of the film.
+    const part = index === begin ? told[0] : told.slice(1)[index - chosen.length + told.length - 1];
+    return [title, part ?? capitalized(seen), made];
+  });
+  return inTime(shots, latest(task, secondsIn));
+}
+
+/** What the story tells, one thing after the other, as sentences. Where there are more than shots, the first share one. */
+function partsOf(topic: string, beginning: string, language: Language, most: number): string[] {
   const blank = blankIn(language);
-  const full = (told: string) => told + (blank ? '.' : '。');
-  const told = new Map([[firstSight, full(first)]]);
-  for (const [index, part] of later.entries()) {
-    told.set(shots.length - later.length + index, full(beginning + blank + part));
-  }
-  return shots.map(([title, seen, made], index) => [title, told.get(index) ?? seen, made]);
+  const [first = '', ...later] = topic.split(language.film.next);
+  const parts = [first, ...later.map((part) => beginning + blank + part)].map(
+    (part) => capitalized(part) + (blank ? '.' : '。'),
+  );
+  const shared = Math.max(1, parts.length - most + 1);
+  return [parts.slice(0, shared).join(blank), ...parts.slice(shared)];
 }
 
-function secondsOf(task: Task): number {
-  const wanted = wordsIn(task.events)
-    .flatMap((words) => secondsIn(words) ?? [])
-    .at(-1);
-  return wanted && wanted >= shortest && wanted <= longest ? wanted : usualSeconds;
-}
+/** Each shot says last how long it is. */
+const ownLength = /\d+(?=\D*$)/;
+const lengthOf = (shots: readonly Shot[]): number =>
+  shots.reduce((sum, [, , made]) => sum + Number(ownLength.exec(made)?.[0]), 0);
 
-/** Each shot says last how long it is. Together they last as long as the film. */
-function inTime(shots: readonly Shot[], seconds: number): Shot[] {
+/** Together they last as long as the film, if so few shots can. */
+function inTime(shots: readonly Shot[], seconds = 0): Shot[] {
+  if (seconds < shortest || seconds > longest) return [...shots];
+  const whole = lengthOf(shots);
   let written = 0;
   let end = 0;
   return shots.map(([title, seen, made]) => {
-    const inSeconds = made.replace(/\d+(?=\D*$)/, (length) => {
+    const inSeconds = made.replace(ownLength, (length) => {
       written += Number(length);
       const begin = end;
-      end = Math.round((written * seconds) / usualSeconds);
+      end = Math.round((written * seconds) / whole);
       return String(end - begin);
     });
     return [title, seen, inSeconds];
@@ -103,16 +125,23 @@ function inTime(shots: readonly Shot[], seconds: number): Shot[] {
 }
 
 /** Where the first card stands or, if the film would cover something there, to the right of everything. */
-function cornerFor(cards: readonly Frame[], others: readonly Frame[]): { x: number; y: number } {
+function cornerFor(cards: readonly Frame[], others: readonly Frame[], height: number): { x: number; y: number } {
   const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
   if (!Number.isFinite(corner.x)) return { x: 0, y: 0 };
-  const area = { ...corner, width: column * shotsInRow, height: headSize.height + headSize.gapBelow + 2 * rowHeight };
+  const area = { ...corner, width: column * shotsInRow, height };
   const isFree = !others.some((other) => overlap(area, other));
   return isFree ? corner : { x: Math.max(...others.map(({ x, width }) => x + width)) + 96, y: corner.y };
 }
 
-function arrange(task: Task, [look = '', script = '', ...shots]: readonly string[], corner: { x: number; y: number }) {
-  const { height, gapBelow } = headSize;
+function arrange(
+  task: Task,
+  [look = '', script = '', ...shots]: readonly string[],
+  cards: readonly Frame[],
+  others: readonly Frame[],
+) {
+  const height = Math.max(leastHead, headMargins + shots.length * scriptLine);
+  const firstRow = height + gapBelowHead;
+  const corner = cornerFor(cards, others, firstRow + Math.ceil(shots.length / shotsInRow) * rowHeight);
   const place = (nodeId: string, columnIndex: number, y = 0) => ({
     nodeId,
     x: corner.x + columnIndex * column,
@@ -121,9 +150,7 @@ function arrange(task: Task, [look = '', script = '', ...shots]: readonly string
   const positions = [
     place(look, 0),
     place(script, 1),
-    ...shots.map((id, index) =>
-      place(id, index % shotsInRow, height + gapBelow + Math.floor(index / shotsInRow) * rowHeight),
-    ),
+    ...shots.map((id, index) => place(id, index % shotsInRow, firstRow + Math.floor(index / shotsInRow) * rowHeight)),
   ];
   const relations = shots.flatMap((target, index) =>
     index % shotsInRow === 0 ? [] : { source: shots[index - 1] ?? '', target },
@@ -131,8 +158,9 @@ function arrange(task: Task, [look = '', script = '', ...shots]: readonly string
   return callsOf([
     callTool(task, tools.resize, { nodeId: look, width: 220, height }),
     callTool(task, tools.resize, { nodeId: script, width: 788, height }),
+    relations.length > 0 ? callTool(task, tools.connect, { relations }) : undefined,
+    // Last, because the film counts as planned once its cards have their places.
     callTool(task, tools.move, { positions }),
-    callTool(task, tools.connect, { relations }),
   ]);
 }
 

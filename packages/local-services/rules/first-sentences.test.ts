@@ -27,7 +27,9 @@ function outcomeOf(sentence: string): string {
       return `${copies}${kinds[String(chosen.get('model'))]}: ${prompt}`;
     });
   });
-  if (canvas.cards.length === 10) return `film: ${canvas.cards[0]?.text.split('\n')[0]?.replaceAll('*', '')}`;
+  if (canvas.cards.length >= 10) {
+    return [`film: ${canvas.cards[0]?.text.split('\n')[0]?.replaceAll('*', '')}`, ...made].join(', ');
+  }
   return made.length > 0 ? made.join(', ') : answer;
 }
 
@@ -105,7 +107,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ["What's the weather like today?", cannotAnswer],
     ['What is this app?', /^I follow a few simple/],
     ['Paint an old harbour and then write a poem about it', 'picture: an old harbour, text: An old harbour'],
-    ['A 20 second film about a fox in the snow, with music', 'film: A fox in the snow'],
+    ['A 20 second film about a fox in the snow, with music', 'film: A fox in the snow, music'],
     ['Hello, can you draw a cat for me please?', 'picture: a cat'],
     ['Can I use my own pictures?', /^Drag the file onto the/],
     ["I'm bored", /^How about “a red fox in/],
@@ -126,7 +128,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['ok', /^All right! Just say/],
     [
       'Make a 20-second film: a paper boat drifts through the rain, and comes to rest under a lantern. With music.',
-      'film: A paper boat drifts through the rain, and comes to rest under a lantern',
+      'film: A paper boat drifts through the rain, and comes to rest under a lantern, music',
     ],
     [
       'A lighthouse keeper finds a bottle on the beach. Can you turn that into a short film?',
@@ -173,7 +175,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['给我的新书设计封面', 'picture: 给我的新书设计封面'],
     ['做一个介绍我们公司的短视频', 'clip: 介绍我们公司'],
     ['我家孩子满月，做张请帖', 'picture: 我家孩子满月，做张请帖'],
-    ['做一个20秒的关于狐狸的短片，要有配乐', 'film: 狐狸'],
+    ['做一个20秒的关于狐狸的短片，要有配乐', 'film: 狐狸, music'],
     ['给我女儿画一本绘本', 'picture: 给我女儿画一本绘本'],
     ['可以免费用吗？', /^一张图片 10 算力点/],
     ['为“春茶上市”策划一支 30 秒的短片，要有分镜', 'film: 春茶上市'],
@@ -184,7 +186,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['设计一张“春茶上市”的海报', 'picture: “春茶上市”的海报'],
     [
       '帮我做一支 20 秒的短片：一只纸船在雨里漂过老街，最后停在灯笼下。要有音乐。',
-      'film: 一只纸船在雨里漂过老街，最后停在灯笼下',
+      'film: 一只纸船在雨里漂过老街，最后停在灯笼下, music',
     ],
     ['做一个30秒的短片，讲一个小女孩找到丢失的风筝', 'film: 一个小女孩找到丢失的风筝'],
     ['来个一分钟的动画，主角是一只怕黑的猫头鹰', 'film: 一只怕黑的猫头鹰'],
@@ -204,7 +206,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['20秒，纸飞机飞过教室，最后落在老师的讲台上，做成短片', 'film: 纸飞机飞过教室，最后落在老师的讲台上'],
     ['我女儿第一次学骑车，想做成一分钟的短片，暖一点，不要字幕', 'film: 我女儿第一次学骑车'],
     ['能做一个视频吗？我家的猫总是偷鱼吃。', 'clip: 我家的猫总是偷鱼吃'],
-    ['做一个关于狐狸的视频，配上欢快的音乐，30秒左右。', 'film: 狐狸'],
+    ['做一个关于狐狸的视频，配上欢快的音乐，30秒左右。', 'film: 狐狸, music'],
     ['一只纸船在雨里漂过老街，最后停在灯笼下，做成20秒的短片', 'film: 一只纸船在雨里漂过老街，最后停在灯笼下'],
     ['做一个以“家”为主题的短片，30秒', 'film: 家'],
     ['老板让我做个宣传片，我们是做家具的', 'clip: 我们是做家具的'],
@@ -251,10 +253,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['画像を一枚作るのにいくらかかりますか？', /^画像は10ポイント/],
     ['誕生日カードをデザインして', 'picture: 誕生日カード'],
     ['全部消して', /^私が自分から消す/],
-    ['雪の中のキツネの20秒の動画、音楽付きで', 'film: 雪の中のキツネ'],
+    ['雪の中のキツネの20秒の動画、音楽付きで', 'film: 雪の中のキツネ, music'],
     [
       '20秒の短い映画を作って：紙の船が古い通りを流れて、最後に提灯の下で止まる。音楽付きで。',
-      'film: 紙の船が古い通りを流れて、最後に提灯の下で止まる',
+      'film: 紙の船が古い通りを流れて、最後に提灯の下で止まる, music',
     ],
     ['動画、45秒：兄弟がいかだを作る', 'film: 兄弟がいかだを作る'],
     ['「最後のバス」というタイトルで1分のアニメーション', 'film: 最後のバス'],
@@ -273,10 +275,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Einladung zum Kindergeburtstag', 'picture: Einladung zum Kindergeburtstag'],
     ['Ich plane meine Hochzeit und brauche Hilfe', /^Ich kann ein Bild davon/],
     ['Zeichne eine Katze und mach dann ein kurzes Video daraus', 'picture: eine Katze, clip: eine Katze'],
-    ['Ein 20-Sekunden-Film über einen Fuchs im Schnee, mit Musik', 'film: Fuchs im Schnee'],
+    ['Ein 20-Sekunden-Film über einen Fuchs im Schnee, mit Musik', 'film: Fuchs im Schnee, music'],
     [
       'Mach einen 20 Sekunden langen Film: Ein Papierboot treibt im Regen durch eine alte Gasse. Mit Musik.',
-      'film: Ein Papierboot treibt im Regen durch eine alte Gasse',
+      'film: Ein Papierboot treibt im Regen durch eine alte Gasse, music',
     ],
     ['Ich hätte gern ein 30-sekündiges Video für Instagram über meine Töpferei, bitte.', 'film: Meine Töpferei'],
     [
@@ -298,10 +300,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ["Quelle est la capitale de l'Italie ?", /^Je ne peux pas répondre/],
     ['Raconte-moi une blague', /^Que fait un peintre quand/],
     ['Dessine un chat, puis fais-en un petit film', 'picture: un chat, clip: un chat'],
-    ['Un film de 20 secondes sur un renard, avec de la musique', 'film: Un renard'],
+    ['Un film de 20 secondes sur un renard, avec de la musique', 'film: Un renard, music'],
     [
       'Fais un film de 20 secondes : un bateau en papier dérive sous la pluie. Avec de la musique.',
-      'film: Un bateau en papier dérive sous la pluie',
+      'film: Un bateau en papier dérive sous la pluie, music',
     ],
     [
       "Je voudrais une vidéo de 30 secondes pour Instagram sur mon atelier de poterie, s'il vous plaît.",
@@ -322,10 +324,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['Invitación para una boda', 'picture: Invitación para una boda'],
     ['Borra todo', /^Yo no borro nada por/],
     ['Cambia el fondo a azul', /^Selecciona primero la imagen en/],
-    ['Una película de 20 segundos sobre un zorro, con música', 'film: Un zorro'],
+    ['Una película de 20 segundos sobre un zorro, con música', 'film: Un zorro, music'],
     [
       'Haz una película de 20 segundos: un barco de papel navega bajo la lluvia. Con música.',
-      'film: Un barco de papel navega bajo la lluvia',
+      'film: Un barco de papel navega bajo la lluvia, music',
     ],
     [
       'Quisiera un vídeo de 30 segundos para Instagram sobre mi taller de cerámica, por favor.',

@@ -1,10 +1,10 @@
 import type { Language } from './languages/language.js';
-import { numberOf } from './numbers.js';
+import { numberOf, numeral } from './numbers.js';
 import type { Task } from './task.js';
 import { resultsOf, tools } from './tool-results.js';
 
 /** What a task is to reach on the canvas. */
-export type Goal = Work | 'summary' | 'arrange' | 'change' | 'edit' | 'keep' | 'prompt';
+export type Goal = Work | 'subtitles' | 'summary' | 'arrange' | 'change' | 'edit' | 'keep' | 'prompt';
 
 /** What a sentence can name. Where two stand at the same place, the first of this list is meant. */
 const works = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music'] as const;
@@ -42,7 +42,7 @@ const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
 /** A single clip of a model is never longer. */
 const longestClip = 15;
 const duration =
-  /(\d{1,3}|[一两二三四五六七八九十]+|(?<!\p{L})\p{Script=Latin}+?)[\s-]*(?:(min\b|minut|minüt|分)|(?:(?<=\d[\s-]?)s\b|sec|sek|seg|秒))/giu;
+  /(\d{1,3}|[一两二三四五六七八九十]+|(?<!\p{L})\p{Script=Latin}+?(?:-\p{Script=Latin}+?)?)[\s-]*(?:(min\b|minut|minüt|分(?!镜))|(?:(?<=\d[\s-]?)s\b|sec|sek|seg|秒))/giu;
 
 export function secondsIn(words: string): number | undefined {
   const lengths = [...words.matchAll(duration)].map(
@@ -51,8 +51,29 @@ export function secondsIn(words: string): number | undefined {
   return lengths.find((length) => length > 0);
 }
 
+/** "Five shots", in contrast to "the fifth shot". */
+export const shotCount = new RegExp(
+  `(?<!第\\s*)(${numeral})(?:[\\s-]+(?:shots?|einstellungen|plans|planos)(?!\\p{L}|\\s*\\d)|\\s*个?(?:分镜头?|镜头)|カット)`,
+  'giu',
+);
+
+/** How many shots a film is to have. */
+export const shotsIn = (words: string): number | undefined =>
+  [...words.matchAll(shotCount)].map(([, word]) => numberOf(word) ?? Number(word)).find((count) => count > 0);
+
 /** What the user wants, one after the other: "Paint a cat, then make a film of it" are two wishes. */
-export function wishesIn(words: string, language: Language): Wish[] {
+export const wishesIn = (words: string, language: Language): Wish[] =>
+  worksIn(words, language).flatMap((wish) => [wish, ...companyOf(wish, language)]);
+
+/** What a film is to have besides its pictures. What rules cannot do comes first, because what fails ends the answer. */
+function companyOf({ goal, said }: Wish, { film }: Language): Wish[] {
+  if (goal !== 'film' && goal !== 'clip') return [];
+  const company = (said.match(film.company) ?? []).join(' ');
+  const subtitles: Wish[] = film.words.test(company) ? [{ goal: 'subtitles', said: company }] : [];
+  return film.music.test(company) ? [...subtitles, { goal: 'music', said: company }] : subtitles;
+}
+
+function worksIn(words: string, language: Language): Wish[] {
   const goal = goalIn(words, language);
   if (!goal) return [];
   let whole: Wish[] = [{ goal, said: words }];
@@ -129,13 +150,15 @@ const clauses =
  * The words without the clauses that refuse a work. Empty when nothing else was said. "No people, please" stays, because it tells
  * how a picture is to be.
  */
-export const wantedIn = (words: string, language: Language): string =>
-  words
+export function wantedIn(words: string, language: Language): string {
+  const { grammar, wishes, film } = language;
+  const wanted = words
     .split(clauses)
-    .filter((clause) => !(language.grammar.refusal.test(clause) && goalOfPart(clause, language)))
-    .join('')
-    .replace(language.grammar.besides, '')
-    .trim();
+    .filter((clause) => !(grammar.refusal.test(clause) && goalOfPart(clause, language)))
+    .join('');
+  const isFilm = wishes.film.test(wanted) || wishes.clip.test(wanted) || secondsIn(wanted) !== undefined;
+  return (isFilm ? wanted.replace(film.company, '') : wanted).replace(grammar.besides, '').trim();
+}
 
 /** Said in the middle of something else, these ask for one more thing or another wording. */
 const addsOnly: ReadonlySet<Goal> = new Set(['cards', 'text', 'change']);

@@ -7,6 +7,22 @@ const numberWords: readonly (readonly string[])[] = [
   ['一', '二', '三', '四', '五', '六', '七', '八', '九'],
 ];
 
+/** Further ones that people use for lengths and amounts. */
+const roundNumbers: Readonly<Record<number, readonly string[]>> = {
+  10: ['ten', 'zehn', 'dix', 'diez'],
+  12: ['twelve', 'zwölf', 'douze', 'doce'],
+  15: ['fifteen', 'fünfzehn', 'quinze', 'quince'],
+  20: ['twenty', 'zwanzig', 'vingt', 'veinte'],
+  30: ['thirty', 'dreißig', 'trente', 'treinta'],
+  45: ['forty-five', 'fünfundvierzig', 'quarante-cinq'],
+  60: ['sixty', 'sechzig', 'soixante', 'sesenta'],
+  90: ['ninety', 'neunzig', 'noventa'],
+};
+
+const latinNumbers = [...numberWords.slice(0, -1), ...Object.values(roundNumbers)].flat();
+/** A number in digits or as a word, for regular expressions that ignore case. */
+export const numeral = `(?:\\d{1,3}|[一两二三四五六七八九十]+|(?<!\\p{L})(?:${latinNumbers.join('|')})(?!\\p{L}))`;
+
 /** The number from 1 to 99 that the word is. */
 export function numberOf(word: string | undefined): number | undefined {
   if (!word) return undefined;
@@ -15,8 +31,11 @@ export function numberOf(word: string | undefined): number | undefined {
   if (/^(?:an?|une|una|eine[nr]?)$/i.test(word)) return 1;
   const [tens = '', ones = '', ...more] = word.split('十');
   if (word.includes('十') && more.length === 0) return 10 * (numberOf(tens) ?? 1) + (numberOf(ones) ?? 0);
-  const index = Math.max(...numberWords.map((words) => words.indexOf(word.toLowerCase())));
-  return index >= 0 ? index + 1 : undefined;
+  const latin = word.toLowerCase();
+  const index = Math.max(...numberWords.map((words) => words.indexOf(latin)));
+  if (index >= 0) return index + 1;
+  const round = Object.entries(roundNumbers).find(([, words]) => words.includes(latin))?.[0];
+  return round ? Number(round) : undefined;
 }
 
 /** How the words for first to eighth begin, in the languages that have them. */

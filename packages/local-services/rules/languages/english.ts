@@ -1,8 +1,12 @@
 import { pointsPerResult } from '../../media/prices.js';
+import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
   'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Draw a lighthouse at night\n- Make a clip of waves on a beach\n- Make a board of ideas for a summer party\n- Write a poem about autumn\n- Tidy up the canvas\n- Make a web page of the selection';
+
+const noSubtitles =
+  'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
 
 export const english: Language = {
   code: 'en',
@@ -17,7 +21,8 @@ export const english: Language = {
       /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|(?:birthday|greeting|christmas|thank.you|business|post) ?cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
-    music: /\b(?:music|soundtrack)\b(?! (?:videos?|festivals?|schools?|shops?|lessons?|teachers?|bands?))/i,
+    music:
+      /\b(?:music|soundtrack)\b(?! (?:videos?|festivals?|schools?|shops?|lessons?|teachers?|bands?))|^\W*(?:add|use|put|set it to) (?:some )?(?:\w+ )?(?:piano|guitar|violin)\W*$/i,
     text: /\b(?:write|compose|fill in)\b/i,
     summary:
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
@@ -48,6 +53,8 @@ export const english: Language = {
       /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip)s?)$/i,
     copies:
       /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions|variations|alternatives)\b/i,
+    someCards:
+      /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
     howTo: /^\W*(?:how|where) (?:do|can|to|could|should|would)\b/i,
   },
@@ -72,6 +79,10 @@ export const english: Language = {
     any: [/\babout\s+(?<topic>.+)/i, /\bfor\s+(?<topic>.+)/i],
   },
   help: [
+    [
+      /^\W*(?:(?:please|can you|could you|now|and) )*(?:add|make|write|create|put) (?:\w+ )?(?:subtitles|captions)\b/i,
+      noSubtitles,
+    ],
     [
       /^\W*(?:(?:please|can you|could you|now) )*(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
@@ -181,6 +192,7 @@ export const english: Language = {
         'Close, from above · small sounds · 3 s',
       ],
       ['First sight', `Now we see ${topic}, whole and quiet.`, 'Medium, slow push in · a breath · 4 s'],
+      ['Somebody else', `Somebody stops, looks at ${known}, and says nothing.`, 'From behind · steps · 3 s'],
       [
         'The wish',
         `Again ${known}, and close by what is missing. Nobody says it.`,
@@ -192,11 +204,22 @@ export const english: Language = {
         'Handheld · the music stops · 3 s',
       ],
       [
+        'The pause',
+        `For a moment nothing moves around ${known}. Only the light changes.`,
+        'Wide, still · silence · 4 s',
+      ],
+      [
         'The idea',
         `A small thing from the beginning turns out to be the key to ${known}.`,
         'Very close · one clear note · 4 s',
       ],
+      [
+        'Getting ready',
+        'Hands at work, quick and sure. We can only guess what comes of it.',
+        'Close · a beat begins · 3 s',
+      ],
       ['It works', `Everything moves around ${known}, and others come to see.`, 'Wide, slow rise · full music · 4 s'],
+      ['The faces', `One face after the other, all turned to ${known}.`, 'Close, slow pan · full music · 3 s'],
       [
         'The last look',
         `The same place as at first, now with ${known}. Nothing is as it was.`,
@@ -207,8 +230,17 @@ export const english: Language = {
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)|\b(?<ordinal>\w+)(?= shot\b)/gi,
     instead: /\bshot\b[^:]*?\s(?:with|by)\b:?\s*(?<seen>.+)/i,
+    ...filmCompany({
+      begins: 'with|plus|add|set to|accompanied by',
+      and: 'and',
+      music: 'music|(?:a )?(?:soundtrack|score)|piano|guitar|violin|cello|strings|drums',
+      words: 'subtitles|captions|(?:a )?(?:voice-?over|narration)',
+      articles: 'an?|the|his|her|its|their|my|our|no|who|that',
+      next: 'about|of|for|on|showing',
+    }),
     done: (count, seconds) =>
       `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
+    most: (count) => `More than ${count} shots are beyond my few rules.`,
   },
   say: {
     abilities,
@@ -240,6 +272,7 @@ export const english: Language = {
     keepsPage:
       'I cannot change a page, because only a few simple rules are at work here. Right-click it and choose “Reveal in folder”: whatever you change in its file shows on the canvas at once.',
     placed: (title) => `“${title}” is on the canvas.`,
+    noSubtitles,
     noMusic:
       'There is no music on this machine yet. Download it in the [music settings](#ambrel-settings-music-package), then ask me again.',
     noPoints: 'You have too few points left for this. The card waits on the canvas until there are more.',
@@ -248,6 +281,8 @@ export const english: Language = {
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
+    whichCards:
+      'No card is selected, so I cannot tell which ones you mean. Select them and ask me again, or say “Tidy up the canvas” for all of them.',
     arranged: (count) => (count === 1 ? 'One card has a better place now.' : `${count} cards are in order now.`),
     summary: (count) => (count === 1 ? 'In short:' : `${count} cards in short:`),
     nextStep:

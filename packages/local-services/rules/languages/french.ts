@@ -1,8 +1,12 @@
 import { pointsPerResult } from '../../media/prices.js';
+import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
   'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Dessine un phare la nuit\n- Fais une vidéo de vagues sur la plage\n- Réunis des idées pour une fête d’été\n- Écris un poème sur l’automne\n- Range les cartes\n- Fais une page web de la sélection';
+
+const noSubtitles =
+  "Je ne sais faire ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on doit y lire ou entendre.";
 
 export const french: Language = {
   code: 'fr',
@@ -45,6 +49,8 @@ export const french: Language = {
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
+    someCards:
+      /(?<!\btoutes )\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
     howTo: /^\W*(?:comment|où) (?:\p{L}+(?:er|ir|re)\b|je|puis-je|est-ce|peut-on|on)/iu,
   },
@@ -60,6 +66,7 @@ export const french: Language = {
     any: [/(?:^|\s)(?:autour de|sur|à propos de|pour)\s+(?<topic>.+)/i],
   },
   help: [
+    [/^\W*(?:ajoute|mets|fais|écris)\b.*\bsous-titres\b/i, noSubtitles],
     [
       /\b(?:tous les|chaque|chacun des) (?:\w+ )?plans?\b/i,
       "Je fais un plan après l'autre, car chacun coûte des points. Commence par « une image du plan 1 ».",
@@ -152,6 +159,7 @@ export const french: Language = {
         `${topic} : enfin tout entier, et tranquille.`,
         'Plan moyen, lent travelling · un souffle · 4 s',
       ],
+      ["Quelqu'un d'autre", `${topic} : quelqu'un s'arrête, regarde et ne dit rien.`, 'De dos · des pas · 3 s'],
       [
         'Le désir',
         `${topic} : à côté, il manque quelque chose. Personne ne le dit.`,
@@ -162,11 +170,26 @@ export const french: Language = {
         `${topic} : quelque chose rate, et c'est un peu drôle.`,
         "Caméra à l'épaule · la musique s'arrête · 3 s",
       ],
+      [
+        'La pause',
+        `${topic} : un instant, rien ne bouge. Seule la lumière change.`,
+        'Plan large, fixe · silence · 4 s',
+      ],
       ["L'idée", `${topic} : un petit objet du début se révèle être la clé.`, 'Très gros plan · une note claire · 4 s'],
+      [
+        'Les préparatifs',
+        "Des mains au travail, vives et sûres. On devine à peine ce qu'elles préparent.",
+        'Gros plan · un rythme commence · 3 s',
+      ],
       [
         'Ça marche',
         `${topic} : tout se met en mouvement autour, et d'autres viennent voir.`,
         'Plan large, lente montée · toute la musique · 4 s',
+      ],
+      [
+        'Les visages',
+        `${topic} : un visage après l'autre se tourne.`,
+        'Gros plan, lent panoramique · toute la musique · 3 s',
       ],
       [
         'Le dernier regard',
@@ -178,8 +201,17 @@ export const french: Language = {
     next: /,?\s+(?:et|puis)\s+(?=s['’]|se |\p{L}+ (?:une?|le|la|les|sur|sous|dans|par|vers|à) )/iu,
     shot: /\bplan (?:numéro )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plan\b)/giu,
     instead: /\bplan\b[^:]*?\spar\b ?:?\s*(?<seen>.+)/i,
+    ...filmCompany({
+      begins: 'avec',
+      and: 'et',
+      music: String.raw`(?:musique|piano|guitare|violon)(?: (?!et|sur|pour)\p{L}+)?`,
+      words: 'sous-titres',
+      articles: 'une?|le|les|son|sa|ses|mon|ma|mes',
+      next: 'sur|pour',
+    }),
     done: (count, seconds) =>
       `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
+    most: (count) => `Au-delà de ${count} plans, mes quelques règles ne suffisent plus.`,
   },
   say: {
     abilities,
@@ -213,6 +245,7 @@ export const french: Language = {
     keepsPage:
       'Je ne sais pas modifier une page, car seules quelques règles simples travaillent ici. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt sur le canevas.',
     placed: (title) => `« ${title} » est sur le canevas.`,
+    noSubtitles,
     noMusic:
       "Il n'y a pas encore de musique sur cette machine. Télécharge-la dans les [réglages de la musique](#ambrel-settings-music-package), puis redemande-moi.",
     noPoints: "Il te reste trop peu de points pour cela. La carte attend sur le canevas qu'il y en ait plus.",
@@ -221,6 +254,8 @@ export const french: Language = {
     newSkill: 'Nouveau skill',
     skillIdea: 'Que doit-il faire pour toi ? Une phrase suffit.',
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,
+    whichCards:
+      "Aucune carte n'est sélectionnée, je ne sais donc pas desquelles tu parles. Sélectionne-les et redemande-moi, ou dis « Range le canevas » pour toutes.",
     arranged: (count) => (count === 1 ? 'Une carte a trouvé une meilleure place.' : `${count} cartes sont rangées.`),
     summary: (count) => (count === 1 ? 'En bref :' : `${count} cartes en bref :`),
     nextStep:

@@ -1,8 +1,12 @@
 import { pointsPerResult } from '../../media/prices.js';
+import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
   'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Zeichne einen Leuchtturm bei Nacht\n- Mach ein Video von Wellen am Strand\n- Sammle Ideen für ein Sommerfest\n- Schreib ein Gedicht über den Herbst\n- Räum die Karten auf\n- Mach eine Webseite aus der Auswahl';
+
+const noSubtitles =
+  'Untertitel und Sprecher kann ich nicht machen. Schreib auf die Karten der Einstellungen, was dort zu lesen oder zu hören sein soll.';
 
 export const german: Language = {
   code: 'de',
@@ -45,6 +49,8 @@ export const german: Language = {
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     copies:
       /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
+    someCards:
+      /(?<!\balle )\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
     howTo: /^\W*(?:wie|wo) (?:kann|mach\w*|muss|soll|geht|\p{L}+e ich)\b/iu,
   },
@@ -60,6 +66,7 @@ export const german: Language = {
     any: [/(?:^|\s)(?:rund um|über|zum thema|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i],
   },
   help: [
+    [/\b(?:mach|schreib|füge?|setze?)\b.*\buntertitel\b/i, noSubtitles],
     [
       /\b(?:allen?|jede[rn]?|beiden?) (?:\w+ )?einstellung(?:en)?\b/i,
       'Ich mache eine Einstellung nach der anderen, weil jede Punkte kostet. Beginne mit „ein Bild von Einstellung 1“.',
@@ -148,17 +155,33 @@ export const german: Language = {
         `${topic}: jetzt ganz zu sehen, und ganz still.`,
         'Halbnah, langsam heran · ein Atemzug · 4 s',
       ],
+      ['Noch jemand', `${topic}: Jemand bleibt stehen, schaut und sagt nichts.`, 'Von hinten · Schritte · 3 s'],
       ['Der Wunsch', `${topic}: Daneben fehlt etwas. Niemand sagt es.`, 'Über die Schulter · Musik setzt ein · 4 s'],
       [
         'Der erste Versuch',
         `${topic}: Etwas geht schief, und das ist ein bisschen komisch.`,
         'Handkamera · die Musik bricht ab · 3 s',
       ],
+      [
+        'Die Pause',
+        `${topic}: Einen Moment lang rührt sich nichts. Nur das Licht ändert sich.`,
+        'Totale, ruhig · Stille · 4 s',
+      ],
       ['Die Idee', `${topic}: Eine Kleinigkeit vom Anfang ist der Schlüssel.`, 'Ganz nah · ein klarer Ton · 4 s'],
+      [
+        'Die Vorbereitung',
+        'Hände bei der Arbeit, schnell und sicher. Was daraus wird, ahnt man nur.',
+        'Nah · ein Takt setzt ein · 3 s',
+      ],
       [
         'Es klappt',
         `${topic}: Alles ringsum gerät in Bewegung, und andere kommen, um es zu sehen.`,
         'Totale, langsam hinauf · volle Musik · 4 s',
+      ],
+      [
+        'Die Gesichter',
+        `${topic}: Ein Gesicht nach dem anderen schaut hin.`,
+        'Nah, langsamer Schwenk · volle Musik · 3 s',
       ],
       [
         'Der letzte Blick',
@@ -170,8 +193,17 @@ export const german: Language = {
     next: /,?\s+(?:und|dann)\s+(?=\p{Ll}+t\b)/u,
     shot: /\beinstellung (?<number>\w+)|(?<ordinal>\p{L}+)(?= einstellung\b)/giu,
     instead: /\beinstellung\b[^:]*?\sdurch\b:?\s*(?<seen>.+)/i,
+    ...filmCompany({
+      begins: 'mit',
+      and: 'und',
+      music: String.raw`\p{L}*musik|klavier|gitarre|geige`,
+      words: 'untertiteln?',
+      articles: String.raw`(?:ein|d|sein|ihr|mein|kein)\p{L}*`,
+      next: 'über|von|für',
+    }),
     done: (count, seconds) =>
       `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
+    most: (count) => `Für mehr als ${count} Einstellungen reichen meine wenigen Regeln nicht.`,
   },
   say: {
     abilities,
@@ -206,6 +238,7 @@ export const german: Language = {
     keepsPage:
       'Seiten ändern kann ich nicht, weil hier nur ein paar einfache Regeln arbeiten. Klick sie mit der rechten Taste an und wähle „Reveal in folder“: Was du in ihrer Datei änderst, steht sofort auf der Leinwand.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,
+    noSubtitles,
     noMusic:
       'Auf diesem Rechner ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag mich dann noch einmal.',
     noPoints: 'Dafür hast du zu wenige Punkte. Die Karte wartet auf der Leinwand, bis es mehr sind.',
@@ -214,6 +247,8 @@ export const german: Language = {
     newSkill: 'Neuer Skill',
     skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,
+    whichCards:
+      'Keine Karte ist ausgewählt, darum weiß ich nicht, welche du meinst. Wähle sie aus und sag es mir noch einmal, oder sag „Räum die Leinwand auf“ für alle.',
     arranged: (count) =>
       count === 1 ? 'Eine Karte hat jetzt einen besseren Platz.' : `${count} Karten sind geordnet.`,
     summary: (count) => (count === 1 ? 'Kurz gesagt:' : `${count} Karten in Kürze:`),

@@ -56,6 +56,8 @@ export interface Language {
     thing: RegExp;
     /** A topic that was named before: "it". */
     pronoun: RegExp;
+    /** Some of the cards, in contrast to all: "these two". */
+    someCards: RegExp;
     /** How many pictures, in the group `count`. */
     copies: RegExp;
     question: RegExp;
@@ -85,7 +87,7 @@ export interface Language {
     look: string;
     lookText(topic: string): string;
     script: string;
-    /** The first shots may name the topic as something new, the later ones as known: "a boat", then "the boat". */
+    /** Twelve. The first ones may name the topic as something new, the later ones as known: "a boat", then "the boat". */
     shots(topic: string): Shot[];
     /** Begins a story with whom it is about, in the group `hero`: "a paper boat | drifts through the rain". */
     hero: RegExp;
@@ -95,7 +97,15 @@ export interface Language {
     shot: RegExp;
     /** Tells what a shot is to show instead, in the group `seen`. */
     instead: RegExp;
+    /** What the film is to have besides its pictures: "with quiet piano and subtitles". */
+    company: RegExp;
+    /** Music in such company. */
+    music: RegExp;
+    /** Words to read or hear in such company. */
+    words: RegExp;
     done(count: number, seconds: number): string;
+    /** Said to whoever wants more shots than these. */
+    most(count: number): string;
   };
   say: {
     abilities: string;
@@ -138,6 +148,8 @@ export interface Language {
     placed(title: string): string;
     /** Says that there is no music yet, with a link to the settings where it can be downloaded. */
     noMusic: string;
+    /** Says what can be done instead of subtitles and spoken words. */
+    noSubtitles: string;
     noPoints: string;
     tooBusy: string;
 
@@ -146,6 +158,8 @@ export interface Language {
     skillDone(name: string): string;
 
     arranged(count: number): string;
+    /** Said when some cards are meant, and none is selected. */
+    whichCards: string;
     summary(count: number): string;
     nextStep: string;
     emptyCanvas: string;

@@ -1,8 +1,12 @@
 import { pointsPerResult } from '../../media/prices.js';
+import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
   'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Dibuja un faro de noche\n- Haz un vídeo de olas en la playa\n- Reúne ideas para una fiesta de verano\n- Escribe un poema sobre el otoño\n- Ordena las tarjetas\n- Haz una página web de la selección';
+
+const noSubtitles =
+  'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se debe leer u oír.';
 
 export const spanish: Language = {
   code: 'es',
@@ -43,6 +47,8 @@ export const spanish: Language = {
       /^\W*(?:(?:haz|hazme|crea|genera|muestra) )*(?:un|una|unos|unas|dos|tres|cuatro|cinco|seis|\d+) (?!.*(?<!\p{L})(?:yo|tú|presentaci[oó]n|diapositivas?|tabla|lista|aplicaci[oó]n|juego|programa|receta|correo|carta|informe|plan|pregunta|pausa|consejo)(?!\p{L}))[^?]+$/iu,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
+    someCards:
+      /(?<!\btod[ao]s )\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
     howTo: /^\W*(?:cómo|dónde) (?:puedo|se|hago|\p{L}+o\b)/iu,
   },
@@ -58,6 +64,7 @@ export const spanish: Language = {
     any: [/(?:^|\s)(?:acerca de|sobre|para)\s+(?<topic>.+)/i],
   },
   help: [
+    [/^\W*(?:añade|pon|haz|escribe)\b.*\bsubtítulos\b/i, noSubtitles],
     [
       /\b(?:todos los|cada(?: uno de los)?) (?:\w+ )?planos?\b/i,
       'Hago un plano tras otro, porque cada uno cuesta puntos. Empieza con «una imagen del plano 1».',
@@ -149,17 +156,33 @@ export const spanish: Language = {
         `${topic}: ahora se ve entero, y en calma.`,
         'Plano medio, acercamiento lento · un suspiro · 4 s',
       ],
+      ['Alguien más', `${topic}: alguien se para, mira y no dice nada.`, 'De espaldas · pasos · 3 s'],
       ['El deseo', `${topic}: al lado falta algo. Nadie lo dice.`, 'Sobre el hombro · empieza la música · 4 s'],
       [
         'El primer intento',
         `${topic}: algo sale mal, y eso tiene su gracia.`,
         'Cámara en mano · la música se corta · 3 s',
       ],
+      [
+        'La pausa',
+        `${topic}: por un momento nada se mueve. Solo cambia la luz.`,
+        'Plano general, fijo · silencio · 4 s',
+      ],
       ['La idea', `${topic}: algo pequeño del principio resulta ser la clave.`, 'Muy cerca · una nota clara · 4 s'],
+      [
+        'Los preparativos',
+        'Unas manos trabajan, rápidas y seguras. Apenas se adivina qué preparan.',
+        'Primer plano · empieza un ritmo · 3 s',
+      ],
       [
         'Funciona',
         `${topic}: todo se mueve alrededor, y otros vienen a verlo.`,
         'Plano general, subida lenta · toda la música · 4 s',
+      ],
+      [
+        'Los rostros',
+        `${topic}: un rostro tras otro se vuelve a mirar.`,
+        'Primer plano, barrido lento · toda la música · 3 s',
       ],
       [
         'La última mirada',
@@ -171,8 +194,17 @@ export const spanish: Language = {
     next: /,?\s+(?:y|luego)\s+(?=se |\p{L}+ (?:una?|el|la|los|las|en|bajo|por|hacia|sobre) )/iu,
     shot: /\bplano (?:número )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plano\b)/giu,
     instead: /\bplano\b[^:]*?\spor\b:?\s*(?<seen>.+)/i,
+    ...filmCompany({
+      begins: 'con',
+      and: 'y',
+      music: String.raw`(?:música|piano|guitarra|violín)(?: (?!y|sobre|para)\p{L}+)?`,
+      words: 'subtítulos',
+      articles: 'una?|el|la|los|las|sus?|mis?',
+      next: 'sobre|para',
+    }),
     done: (count, seconds) =>
       `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
+    most: (count) => `Para más de ${count} planos no bastan mis pocas reglas.`,
   },
   say: {
     abilities,
@@ -205,6 +237,7 @@ export const spanish: Language = {
     keepsPage:
       'No sé cambiar páginas, porque aquí solo trabajan unas reglas sencillas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida en el lienzo.',
     placed: (title) => `«${title}» está en el lienzo.`,
+    noSubtitles,
     noMusic:
       'Todavía no hay música en este equipo. Descárgala en los [ajustes de música](#ambrel-settings-music-package) y pídemelo otra vez.',
     noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
@@ -213,6 +246,8 @@ export const spanish: Language = {
     newSkill: 'Nuevo skill',
     skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
+    whichCards:
+      'No hay ninguna tarjeta seleccionada, así que no sé cuáles son. Selecciónalas y pídemelo otra vez, o di «Ordena el lienzo» para todas.',
     arranged: (count) => (count === 1 ? 'Una tarjeta tiene ahora mejor sitio.' : `${count} tarjetas están ordenadas.`),
     summary: (count) => (count === 1 ? 'En resumen:' : `${count} tarjetas, en resumen:`),
     nextStep:
