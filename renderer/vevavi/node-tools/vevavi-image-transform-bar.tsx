@@ -16,6 +16,12 @@ import {
 import { nodeToolTitles } from './node-tool-titles.js';
 import { Choice, PixelField, SourcePicture, ToolBar } from './tool-bar.js';
 
+const formats = [
+  ['png', 'PNG'],
+  ['jpeg', 'JPEG'],
+  ['webp', 'WebP'],
+] as const;
+
 type Change = (changes: Partial<ImageToolSettings>) => void;
 
 /** Resizes, crops, splits, enlarges or turns a picture on this machine, which costs nothing. */
@@ -39,6 +45,20 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         label={t('imageTools.inlineLabel', { mode: title })}
         references={<SourcePicture node={sourceNode} item={sourceItem} onMeasure={setMeasured} />}
         problem={plan.problem}
+        choice={
+          <select
+            className="btn btn--small"
+            aria-label={t('imageTools.format')}
+            value={settings.format}
+            onChange={({ target }) => change({ format: formats[target.selectedIndex]![0] })}
+          >
+            {formats.map(([format, name]) => (
+              <option key={format} value={format}>
+                {name}
+              </option>
+            ))}
+          </select>
+        }
         note={noteOf(mode, plan, t)}
         submit={
           <button type="submit" className="btn btn--solid btn--small" disabled={plan.problem !== undefined}>
@@ -71,18 +91,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         <div className="tool-bar__fields">
           <ModeFields mode={mode} settings={settings} source={source} change={change} />
         </div>
-        <div className="tool-bar__fields">
-          <Choice
-            label="imageTools.format"
-            value={settings.format}
-            options={[
-              ['png', 'PNG'],
-              ['jpeg', 'JPEG'],
-              ['webp', 'WebP'],
-            ]}
-            onChange={(format) => change({ format })}
-          />
-          {settings.format !== 'png' && (
+        {settings.format !== 'png' && (
+          <div className="tool-bar__fields">
             <label className="wider">
               {t('imageTools.quality', { value: settings.quality })}
               <input
@@ -95,8 +105,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
                 onChange={(event) => change({ quality: event.target.valueAsNumber })}
               />
             </label>
-          )}
-        </div>
+          </div>
+        )}
       </ToolBar>
       <DirectGenerationFailureStrip run={run} fallback="imageTools.failed" />
     </>
