@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
@@ -80,6 +80,9 @@ export function NodeCapabilityTools({
 function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
   const { t } = useLocale();
   const menu = useRef<HTMLDivElement>(null);
+  const [above, setAbove] = useState(false);
+  // Low in the window there is no room for it under the bar.
+  useLayoutEffect(() => setAbove(menu.current!.getBoundingClientRect().bottom > window.innerHeight), []);
   useEffect(() => menu.current?.querySelector('button')?.focus({ preventScroll: true }), []);
   return (
     <div
@@ -87,7 +90,7 @@ function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
       role="menu"
       tabIndex={-1}
       aria-label={t('vevavi.nodeTools.more')}
-      className="menu menu--tight"
+      className={above ? 'menu menu--tight menu--above' : 'menu menu--tight'}
       onKeyDown={moveFocus}
     >
       {menuTools.map(([tool, label, icon]) => (
