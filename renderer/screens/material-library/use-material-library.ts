@@ -148,7 +148,7 @@ export function materialLibrary(
         preview: {
           item: materialItemToVevaviItem(item),
           onVevaviItemIds: shown.filter(({ assetRef }) => assetRef?.versionId === item.versionId).map(({ id }) => id),
-          details: materialDetails(item, page.collections, wording),
+          details: materialDetails(item, page, wording),
         },
       });
     },
