@@ -7,16 +7,16 @@ import {
   copyFileSync,
   fchmodSync,
   fstatSync,
+  ftruncateSync,
   openSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { knownSha256, passOnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { flush, flushFile, flushFileNow } from './flush-file.js';
+import { flushFile, flushFileNow, flushTogether } from './flush-file.js';
 import { noteName } from './flush-names.js';
 import { placeFile } from './place-file.js';
 import { areCopiesReady, takeReadyCopy } from './ready-copies.js';
@@ -68,9 +68,8 @@ export interface NewFile {
 }
 
 /**
- * Writes small files, all into one folder, that survive a power cut. Only the flushes leave this thread, because to wait
- * for another takes longer than to write such a file. They come last, because between flushes the file system takes longer
- * for each new name.
+ * Writes small files, all into one folder, that survive a power cut. The flushes come last, because between them the file
+ * system takes longer for each new name.
  */
 export async function writeFlushedAside(newFiles: Iterable<NewFile>): Promise<void> {
   const opened: number[] = [];
@@ -80,14 +79,18 @@ export async function writeFlushedAside(newFiles: Iterable<NewFile>): Promise<vo
     for (const { path, content, source } of newFiles) {
       const file = openSync(path, 'wx', source && rightsOf(source));
       opened.push(file);
+      // Otherwise each file waits in memory for a flush of its own. What was emptied, ext4 begins to write as soon as somebody
+      // closes it, so that the first flush brings all of them along.
+      ftruncateSync(file);
       writeFileSync(file, content);
+      closeSync(openSync(path, 'r'));
       if (!source) continue;
       const rights = rightsOf(source);
       if (!given.has(rights)) given.set(rights, fstatSync(file).mode & 0o777);
       if (given.get(rights) !== rights) keepRights(rights, file);
       openToReadersOfFolder(source, path);
     }
-    await forEachAtOnce(opened, flush);
+    await flushTogether(opened);
   } finally {
     for (const file of opened) closeSync(file);
   }
