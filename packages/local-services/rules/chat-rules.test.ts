@@ -202,6 +202,24 @@ describe('other wishes', () => {
   });
 
   it.each([
+    [['A film about a fox in the snow, 20 seconds', 'Make it 5 shots'], '5 shots', 10 + 7],
+    [['做一个20秒的短片，讲一只狐狸', '改成5个镜头'], '5 个镜头', 10 + 7],
+    [['A film about a fox in the snow, 20 seconds', 'Add two more shots'], 'yours to change', 10],
+    [['做一个20秒的短片，讲一只狐狸', '把第三个镜头拉长一点'], '可以自己改', 10],
+    [["What's the best way to learn drawing?"], 'cannot answer', 0],
+    [['分镜是什么意思？'], '回答不了', 0],
+    [['为什么猫怕水，做成一分钟的短片'], '60 秒', 10],
+    [['The picture is too small'], 'Drag a corner', 0],
+    [['这些图片太大了'], '拖动节点的角', 0],
+    [['Put the cards in one row'], 'still empty', 0],
+    [['把图片排成一行'], '还是空的', 0],
+  ])('takes no question, and no wish about shots and cards, for a new picture: %j', (talk, answer, cards) => {
+    const canvas = new PracticeCanvas();
+    expect(talk.map((words) => canvas.say(words)).at(-1)).toContain(answer);
+    expect(canvas.cards).toHaveLength(cards);
+  });
+
+  it.each([
     ['Align these two cards', 'Select them', '2 cards'],
     ['把这两张卡片对齐', '请先选中', '2 个节点'],
   ])('asks which cards are meant, where there are others: %s', (wish, question, done) => {

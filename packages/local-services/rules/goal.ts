@@ -108,7 +108,11 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words, language);
   // "Shot 3: it begins to rain"
   if (!goal && instruction !== words && instruction.search(language.film.shot) >= 0) return 'change';
-  return goal === 'clip' && (secondsIn(words) ?? 0) > longestClip ? 'film' : goal;
+  // "Make it six shots", "make it a minute long"
+  const mayBeFilm = goal === undefined || goal === 'change' || goal === 'clip';
+  const hasShots = (shotsIn(instruction) ?? 0) > 1;
+  const isLong = goal !== undefined && (secondsIn(words) ?? 0) > longestClip;
+  return mayBeFilm && (hasShots || isLong) ? 'film' : goal;
 }
 
 function goalOfSentence(words: string, language: Language): Goal | undefined {

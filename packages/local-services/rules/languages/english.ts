@@ -26,7 +26,8 @@ export const english: Language = {
     text: /\b(?:write|compose|fill in)\b/i,
     summary:
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
-    arrange: /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b/i,
+    arrange:
+      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^\W*(?:(?:please|can you|could you|now) )*(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b/i,
@@ -56,7 +57,8 @@ export const english: Language = {
     someCards:
       /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
-    howTo: /^\W*(?:how|where) (?:do|can|to|could|should|would)\b/i,
+    howTo:
+      /^\W*(?:(?:how|where) (?:do|can|to|could|should|would)\b|why\b|what(?:['’]?s| is| are) (?:an?|the)\b(?!.*\bcanvas\b))/i,
   },
   topics: {
     told: [
@@ -84,8 +86,16 @@ export const english: Language = {
       noSubtitles,
     ],
     [
+      /^\W*(?:(?:please|can you|could you|now) )*(?:add|insert) (?:(?:an?|one|two|three|another|some|more|\d+) )+shots?\b|\bshot \w+ (?:\w+ )?(?:longer|shorter|slower|faster)\b|\b(?:change the|another|(?:an?|the) (?:other|different|new)) ending\b/i,
+      'The shots are yours to change: double-click a card to rewrite it, or copy one for another shot. You can also say “Replace shot 3 with …”.',
+    ],
+    [
       /^\W*(?:(?:please|can you|could you|now) )*(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
+    ],
+    [
+      /\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) (?:much |far |a bit )?too (?:big|large|small|tiny)\b/i,
+      'Drag a corner of the card to change its size on the canvas. For more pixels, select the picture and press Upscale.',
     ],
     [
       /^\W*(?:(?:please|can you|could you|now) )*(?:group|connect|select|zoom|move)\b/i,
