@@ -306,13 +306,15 @@ describe('other wishes', () => {
     canvas.add({ title: 'A & B' });
     const projectFile = { projectRelativePath: "Ona's boat.png" };
     canvas.add({ title: 'Boat', items: [{ kind: 'image', projectFile }] });
-    canvas.add({ title: 'Look', text: '**Warm**\n- *calm*' });
+    canvas.add({ title: 'Look', text: '**Warm**\n- *calm*\n\n| who | what |\n|---|:-:|\n| Mei | tea |' });
     expect(canvas.say(wish)).toBe(answer);
     expect(canvas.calls).toEqual(['vevavi_inspect', 'bash', 'project_file_publish']);
     const [, bash] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
     expect(bash?.arguments.command).toContain(`base64 -w 0 'Ona'\\''s boat.png'`);
     expect(bash?.arguments.command).toContain('<p>A &#38; B</p>');
-    expect(bash?.arguments.command).toContain('<p><strong>Warm</strong>\n• <em>calm</em></p>');
+    expect(bash?.arguments.command).toContain(
+      '<p><strong>Warm</strong>\n• <em>calm</em>\n\n<strong>who · what</strong>\nMei · tea</p>',
+    );
   });
 
   it('does what the menu of a picture asks for', () => {

@@ -111,9 +111,25 @@ ${notes.map((note) => `<p>${formatted(note, title)}</p>`).join('\n')}
 </html>`),
 ];
 
-/** The Markdown that cards mostly have: headings, strong words, quotations and lists. The title stands on the page already. */
+/** Rows of tables as lines, as on cards: "who · what". */
+const asLines = (text: string): string => {
+  const lineOf = (cells: string) =>
+    cells
+      .split('|')
+      .map((cell) => cell.trim())
+      .join(' · ');
+  return text
+    .replace(/^\|(.+)\| *\n\|[ :|-]+$/gm, (_, cells: string) => `**${lineOf(cells)}**`)
+    .replace(/^\|(.+)\| *$/gm, (_, cells: string) => lineOf(cells));
+};
+
+/** The Markdown that cards mostly have: headings, strong words, quotations, lists and tables. The title stands on the page already. */
 const formatted = (note: string, title: string): string =>
-  escaped((note.startsWith(`# ${title}\n`) ? note.slice(title.length + 2) : note).trim().replace(/^> /gm, ''))
+  escaped(
+    asLines(note.startsWith(`# ${title}\n`) ? note.slice(title.length + 2) : note)
+      .trim()
+      .replace(/^> /gm, ''),
+  )
     .replace(/^#+ (.+)$/gm, '<strong>$1</strong>')
     .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
     .replace(/\*(\S.*?)\*/g, '<em>$1</em>')
