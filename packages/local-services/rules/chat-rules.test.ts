@@ -454,6 +454,17 @@ describe('the material library', () => {
   });
 
   it.each([
+    ['Show me all green pictures', 'The magnifier'],
+    ['Put the tall one into a collection called Plants', 'The magnifier'],
+    ['找一下有灯笼的图片', '放大镜'],
+    ['把这张图放进收藏集', '放大镜'],
+    ['Draw a green boat', 'Press Generate'],
+    ['画一只绿色的船', '生成'],
+  ])('is no place to order a picture when one is looked for: %s', (wish, answer) => {
+    expect(new PracticeCanvas().say(wish + shown([boat]))).toContain(answer);
+  });
+
+  it.each([
     ['more lies further down', { hasMore: true }, true],
     ['a collection is open', { activeCollection: { id: 'c1' } }, true],
     ['only videos are shown', { view: { kind: 'video', sort: 'newest' } }, true],

@@ -2,11 +2,12 @@ import { type LibraryView, type Material, materialKinds } from './application-bl
 import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
-/** Counts what the user sees of the material library, or finds what may lie there twice. Other words get `undefined`. */
+/** Counts what the user sees of the material library, or finds what may lie there twice. Words about other work get `undefined`. */
 export function takeStock({ library, language }: Task, words: string): string | undefined {
   const { wishes, say } = language;
   const wantsStock = wishes.stock.test(words);
-  if (!library || !(wantsStock || wishes.duplicates.test(words))) return undefined;
+  if (!library) return undefined;
+  if (!wantsStock && !wishes.duplicates.test(words)) return wishes.materials.test(words) ? say.inLibrary : undefined;
   const found = library.materials.length > 0 ? describe(library, wantsStock, language) : [say.noMaterials];
   return [...found, ...(library.isPart ? [say.mayHoldMore] : [])].join('\n\n');
 }

@@ -34,6 +34,8 @@ export const english: Language = {
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
+    materials:
+      /^(?!.*\b(?:make|draw|paint|create|generate|design|write)\b).*\b(?:show|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
     goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,
@@ -305,6 +307,8 @@ export const english: Language = {
     duplicates: 'These have the same name and size, so they may be duplicates:',
     noDuplicates: 'I found no duplicates: no two materials have the same name and size.',
     noMaterials: 'There are no materials to see here.',
+    inLibrary:
+      'Here I can only review the materials that you see, and find duplicates. The magnifier beside “Import” finds them by name. Select some to collect or delete them.',
     mayHoldMore: 'There may be more in the library that I have not looked at.',
     declined: 'All right, I leave everything as it is.',
     choose: 'Because this costs points, please choose with one of the buttons.',

@@ -31,6 +31,8 @@ export const french: Language = {
       /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )|(?:enlève|supprime|retire|floute|éclaircis|assombris).*(?:fond|couleur|ciel|photo|image)/i,
     stock: /inventaire|aperçu|combien (?:de |d')(?:matériaux|fichiers|images|vidéos)/i,
     duplicates: /doublon|en double/i,
+    materials:
+      /^(?!.*(?:\bfais|\bdessine|\bpeins|\bcrée|\bécris)).*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
     goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,
@@ -268,6 +270,8 @@ export const french: Language = {
     duplicates: 'Ceux-ci ont le même nom et la même taille, ce sont peut-être des doublons :',
     noDuplicates: "Je n'ai pas trouvé de doublons : aucun élément n'a le même nom et la même taille qu'un autre.",
     noMaterials: "Il n'y a rien à voir ici.",
+    inLibrary:
+      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom. Sélectionne des éléments pour les ranger dans une collection ou les supprimer.',
     mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
     choose: 'Comme cela coûte des points, choisis avec un des boutons.',

@@ -30,6 +30,8 @@ export const german: Language = {
       /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|\bin (?:ein|eine|einen)\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
     stock: /bestand|inventur|übersicht|überblick|wie viele (?:materialien|dateien|bilder|videos)/i,
     duplicates: /doppelt|duplikat|dublette/i,
+    materials:
+      /^(?!.*\b(?:mach|mal|zeichne|erstell|schreib)).*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
     also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
@@ -264,6 +266,8 @@ export const german: Language = {
     noDuplicates:
       'Ich habe nichts Doppeltes gefunden: Keine zwei Materialien haben denselben Namen und dieselbe Größe.',
     noMaterials: 'Hier sind keine Materialien zu sehen.',
+    inLibrary:
+      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ findet Materialien nach ihrem Namen. Wähle welche aus, um sie zu sammeln oder zu löschen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',

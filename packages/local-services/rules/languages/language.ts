@@ -32,6 +32,8 @@ export interface Language {
     stock: RegExp;
     /** Wishes to find what lies twice there. */
     duplicates: RegExp;
+    /** Wishes to find or order single materials there, and to make nothing. */
+    materials: RegExp;
 
     /** One more thing, in the middle of a task. */
     also: RegExp;
@@ -173,6 +175,8 @@ export interface Language {
     duplicates: string;
     noDuplicates: string;
     noMaterials: string;
+    /** Says what can be done in the library, and how. */
+    inLibrary: string;
     /** Said when not all of the library was looked at. */
     mayHoldMore: string;
 

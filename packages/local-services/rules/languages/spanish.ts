@@ -30,6 +30,8 @@ export const spanish: Language = {
       /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
     stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
     duplicates: /duplicad|repetid/i,
+    materials:
+      /^(?!.*\b(?:haz|dibuja|pinta|crea|escribe)).*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
     also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
     goOn: /^\W*(?:sigue|continúa|adelante)(?: por favor)?\W*$/i,
@@ -260,6 +262,8 @@ export const spanish: Language = {
     duplicates: 'Estos tienen el mismo nombre y tamaño, así que pueden estar duplicados:',
     noDuplicates: 'No he encontrado duplicados: no hay dos materiales con el mismo nombre y tamaño.',
     noMaterials: 'Aquí no se ve ningún material.',
+    inLibrary:
+      'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre. Selecciona materiales para guardarlos en una colección o borrarlos.',
     mayHoldMore: 'Puede haber más en la biblioteca que no he mirado.',
     declined: 'De acuerdo, lo dejo todo como está.',
     choose: 'Como esto cuesta puntos, elige con uno de los botones.',
