@@ -30,7 +30,7 @@ export const english: Language = {
       /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^\W*(?:(?:please|can you|could you|now) )*(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
-      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b/i,
+      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?)\b/i,
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
@@ -84,6 +84,18 @@ export const english: Language = {
   },
   help: [
     [
+      /^\W*(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:pictures?|images?|photos?|clips?|videos?|films?|files?|cards?)(?: (?:is|are|has|have|just))* (?:gone|disappeared|vanished|missing|lost)\W*$|^\W*(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
+      'Everything lies on the canvas: “Show the whole canvas”, at the bottom left, brings it into view. The files are in the folder of your project.',
+    ],
+    [
+      /\b(?:open|go to|change|where|switch|turn|set)\b.*\b(?:settings|(?:dark|light) (?:mode|theme)|the language)\b/i,
+      'Click your account at the bottom left and choose “Settings”: the language is there, and light or dark.',
+    ],
+    [
+      /^\W*(?:the|my) (?:film|clip|video|movie)s? ha(?:s|ve) no (?:sound|music)\b/i,
+      'Say “Add quiet piano”, and I put music on the canvas, beside the film.',
+    ],
+    [
       /^\W*(?:(?:please|can you|could you|now|and) )*(?:add|make|write|create|put) (?:\w+ )?(?:subtitles|captions)\b/i,
       noSubtitles,
     ],
@@ -124,7 +136,7 @@ export const english: Language = {
       'Drag the file onto the canvas, or copy it and paste it there.',
     ],
     [
-      /^\W*(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last)\b/i,
+      /^\W*(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last|music|sound)\b|^\W*(?:stop|turn off|mute) the (?:music|sound)\b/i,
       'I delete nothing on my own. Select what you no longer need and press Delete. Ctrl+Z brings it back.',
     ],
     [
