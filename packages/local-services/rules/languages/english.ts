@@ -49,7 +49,7 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
-      /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
     thing:
       /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint|names?|titles?|headlines?)\b)[^?]+$/i,
     pronoun:
