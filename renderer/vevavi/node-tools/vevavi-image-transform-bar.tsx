@@ -46,18 +46,21 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         references={<SourcePicture node={sourceNode} item={sourceItem} onMeasure={setMeasured} />}
         problem={plan.problem}
         choice={
-          <select
-            className="btn btn--small"
-            aria-label={t('imageTools.format')}
-            value={settings.format}
-            onChange={({ target }) => change({ format: formats[target.selectedIndex]![0] })}
-          >
-            {formats.map(([format, name]) => (
-              <option key={format} value={format}>
-                {name}
-              </option>
-            ))}
-          </select>
+          // There it has a place among the fields, because the note is long.
+          mode !== 'upscale' && (
+            <select
+              className="btn btn--small"
+              aria-label={t('imageTools.format')}
+              value={settings.format}
+              onChange={({ target }) => change({ format: formats[target.selectedIndex]![0] })}
+            >
+              {formats.map(([format, name]) => (
+                <option key={format} value={format}>
+                  {name}
+                </option>
+              ))}
+            </select>
+          )
         }
         note={noteOf(mode, plan, t)}
         submit={
@@ -181,6 +184,12 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
             value={settings.kernel}
             options={(['lanczos3', 'cubic', 'nearest'] as const).map((name) => [name, t(`imageTools.kernel.${name}`)])}
             onChange={(kernel) => change({ kernel })}
+          />
+          <Choice
+            label="imageTools.format"
+            value={settings.format}
+            options={formats}
+            onChange={(format) => change({ format })}
           />
         </>
       );
