@@ -29,7 +29,9 @@ export default {
         const profile = join(folder, 'bare');
         const switches = browserSwitches({ executable: '', profile, headless: true, debugPort: port });
         const own = ['--remote-debugging-pipe=cbor', '--no-startup-window']; // of the application's way to open windows
-        const others = switches.filter((name) => !own.includes(name));
+        const others = switches
+          .filter((name) => !own.includes(name))
+          .map((name) => name.replace(',SpareRendererForSitePerProcess', '')); // a bare browser has a process in reserve
         return spawn(findBrowser(), [...others, 'data:text/html,<p>Empty'], { stdio: 'ignore' });
       },
       page: 'data:text/html',

@@ -181,7 +181,10 @@ const messageLoop = createRuntimeMessageLoop({
   lifecycle,
   authTokenClient,
   htmlRenderer,
-  handleCommand,
+  async handleCommand(command) {
+    await sandboxTried;
+    return handleCommand(command);
+  },
   handleQuery: composeQueryHandler(parts),
   exit: (status) => process.exit(status),
 });
@@ -194,5 +197,5 @@ process.once('disconnect', () => void messageLoop.shutdown());
 // The host hears of us first. Its answer, be it a request or the end, cannot arrive before the next line has run.
 messageLoop.start();
 void lifecycle.start();
-// The first window asks whether there is one, mostly a moment later.
-prepareSandbox();
+// The first snapshot tells whether there is one.
+const sandboxTried = prepareSandbox();

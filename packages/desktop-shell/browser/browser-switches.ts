@@ -49,10 +49,11 @@ const common = [
     // own is checked before.
     'LocalNetworkAccessChecks',
     'BlockInsecurePrivateNetworkRequests',
-    // The first page would wait until a process has started for what it stores, and one for its requests (the feature
-    // below). They keep apart what comes from the internet, and nothing of that gets here.
-    'StorageServiceOutOfProcess',
+    // It would start a process in reserve first, and the page of the first window waits for its own.
+    'SpareRendererForSitePerProcess',
   ]}`,
+  // The first page would wait for a process for requests, too. That keeps apart what comes from the internet, and nothing of
+  // it gets here.
   '--enable-features=NetworkServiceInProcess2',
   '--autoplay-policy=no-user-gesture-required',
   '--disable-background-timer-throttling',

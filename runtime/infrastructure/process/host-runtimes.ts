@@ -57,10 +57,10 @@ export function detectHostRuntimes(options: HostDetectionOptions = {}): HostRunt
   };
 }
 
-/** Spares the first who asks for the sandbox the wait for its trial. */
-export function prepareSandbox(): void {
+/** Lets others work while the sandbox is tried. Whoever asks for it earlier holds them up. */
+export async function prepareSandbox(): Promise<void> {
   const executable = process.platform === 'linux' && resolveBubblewrapExecutable();
-  if (executable) tryBubblewrapAhead(executable);
+  if (executable) await tryBubblewrapAhead(executable);
 }
 
 export function resolveSandboxRuntimeCapability(options: HostDetectionOptions = {}): SandboxRuntimeCapability {

@@ -23,13 +23,16 @@ export function tryBubblewrap(executable: string): string | undefined {
   return undefined;
 }
 
-/** Tries it while this process does something else. Whoever asks later need not wait, unless it does not work. */
-export function tryBubblewrapAhead(executable: string): void {
-  const attempt = spawn(executable, trial, { stdio: 'ignore', timeout });
-  attempt.on('exit', (status) => {
-    if (status === 0) known.add(executable);
+/** Tries it while this process does something else. Whoever asks afterwards need not wait, unless it does not work. */
+export function tryBubblewrapAhead(executable: string): Promise<void> {
+  return new Promise((resolve) => {
+    const attempt = spawn(executable, trial, { stdio: 'ignore', timeout });
+    attempt.on('exit', (status) => {
+      if (status === 0) known.add(executable);
+      resolve();
+    });
+    attempt.on('error', () => resolve()); // whoever asks tries again, and hears why
   });
-  attempt.on('error', () => {}); // whoever asks tries again, and hears why
 }
 
 const namespaceOptions = new Map<string, readonly string[]>();
