@@ -24,6 +24,11 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, ReturnType<typeof
     { x: 290, y: 64 },
   ],
   [
+    'below a taller card that this one is made from',
+    { card: at(400, 100), sources: [at(180, 100, 200, 350)] },
+    { x: 290, y: 466 },
+  ],
+  [
     'over a source where there is no other room',
     { card: at(400, 300), sources: [at(0, 0, 1_000, 800)] },
     { x: 290, y: 516 },

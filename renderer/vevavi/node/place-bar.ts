@@ -57,7 +57,9 @@ export function placeBar({
   const isClear = (place: Point) =>
     [titledCard, taken].every((other) => !other || isApart({ ...place, ...bar }, other));
   const beside = [card.x + card.width + barDistance, card.x - barDistance - bar.width].map((x) => ({ x, y: middle.y }));
-  const places = [usual, side === 'top' ? under : over, ...beside].map(into);
+  const lowest = Math.max(...[card, ...sources].map(({ y, height }) => y + height));
+  const underAll = { ...under, y: lowest + barDistance };
+  const places = [usual, side === 'top' ? under : over, ...beside, underAll].map(into);
   const sink = free.top - over.y;
   if (stays === 'above' && sink > 0 && card.y + card.height + sink <= free.bottom) {
     return { ...into(over), lift: -sink };
