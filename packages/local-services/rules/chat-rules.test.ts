@@ -544,6 +544,8 @@ describe('in a conversation', () => {
       'a boat',
     ],
     [['Zeichne einen Fuchs', 'mach ein Bild davon'], 'einen Fuchs'],
+    [['5 ideas for a tea house', 'The second one', 'a picture'], 'a tea house, the mood'],
+    [['给茶馆想5个点子', '我们继续第三个', '图片'], '茶馆，开场'],
   ])('pays for no picture of something else than was meant: %j', (talk, prompt) => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
@@ -640,14 +642,21 @@ describe('in a conversation', () => {
   });
 
   it.each([
-    ['A storyboard about a baker', 'A picture of shot 3', 'Now we see a baker, whole and quiet.'],
-    ['做一个关于面包师的分镜', '为第三个镜头画一张图', '现在看清了面包师，完整而安静。'],
-  ])('%s: draws what a shot is to show, in the shape of a film', (film, wish, prompt) => {
+    [
+      'A storyboard about a baker',
+      'A picture of shot 3',
+      'The same for shot 1',
+      'Now we see a baker, whole and quiet.',
+    ],
+    ['做一个关于面包师的分镜', '为第三个镜头画一张图', '镜头1也要', '现在看清了面包师，完整而安静。'],
+  ])('%s: draws what a shot is to show, in the shape of a film', (film, wish, other, prompt) => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.say(film);
     canvas.say(wish);
     expect(canvas.cards.at(-1)?.title).toMatch(/^3 · /);
+    canvas.say(other);
+    expect(canvas.cards.at(-1)?.title).toMatch(/^1 · /);
     canvas.say(wish);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
     expect(JSON.stringify(canvas.turns)).toContain('"value":"16:9","options"');

@@ -7,6 +7,8 @@ import {
   type ToolCall,
 } from '../chat/chat-request.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
+import { chosenIdea } from './chosen-idea.js';
+import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, goalOfPart } from './goal.js';
 import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
@@ -102,6 +104,9 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
   const about = subjectOf(tasks, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && about) events[0] = { said: about, goal };
+  const [first] = events;
+  const again = first && 'said' in first && !first.goal ? goalOfShot(tasks, first.said, language) : undefined;
+  if (first && again) events[0] = { ...first, goal: again };
   const history = exchanges.flatMap((exchange) => exchange.events);
   return { events, language, isForeign, tools, canvas, library, wantsTitle, isAutomatic, about, history };
 }
@@ -181,12 +186,35 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
   for (const task of wishes) {
     const [words = ''] = wordsIn(task.events);
     const goal = goalIn(words, language);
-    if (chosenOffer(task.answer, words, language) || withoutSubject.has(goal)) continue;
+    const idea = goal
+      ? undefined
+      : chosenIdea(
+          words,
+          task.answer,
+          tasks.flatMap(({ events }) => events),
+          language,
+        );
+    if (idea) subject = idea;
+    if (idea || chosenOffer(task.answer, words, language) || withoutSubject.has(goal)) continue;
     // "Write the voice-over" goes on with what was there.
     const find = goal === 'text' ? topicIn : subjectIn;
     if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;
   }
   return subject;
+}
+
+/** What may stand beside the number of a shot where nothing else is said of it. */
+const besideShot =
+  /^(?:\P{L}|and|now|then|the|same|also|for|of|too|please|do|make|next|und|auch|jetzt|et|aussi|y|también|再|也|还|要|请|来|一张|同样|一样|的|给|为|接着|然后|做|画|吧|も)*$/iu;
+
+/** "The same for shot 3", or just "shot 3", wants what was last made of another one. */
+function goalOfShot(tasks: readonly Exchange[], words: string, language: Language): Goal | undefined {
+  const isShotAlone = (said: string) =>
+    shotNumberIn(said, language) !== undefined && besideShot.test(said.replace(language.film.shot, ''));
+  if (!isShotAlone(words)) return undefined;
+  const before = tasks.map((task) => wordsIn(task.events)[0] ?? '').findLast((said) => !isShotAlone(said)) ?? '';
+  const goal = goalIn(before, language);
+  return (goal === 'picture' || goal === 'clip') && shotNumberIn(before, language) !== undefined ? goal : undefined;
 }
 
 /** Tells whether the task goes on. After a stop nothing does by itself, unless the words say so or add to it. */
@@ -198,7 +226,9 @@ function isGoingOn({ isAfterStop }: Exchange, words: string, language: Language)
 
 /** Tells whether the words answer what the film is to be about. */
 const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>
-  answer.startsWith(language.say.aboutWhat) && !isAside(words, language) && !goalOfPart(words, language);
+  answer.startsWith(language.say.aboutWhat) &&
+  !isAside(words, language) &&
+  !goalOfPart(words.replace(language.film.company, ''), language);
 
 /** Words that are no part of any work. */
 const isAside = (words: string, language: Language): boolean =>
