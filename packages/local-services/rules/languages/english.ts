@@ -320,7 +320,7 @@ export const english: Language = {
     noDuplicates: 'I found no duplicates: no two materials have the same name and size.',
     noMaterials: 'There are no materials to see here.',
     inLibrary:
-      'Here I can only review the materials that you see, and find duplicates. The magnifier beside “Import” finds them by name. Select some to collect or delete them.',
+      'Here I can only review the materials that you see, and find duplicates. The magnifier beside “Import” finds them by name. Select some to put them on the canvas, collect or delete them.',
     mayHoldMore: 'There may be more in the library that I have not looked at.',
     declined: 'All right, I leave everything as it is.',
     choose: 'Because this costs points, please choose with one of the buttons.',

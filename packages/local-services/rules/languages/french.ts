@@ -271,7 +271,7 @@ export const french: Language = {
     noDuplicates: "Je n'ai pas trouvé de doublons : aucun élément n'a le même nom et la même taille qu'un autre.",
     noMaterials: "Il n'y a rien à voir ici.",
     inLibrary:
-      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom. Sélectionne des éléments pour les ranger dans une collection ou les supprimer.',
+      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom. Sélectionne des éléments pour les poser sur le canevas, les ranger dans une collection ou les supprimer.',
     mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
     choose: 'Comme cela coûte des points, choisis avec un des boutons.',

@@ -267,7 +267,7 @@ export const german: Language = {
       'Ich habe nichts Doppeltes gefunden: Keine zwei Materialien haben denselben Namen und dieselbe Größe.',
     noMaterials: 'Hier sind keine Materialien zu sehen.',
     inLibrary:
-      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ findet Materialien nach ihrem Namen. Wähle welche aus, um sie zu sammeln oder zu löschen.',
+      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ findet Materialien nach ihrem Namen. Wähle welche aus, um sie auf die Leinwand zu legen, zu sammeln oder zu löschen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',

@@ -263,7 +263,7 @@ export const spanish: Language = {
     noDuplicates: 'No he encontrado duplicados: no hay dos materiales con el mismo nombre y tamaño.',
     noMaterials: 'Aquí no se ve ningún material.',
     inLibrary:
-      'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre. Selecciona materiales para guardarlos en una colección o borrarlos.',
+      'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre. Selecciona materiales para ponerlos en el lienzo, guardarlos en una colección o borrarlos.',
     mayHoldMore: 'Puede haber más en la biblioteca que no he mirado.',
     declined: 'De acuerdo, lo dejo todo como está.',
     choose: 'Como esto cuesta puntos, elige con uno de los botones.',
