@@ -157,6 +157,7 @@ describe('a film', () => {
       'A fox finds a hat',
     ],
     ['做一个5个镜头的分镜，讲一只纸船', 5, '一只纸船'],
+    ['做一个六格分镜，讲一封丢失的信', 6, '一封丢失的信'],
     ['20秒短片，十二个镜头：一只纸船在雨里漂过老街，最后停在灯笼下', 12, '一只纸船在雨里漂过老街'],
     ['A storyboard of 40 shots about a fox', 12, 'A fox'],
     ['Ein Storyboard mit fünf Einstellungen über einen Fuchs', 5, 'Fuchs'],

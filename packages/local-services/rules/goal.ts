@@ -53,7 +53,7 @@ export function secondsIn(words: string): number | undefined {
 
 /** "Five shots", in contrast to "the fifth shot". */
 export const shotCount = new RegExp(
-  `(?<!第\\s*)(${numeral})(?:[\\s-]+(?:shots?|einstellungen|plans|planos)(?!\\p{L}|\\s*\\d)|\\s*个?(?:分镜头?|镜头)|カット)`,
+  `(?<!第\\s*)(${numeral})(?:[\\s-]+(?:shots?|einstellungen|plans|planos)(?!\\p{L}|\\s*\\d)|\\s*[个格]?(?:分镜头?|镜头)|カット)`,
   'giu',
 );
 
