@@ -43,7 +43,8 @@ test.each([
     await user.cards(film).dblclick();
     const player = page.getByLabel(user.reads('videoViewer.preview', { name: film }));
     await player.click();
-    await expect.poll(() => player.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(1);
+    const playedTo = () => player.evaluate((video: HTMLVideoElement) => (video.paused ? 0 : video.currentTime));
+    await expect.poll(playedTo).toBeGreaterThan(1);
     await user.press('artifact.closePreview');
 
     await user.leaveProject(project);

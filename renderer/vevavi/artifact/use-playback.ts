@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { showScene } from '../../app/ui/show-scene.js';
 
 export interface Playback {
   playing: boolean;
@@ -12,22 +13,24 @@ export interface Playback {
   handlers: Record<'onPlay' | 'onPause' | 'onTimeUpdate' | 'onLoadedMetadata' | 'onDurationChange', () => void>;
 }
 
-/** Follows a player that has no controls of its own. */
+/** Follows a player that has no controls of its own. A film stands as a picture until it plays from its beginning. */
 export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?: () => void): Playback {
   const [playing, setPlaying] = useState(false);
   const [time, setTime] = useState(0);
   const [duration, setDuration] = useState(0);
   const reached = useRef(0);
+  const isPicture = useRef(false);
   const follow = () => {
     const { current: media } = player;
     // A player that has lost its file stands at 0, and goes on from here with the next address.
-    if (!media || media.readyState === 0) return;
+    if (!media || media.readyState === 0 || isPicture.current) return;
     reached.current = media.currentTime;
     setTime(media.currentTime);
   };
   useFrames(playing, follow);
 
   const seek = (to: number) => {
+    isPicture.current = false;
     if (player.current) player.current.currentTime = to;
     reached.current = to;
     setTime(to);
@@ -43,6 +46,7 @@ export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?:
     seek,
     toggle() {
       const { current: media } = player;
+      if (isPicture.current) seek(0);
       if (!media?.paused) media?.pause();
       // The element reports by its error event what cannot be played; a pause during the start is no failure.
       else media.play().catch(() => {});
@@ -55,6 +59,10 @@ export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?:
       onLoadedMetadata() {
         learnDuration();
         if (reached.current > 0) seek(reached.current);
+        else if (player.current instanceof HTMLVideoElement && player.current.paused) {
+          isPicture.current = true;
+          showScene(player.current);
+        }
         onLoad?.();
       },
     },
