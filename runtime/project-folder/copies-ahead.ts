@@ -92,27 +92,21 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     for (const path of made) offerCopy(sha256, path);
   };
   try {
-    await forEachAtOnce(
-      inGroups([...new Set(files)]),
-      (group) => writeCopies(readSmallFiles(group), copiesOfEach),
-      groupsAtOnce,
-    );
+    await writeInGroups([...new Set(files)], (group) => writeCopies(readSmallFiles(group), copiesOfEach));
     await forEachAtOnce(largeFiles, copyLargeFile, copiedAtOnce);
-    const writeTexts = (group: string[]) =>
-      writeCopies(
-        group.map((content) => ({ content })),
-        1,
-      );
-    await forEachAtOnce(inGroups(texts), writeTexts, groupsAtOnce);
+    const contents = texts.map((content) => ({ content }));
+    await writeInGroups(contents, (group) => writeCopies(group, 1));
     return work();
   } finally {
     dropCopies(copies);
   }
 }
 
-function inGroups<T>(values: readonly T[]): T[][] {
+/** Writes any number of small files, without keeping others waiting for long. */
+export async function writeInGroups<T>(values: readonly T[], write: (group: T[]) => Promise<void>) {
   const count = Math.ceil(values.length / smallFilesInGroup);
-  return Array.from({ length: count }, (_, index) =>
+  const groups = Array.from({ length: count }, (_, index) =>
     values.slice(index * smallFilesInGroup, (index + 1) * smallFilesInGroup),
   );
+  await forEachAtOnce(groups, write, groupsAtOnce);
 }

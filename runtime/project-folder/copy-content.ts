@@ -68,8 +68,8 @@ export interface NewFile {
 }
 
 /**
- * Writes small files, all into one folder, that survive a power cut. The flushes come last, because between them the file
- * system takes longer for each new name.
+ * Writes small files that survive a power cut, copies all into one folder. The flushes come last, because between them the
+ * file system takes longer for each new name.
  */
 export async function writeFlushedAside(newFiles: Iterable<NewFile>): Promise<void> {
   const opened: number[] = [];

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync, statSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { forEachAtOnce } from '../../../platform/for-each-at-once.js';
 import { rememberOwnSha256 } from '../../../platform/known-content.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { FileContentIdentity } from '../../project-folder/atomic-files.js';
+import { writeInGroups } from '../../project-folder/copies-ahead.js';
+import { writeFlushedAside } from '../../project-folder/copy-content.js';
 import { makeFolder, noteName } from '../../project-folder/flush-names.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
@@ -28,7 +30,7 @@ export interface NewCardText {
 /** The written copies by the id of their card. */
 const written = new Map<string, RevisionCopy>();
 
-const writtenAtOnce = 4;
+const removedAtOnce = 4;
 
 /**
  * Does work that makes thousands of text cards within one synchronous change: half of what each of them needs on disk
@@ -50,19 +52,20 @@ export async function withTextRevisionsAhead<T>(
   );
   const pathOf = ({ nodeId, revisionId }: { nodeId: string; revisionId: string }) =>
     managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: 'text.md' });
-  const write = async (card: (typeof copies)[number]) => {
-    const { nodeId, revisionId: id, text } = card;
-    const copy = pathOf(card);
-    makeFolder(dirname(copy));
-    await writeFile(copy, text, { flag: 'wx', flush: true });
-    noteName(copy);
-    const contentHash = sha256Hex(text);
-    rememberOwnSha256(statSync(copy, { bigint: true }), contentHash);
-    written.set(nodeId, { id, copy, contentHash, byteSize: Buffer.byteLength(text) });
+  const write = async (cards: typeof copies) => {
+    const files = cards.map((card) => ({ ...card, path: pathOf(card), content: card.text }));
+    for (const { path } of files) makeFolder(dirname(path));
+    await writeFlushedAside(files);
+    for (const { path: copy, text, nodeId, revisionId: id } of files) {
+      noteName(copy);
+      const contentHash = sha256Hex(text);
+      rememberOwnSha256(statSync(copy, { bigint: true }), contentHash);
+      written.set(nodeId, { id, copy, contentHash, byteSize: Buffer.byteLength(text) });
+    }
   };
   let isDone = false;
   try {
-    await forEachAtOnce(copies, write, writtenAtOnce);
+    await writeInGroups(copies, write);
     const result = await work();
     isDone = true;
     return result;
@@ -71,7 +74,7 @@ export async function withTextRevisionsAhead<T>(
     // The cards are new, so nothing else lies there.
     const remove = (card: (typeof copies)[number]) =>
       rm(dirname(dirname(pathOf(card))), { recursive: true, force: true });
-    await forEachAtOnce(unused, remove, writtenAtOnce);
+    await forEachAtOnce(unused, remove, removedAtOnce);
     closeFileWriteNotes();
     for (const { target } of journal) rmSync(target, { force: true });
   }
