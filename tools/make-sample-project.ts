@@ -107,8 +107,12 @@ async function makeSampleProject(workspace: string, locale: AppLocale): Promise<
   services.setAppLocale(locale);
   const { projectId, vevaviId: emptyVevaviId } =
     services.workspaceCreation.createManagedProject(SAMPLE_PROJECT_FOLDER_NAME);
-  // Lists begin with the latest.
-  for (const vevavi of canvases.toReversed()) addVevavi(store, projectId, vevavi, assets);
+  const views = canvases.map((vevavi) => addVevavi(store, projectId, vevavi, assets));
+  // The project opens with its first canvas. Lists begin with the one that changed last, which is to be the same.
+  for (const { vevaviId, viewport } of views.toReversed()) {
+    services.workspaceCatalog.touchVevaviAndProject(vevaviId, new Date().toISOString());
+    services.vevaviViewPersistence.persistViewport(vevaviId, viewport);
+  }
   services.workspaceVevaviDeletion.delete(emptyVevaviId);
   services.vevaviWorkspacePersistence.flush();
   // Nobody should be able to undo the sample, or read how it came about.
@@ -143,7 +147,7 @@ function addVevavi(
   projectId: string,
   vevavi: SampleVevavi,
   assets: ReadonlyMap<SampleCard, SampleAsset>,
-): void {
+): { vevaviId: string; viewport: VevaviViewport } {
   const { vevaviDocuments: documents, vevaviNodeCreations: creations } = services;
   const { vevaviId, sessionId } = services.workspaceCreation.createVevavi(vevavi.title, projectId);
   const nodeIds = new Map<string, string>();
@@ -178,7 +182,7 @@ function addVevavi(
     .listActiveDocumentNodes(vevaviId)
     .filter(({ id }) => first.has(id))
     .map(({ x, y, data: { width = 0, height = 0 } }) => ({ x, y, width, height }));
-  services.vevaviViewPersistence.persistViewport(vevaviId, viewportOf(boundsOf(frames)));
+  return { vevaviId, viewport: viewportOf(boundsOf(frames)) };
 }
 
 /** Whether the card could get its size while it keeps the shape of the picture, which none can be smaller than at first. */
