@@ -320,12 +320,12 @@ export const errorMessages = {
     'Wait for the task to finish or stop it, then try again.',
   ],
   'agentError.detail.deletionActiveTask.message': [
-    '有任务正在运行时，无法删除。',
-    'This cannot be deleted while a task is running in it.',
+    '其中有任务正在运行或等待你确认，无法删除。',
+    'This cannot be deleted while a task in it is running or waiting for your answer.',
   ],
   'agentError.detail.deletionActiveTask.guidance': [
-    '等待任务完成或停止任务，然后重试。',
-    'Wait for the task to finish or stop it, then try again.',
+    '回答它的问题，等待任务完成，或停止任务，然后重试。',
+    'Answer its question, wait for the task to finish, or stop it, then try again.',
   ],
   'agentError.detail.conversationModelNotFound.title': ['这不是切换模型的命令', 'This is not a model-switch command'],
   'agentError.detail.conversationModelNotFound.message': [

@@ -14,15 +14,17 @@ export function ArtifactContentPane({ item, node }: { item?: ArtifactItem; node?
   const pane = useRef<HTMLElement>(null);
   const preview = usePreview(item, pane);
   const canShow = item?.previewUrl !== undefined && !preview.failed;
-  const shown = canShow ? itemViewer(item, preview) : undefined;
+  const viewer = canShow ? itemViewer(item, preview) : undefined;
+  const isUnreadable = preview.failed || preview.triesAgain === true;
   return (
     <section
       ref={pane}
       className="viewer__content artifact-preview-stage"
-      data-kind={shown && item?.kind}
+      data-kind={viewer && item?.kind}
       aria-label={t('artifact.contentPane')}
     >
-      {shown ?? <ItemInWords item={item} node={node} />}
+      {/* The tries take many seconds, in which the viewer would be black. */}
+      {viewer && !preview.triesAgain ? viewer : <ItemInWords item={item} node={node} isUnreadable={isUnreadable} />}
     </section>
   );
 }
@@ -46,7 +48,15 @@ function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): Reac
   }
 }
 
-function ItemInWords({ item, node }: { item?: ArtifactItem; node?: VevaviNode }): ReactNode {
+function ItemInWords({
+  item,
+  node,
+  isUnreadable,
+}: {
+  item?: ArtifactItem;
+  node?: VevaviNode;
+  isUnreadable: boolean;
+}): ReactNode {
   const { t } = useLocale();
   // Of files with text the host sends the beginning.
   if (item?.previewText) return <pre className="viewer__text is-code">{item.previewText}</pre>;
@@ -55,7 +65,9 @@ function ItemInWords({ item, node }: { item?: ArtifactItem; node?: VevaviNode })
     <div className="viewer__nothing">
       <Icon name="file" />
       <p>{node?.file?.vevaviRelativePath ?? item?.name ?? t('artifact.noContent')}</p>
-      {item && isTooLargeToShow(item) && <p className="note">{t('artifact.pictureTooLarge')}</p>}
+      {item && isUnreadable && (
+        <p className="note">{t(isTooLargeToShow(item) ? 'artifact.pictureTooLarge' : 'artifact.unreadable')}</p>
+      )}
     </div>
   );
 }

@@ -208,6 +208,13 @@ test('a text that another program has put into the folder can be read', () => {
   expect(page.container.textContent).toBe('Buy tea');
 });
 
+test('a picture that cannot be read says so at once', async () => {
+  const item = asset('torn.png', 'image');
+  const page = renderPage(<ArtifactContentPane item={item} />);
+  await act(async () => void page.container.querySelector('img')?.dispatchEvent(new Event('error')));
+  expect(page.container.textContent).toBe('torn.pngThis file cannot be shown. It may be damaged.');
+});
+
 test('a page of the agent gets no rights at all', () => {
   // Outside the document, because the test page complains of every frame that it shall load.
   const place = document.createElement('div');
