@@ -83,7 +83,7 @@ export async function writeFlushedAside(newFiles: Iterable<NewFile>): Promise<vo
       // closes it, so that the first flush brings all of them along.
       ftruncateSync(file);
       writeFileSync(file, content);
-      closeSync(openSync(path, 'r'));
+      if (process.platform === 'linux') closeSync(openSync(path, 'r'));
       if (!source) continue;
       const rights = rightsOf(source);
       if (!given.has(rights)) given.set(rights, fstatSync(file).mode & 0o777);
