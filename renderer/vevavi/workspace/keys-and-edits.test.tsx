@@ -122,6 +122,19 @@ test('after a press on a button shortcuts still mean the canvas, and bare keys t
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
 });
 
+test('a copy takes what was marked or selected last, text or cards', async () => {
+  const page = await open();
+  const press = () => page.card('a').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  const copy = { type: 'vevavi.clipboard.copy', sessionId, nodeIds: ['a'] };
+  await page.click('a');
+  getSelection()?.selectAllChildren(page.user.button('Start creating'));
+  await page.key('c', ctrl);
+  expect(page.news()).toEqual([]);
+  press();
+  await page.key('c', ctrl);
+  expect(page.news()).toEqual([copy]);
+});
+
 test('keys that are typed into a field leave the canvas alone', async () => {
   const page = await open();
   await page.click('a');

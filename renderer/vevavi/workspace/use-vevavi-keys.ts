@@ -39,17 +39,23 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       event.preventDefault();
       openNode(node);
     };
+    const onPointerDown = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element) || target.closest(fields)) return;
+      if (context.stage.current?.contains(target)) unmarkText();
+    };
     const forget = () => {
       intent.current = undefined;
     };
     window.addEventListener('keydown', onKeyDownCapture, { capture: true });
     window.addEventListener('keydown', onKeyDown);
     window.addEventListener('keyup', onKeyUp);
+    window.addEventListener('pointerdown', onPointerDown, { capture: true });
     window.addEventListener('blur', forget);
     return () => {
       window.removeEventListener('keydown', onKeyDownCapture, { capture: true });
       window.removeEventListener('keydown', onKeyDown);
       window.removeEventListener('keyup', onKeyUp);
+      window.removeEventListener('pointerdown', onPointerDown, { capture: true });
       window.removeEventListener('blur', forget);
     };
   }, [context, openNode]);
@@ -69,6 +75,15 @@ function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEv
   if (target?.closest(buttons) && !hasPrimary(event)) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
+}
+
+/**
+ * Browsers leave a text marked when something is pressed that cannot be marked, such as a card. The next copy would take
+ * that text and not the cards. The end of the mark stays, because in the message it is the place for references.
+ */
+function unmarkText(): void {
+  const selection = getSelection();
+  if (selection && !selection.isCollapsed) selection.collapseToEnd();
 }
 
 /** A new card has the focus in its prompt. Whoever undoes a step before writing there means the card. */
@@ -123,7 +138,12 @@ function shortcut(context: VevaviContext, event: KeyboardEvent): (() => void) | 
     return () => view.update({ interactionMode: interactionMode === 'select' ? 'pan' : 'select' });
   }
   if (!primary) return undefined;
-  if (isKey(event, 'a')) return () => selectAll(context);
+  if (isKey(event, 'a')) {
+    return () => {
+      unmarkText();
+      selectAll(context);
+    };
+  }
   if (altKey) return undefined;
   if (isKey(event, 'z')) return () => void (shiftKey ? redo(context) : undo(context));
   if (shiftKey) return undefined;
