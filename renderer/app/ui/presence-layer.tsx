@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { afterFrames } from './after-frames.js';
 import { isFocusUnclaimed } from './claim-focus.js';
 import { focusableSelector, reachableIn } from './reachable-elements.js';
@@ -49,11 +57,15 @@ export function PresenceLayer<Value>({
 }): ReactNode {
   const presence = usePresenceTransition(value, exitDurationMs);
   const layer = useRef<HTMLDivElement>(null);
-  useModalBehaviour(layer, modal && presence.phase !== 'closed', modal && value !== null && value !== undefined);
+  const shown = value !== null && value !== undefined;
+  const openings = useOpenings(shown);
+  useModalBehaviour(layer, modal && presence.phase !== 'closed', modal && shown);
   if (presence.value === undefined) return null;
   const closing = presence.phase === 'closing';
   return (
     <div
+      // A dialog that opens again while it leaves begins anew: its fields take the focus only when they are made.
+      key={modal ? openings : undefined}
       ref={layer}
       className={`renderer-presence-layer ${presenceClassName(presence.phase)}`}
       aria-hidden={closing || undefined}
@@ -63,6 +75,13 @@ export function PresenceLayer<Value>({
       {children(presence.value, presence.phase)}
     </div>
   );
+}
+
+/** How often something has been opened. */
+function useOpenings(shown: boolean): number {
+  const [last, setLast] = useState({ shown, openings: 0 });
+  if (last.shown !== shown) setLast({ shown, openings: last.openings + (shown ? 1 : 0) });
+  return last.openings;
 }
 
 function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, shown: boolean): void {

@@ -112,3 +112,27 @@ test('a modal layer takes the focus, keeps Tab inside and gives the focus back',
   expect(focused()).toBe('Open');
   expect(isModalLayerOpen()).toBe(false);
 });
+
+function Note({ open }: { open: boolean }) {
+  return (
+    <PresenceLayer value={open || undefined} modal>
+      {() => (
+        <>
+          <button type="button">Close</button>
+          {/* biome-ignore lint/a11y/noAutofocus: as in a dialog for writing. */}
+          <textarea autoFocus />
+        </>
+      )}
+    </PresenceLayer>
+  );
+}
+
+test('a dialog that opens again while it leaves has its focus where it begins', () => {
+  const page = renderPage(<Note open />);
+  page.container.querySelector('button')?.focus();
+  page.rerender(<Note open={false} />);
+  pass(100);
+  page.rerender(<Note open />);
+  pass(100);
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+});
