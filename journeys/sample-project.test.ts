@@ -77,7 +77,7 @@ test('a copied project folder opens with all that was in it, beside the first an
   await user.leaveProject('Spring tea');
   await user.openFolder(copy);
   await user.cards('A jar by the window').waitFor();
-  expect(await user.readCanvas()).toEqual(canvas);
+  await expect.poll(() => user.readCanvas()).toEqual(canvas);
 
   await user.say('Add a card: sort the mail');
   await user.page.getByText('The card is on the canvas').waitFor();
@@ -93,7 +93,7 @@ test('a copied project folder opens with all that was in it, beside the first an
   await friend.press('auth.signIn');
   await friend.openFolder(received);
   await friend.cards('sort the mail').waitFor();
-  expect(await friend.readCanvas()).toEqual(grown);
+  await expect.poll(() => friend.readCanvas()).toEqual(grown);
   await friend.page.getByText('The card is on the canvas').waitFor();
   expect(elsewhere.readTroubles()).toEqual([]);
 });
