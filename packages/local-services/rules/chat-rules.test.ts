@@ -383,6 +383,9 @@ describe('other wishes', () => {
     ['make it shorter', 'He rows.', []],
     ['make it shorter', '', ['vevavi_fill_node_text']],
     ['A haiku about the sea', 'He rows.', ['vevavi_fill_node_text']],
+    ['把故事改短一点', 'He rows.', []],
+    ['Change the title to “Rowing”', 'He rows.', []],
+    ['Change the text to: He sails.', 'He rows.', ['vevavi_fill_node_text']],
   ])('writes no outline over a text: %s, on a card with "%s"', (wish, description, calls) => {
     const canvas = new PracticeCanvas();
     const request = { generation: { kind: 'text' } };
@@ -390,6 +393,21 @@ describe('other wishes', () => {
     canvas.answers.set('vevavi_fill_node_text', '{}');
     canvas.say(`${wish}\n\n[AMBREL_VEVAVI_REQUEST]\n${block}\n[/AMBREL_VEVAVI_REQUEST]`);
     expect(canvas.calls).toEqual(calls);
+  });
+
+  it.each([
+    [['Draw a poster for a tea house', 'Change the title to Spring Tea'], 2],
+    [['画一张茶馆海报', '把标题改成春茶'], 2],
+    [['画一张茶馆海报', '把故事改短一点'], 1],
+    [['画一张茶馆海报', '写一首关于秋天的诗', '再短一点'], 1],
+    [['Draw a poster for a tea house', 'Write a poem about autumn', 'Make it shorter'], 1],
+    [['Write a story about a fox, then translate it into French'], 0],
+  ])('changes words in a picture, and no others: %j', (talk, pictures) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    const answer = talk.map((words) => canvas.say(words)).at(-1);
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(pictures);
+    if (pictures < 2) expect(answer).toMatch(/double-click its card|双击节点/);
   });
 
   it('writes as many lines as were asked for', () => {

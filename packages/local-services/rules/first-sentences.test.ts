@@ -37,6 +37,8 @@ const offer = /^I can make a picture of it, collect ideas for it, or plan a film
 const offerWithoutPicture = /^I can collect ideas for it or plan a film about it\. Which one/;
 const selectFirst = /^Select the picture/;
 const cannotAnswer = /^I cannot answer that/;
+const notRewritten =
+  /double-click its card|双击节点|Doppelklick auf die Karte|double-clique sur sa carte|doble clic en la tarjeta|ダブルクリックすると/;
 const sixLanguages = /English, Chinese, Japanese, German, French and Spanish/;
 
 const firstSentences: Record<string, [sentence: string, outcome: string | RegExp][]> = {
@@ -343,6 +345,38 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['«El último autobús», una animación de un minuto', 'film: El último autobús'],
   ],
 };
+
+it.each([
+  '把茶馆的故事写得更长一点',
+  '把故事改短一点',
+  '把标题改成春茶',
+  '把这段文字缩短',
+  '这段话太长了，精简一下',
+  '帮我润色一下这段文案',
+  '给故事加一个结尾',
+  '翻译成英文',
+  '检查错别字',
+  '把“茶”改成“咖啡”',
+  'Make the story of the tea house longer',
+  'Rewrite the story, shorter',
+  'Can you make my slogan catchier?',
+  'Change the title to Spring Tea',
+  'Translate the poem to German',
+  'Fix the spelling',
+  'Make it more formal',
+  'The story is too long',
+  'Mach die Geschichte länger',
+  'Übersetze das Gedicht ins Englische',
+  'Ändere den Titel in Frühling',
+  "Rends l'histoire plus longue",
+  'Traduis le poème en anglais',
+  'Haz el cuento más largo',
+  'Reescribe la historia',
+  '物語をもっと長くして',
+  'タイトルを春茶に変えて',
+])('says how to change a text that is there, and makes nothing: %s', (sentence) => {
+  expect(outcomeOf(sentence)).toMatch(notRewritten);
+});
 
 describe.each(Object.entries(firstSentences))('first sentences %s', (_, sentences) => {
   it.each(sentences)('%s', (sentence, outcome) => {

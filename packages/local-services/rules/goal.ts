@@ -119,7 +119,9 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const { grammar, wishes } = language;
   const wanted = wantedIn(words, language);
   const named = wanted.replace(grammar.without, '');
-  const goal = goalOfPart(named.replace(grammar.about, ''), language) ?? goalOfPart(named, language);
+  // "Make the story of the tea house longer" says only at its end what is wanted.
+  const first = wishes.rewrite.test(named) ? named : named.replace(grammar.about, '');
+  const goal = goalOfPart(first, language) ?? goalOfPart(named, language);
   if (goal) return goal;
   if (wishes.text.test(named)) return 'text';
   const isThing = grammar.thing.test(wanted.trim());
@@ -130,6 +132,7 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
 
 /** The work that the words name. */
 export function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
+  if (wishes.rewrite.test(words)) return 'change';
   if (wishes.summary.test(words)) return 'summary';
   if (wishes.arrange.test(words)) return 'arrange';
   const named = [

@@ -81,6 +81,7 @@ export function changePicture(task: Task): ChatPart[] {
   const replaced = replaceShot(task);
   if (replaced) return replaced;
   if (isAboutPage(task)) return [{ text: language.say.keepsPage }];
+  if (isAboutText(task)) return [{ text: language.say.keepsText }];
   const hasPicture = canvas.target?.wantsPicture || sourcesOf(task, 'edit').length > 0;
   return hasPicture ? makeMedia(task, 'edit') : [{ text: language.say.selectPicture }];
 }
@@ -90,6 +91,17 @@ function isAboutPage({ canvas: { selection, target }, history }: Task): boolean 
   if (selection.length > 0 || target) return selection.some(({ isPage }) => isPage);
   const made = history.flatMap((event) => ('call' in event ? event.call.name : []));
   return made.findLast((name) => name === tools.publish || name === tools.generate) === tools.publish;
+}
+
+/** Tells whether a text is to be rewritten, and not the words in the picture that is selected or was made last. */
+function isAboutText(task: Task): boolean {
+  const { canvas, history, language } = task;
+  const { wishes, writings } = language;
+  const wish = wishOf(task, 'edit');
+  if (!wishes.rewrite.test(wish) || wishes.picture.test(wish) || canvas.target?.wantsPicture) return false;
+  if (writings.some(([kind]) => kind.test(wish))) return true;
+  if (canvas.selection.length > 0) return canvas.selection.every(({ pictures }) => pictures.length === 0);
+  return resultsOf({ events: history }, tools.createCard).at(-1)?.arguments.requestedKind === undefined;
 }
 
 /**

@@ -7,6 +7,10 @@ import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 import { capitalized, subjectIn, topicOf } from './topic.js';
 
+/** "Change the text to: We are closed" gives the card a new one, "Change the title to: Closed" does not. */
+const wholeText =
+  /\btexte? (?:to|with|in|zu|durch|en|par)\b|\btexto (?:a|por)\b|(?:文[字本]|内容)[改换][成为]|(?:文章|テキスト)を/i;
+
 /** Writes into the card whose conversation this is, or onto a new one: the words given, or a few lines about the topic. */
 export function writeText(task: Task): ChatPart[] {
   const { language, canvas, events } = task;
@@ -20,7 +24,10 @@ export function writeText(task: Task): ChatPart[] {
   const tool = canvas.target ? tools.fillCard : tools.createCard;
   if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];
   // "Make it shorter" is beyond rules, and an outline is no exchange for what the user has written.
-  if (canvas.target?.description && !content && !kind && !wishes.text.test(words)) return [{ text: say.keepsText }];
+  const isNew = wishes.rewrite.test(words)
+    ? content && wholeText.test(words)
+    : content || kind || wishes.text.test(words);
+  if (canvas.target?.description && !isNew) return [{ text: say.keepsText }];
   const card = { targetNodeId: canvas.target?.nodeId, title: firstWords(capitalized(topic)), text };
   return callTool(task, tool, card) ?? [{ text }];
 }

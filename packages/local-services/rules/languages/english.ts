@@ -5,6 +5,18 @@ import type { Language } from './language.js';
 const abilities =
   'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Draw a lighthouse at night\n- Make a clip of waves on a beach\n- Make a board of ideas for a summer party\n- Write a poem about autumn\n- Tidy up the canvas\n- Make a web page of the selection';
 
+/** What can be rewritten. */
+const writing = String.raw`(?:the|this|that|these|my|our|your|its) (?:[\w’']+ ){0,3}?(?:texts?|story|stories|tale|poem|haiku|song|lyrics|titles?|headlines?|headings?|captions?|slogans?|taglines?|wording|spelling|grammar|typos?|mistakes|sentences?|paragraphs?|lines?|words|letter|post|essay|script|voice-?over)\b`;
+const inOtherWords = '(?:(?:short|long|funni|simpl|catchi)er|(?:more|less) (?:formal|casual|friendly|polite|personal))';
+const rewrite = [
+  String.raw`(?:rewrite|rephrase|reword|paraphrase|translate|proofread|spell-?check|(?:shorten|lengthen)(?!.*\b(?:clip|film|video|movie|shot)s?\b))\b`,
+  String.raw`(?:change|edit|fix|correct|check|improve|polish|expand|extend|continue|finish|revise|update|rename|replace|cut) ${writing}(?!.*\b(?:in)?to an?\b)`,
+  String.raw`add (?!.*\b(?:pictures?|images?|photos?|illustrations?|drawings?|music)\b).* to ${writing}`,
+  String.raw`make ${writing}.* (?:${inOtherWords}|better|(?:more|less) \w+)\W*$`,
+  String.raw`(?:(?:make|write) (?:it|this|that) )?(?:(?:a bit|a little|much|even|slightly) )*${inOtherWords}(?: please)?\W*$`,
+  String.raw`${writing} (?:is|are|sounds?) (?:\w+ )?too\b|(?:change|replace) ["“].+["”] (?:to|with|by)\b`,
+].join('|');
+
 const noSubtitles =
   'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
 
@@ -31,6 +43,7 @@ export const english: Language = {
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?)\b/i,
+    rewrite: new RegExp(String.raw`^\W*(?:(?:please|can you|could you|now|and|just|then) )*(?:${rewrite})`, 'i'),
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
@@ -104,7 +117,7 @@ export const english: Language = {
       'The shots are yours to change: double-click a card to rewrite it, or copy one for another shot. You can also say “Replace shot 3 with …”.',
     ],
     [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
+      /^\W*(?:(?:please|can you|could you|now) )*(?:crop|upscale|extend|expand|resize|rotate|flip)\b(?!.*\b(?:texts?|story|poem|slogan|title|sentence|paragraph)\b)/i,
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
     ],
     [
@@ -280,7 +293,8 @@ export const english: Language = {
     boardDone: (count) => `The board is ready, with ${count} ideas. Which one shall we follow?`,
     cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
     textDone: 'A few lines to begin with are on the canvas. Change what you like.',
-    keepsText: 'I cannot rewrite a text, because only a few simple rules are at work here. Yours stays as it is.',
+    keepsText:
+      'My few simple rules cannot rewrite a text, but you can: double-click its card, and change what you like.',
     newCard: 'New card',
     newMedia: { image: 'New picture', video: 'New clip' },
     newPage: 'New page',

@@ -29,6 +29,8 @@ export const french: Language = {
     drawing: /\b(?:dessine|peins|peindre|dessiner|illustre)/i,
     change:
       /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )|(?:enlève|supprime|retire|floute|éclaircis|assombris).*(?:fond|couleur|ciel|photo|image)/i,
+    rewrite:
+      /^\W*(?:(?:s['’]il te plaît|peux-tu|maintenant|et|puis),? )*(?:(?:tradui|réécri|reformul|corrig|raccourci|rallong|abrège)\p{L}*(?!.*(?:film|vidéo|clip|image|photo))|(?:rends|change|modifie|remplace|améliore|continue|termine)\p{L}* (?!.*(?:film|vidéo|clip|image|photo|dessin|bd|affiche))(?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe|mots)(?!\p{L})|rends-l[ea] plus (?:court|long|drôle|formel)\p{L}*\W*$)/iu,
     stock: /inventaire|aperçu|combien (?:de |d')(?:matériaux|fichiers|images|vidéos)/i,
     duplicates: /doublon|en double/i,
     materials:
@@ -231,7 +233,7 @@ export const french: Language = {
     cardsDone: (count) => (count === 1 ? 'La carte est sur le canevas.' : `Les ${count} cartes sont sur le canevas.`),
     textDone: 'Quelques lignes pour commencer sont sur le canevas. Change ce que tu veux.',
     keepsText:
-      'Je ne sais pas réécrire un texte, car seules quelques règles simples travaillent ici. Le tien reste tel quel.',
+      'Mes quelques règles simples ne savent pas réécrire un texte, mais toi, si : double-clique sur sa carte et change ce que tu veux.',
     newCard: 'Nouvelle carte',
     newMedia: { image: 'Nouvelle image', video: 'Nouveau clip' },
     newPage: 'Nouvelle page',

@@ -28,6 +28,8 @@ export const german: Language = {
     drawing: /\b(?:zeichne?|male?|skizzier\w*|illustrier\w*)\b/i,
     change:
       /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|\bin (?:ein|eine|einen)\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
+    rewrite:
+      /^\W*(?:(?:bitte|kannst du|könntest du|jetzt|und|dann) )*(?:(?:übersetz|kürz|verlänger|korrigier|überarbeit|verbesser|umschreib|umformulier|formulier)\p{L}*(?!.*(?:film|video|clip|bild|foto))|(?:mach|schreib|änder|ersetz|setz)\p{L}* (?!.*(?:film|video|clip|bild|comic|poster|plakat))(?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz|wörter|wortlaut)(?!\p{L})(?:.* (?:um|fort|weiter|kürzer|länger|besser|lustiger|einfacher|spannender)\W*$| (?:zu|in|durch) )|mach (?:es|ihn|sie|das) (?:\p{L}+ )?(?:kürzer|länger|lustiger|förmlicher)\W*$)/iu,
     stock: /bestand|inventur|übersicht|überblick|wie viele (?:materialien|dateien|bilder|videos)/i,
     duplicates: /doppelt|duplikat|dublette/i,
     materials:
@@ -224,7 +226,7 @@ export const german: Language = {
       count === 1 ? 'Die Karte liegt auf der Leinwand.' : `Die ${count} Karten liegen auf der Leinwand.`,
     textDone: 'Ein paar Zeilen für den Anfang liegen auf der Leinwand. Ändere, was du magst.',
     keepsText:
-      'Texte umschreiben kann ich nicht, weil hier nur ein paar einfache Regeln arbeiten. Deiner bleibt, wie er ist.',
+      'Meine paar einfachen Regeln können keine Texte umschreiben, aber du kannst es: Doppelklick auf die Karte, und ändere, was du magst.',
     newCard: 'Neue Karte',
     newMedia: { image: 'Neues Bild', video: 'Neuer Clip' },
     newPage: 'Neue Seite',

@@ -27,6 +27,8 @@ export interface Language {
     drawing: RegExp;
     /** Wishes to change a picture that is there. */
     change: RegExp;
+    /** Wishes to change words that are there. A title may also stand in a picture. */
+    rewrite: RegExp;
 
     /** Wishes to hear what the material library holds. */
     stock: RegExp;
@@ -129,7 +131,7 @@ export interface Language {
     boardDone(count: number): string;
     cardsDone(count: number): string;
     textDone: string;
-    /** Said where a text that is there would have to be changed. */
+    /** Says how the user can change a text that is there. */
     keepsText: string;
     newCard: string;
 

@@ -12,7 +12,7 @@ export const spanish: Language = {
   code: 'es',
   colon: ': ',
   marks:
-    /(?<!\p{L})(?:el|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas|tarjetas?|para|por|quiero|ayúdame|cambia|dos|tres)(?!\p{L})|[¿¡]/giu,
+    /(?<!\p{L})(?:el|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres)(?!\p{L})|[¿¡]/giu,
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
@@ -28,6 +28,8 @@ export const spanish: Language = {
     drawing: /\b(?:dib[uú]j[ae]|pint[ae]|ilustr[ae])/i,
     change:
       /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
+    rewrite:
+      /^\W*(?:(?:por favor|puedes|podrías|ahora|y|luego),? )*(?:(?:tradu[cz]|reescrib|reformul|corrig|corrij|acort|alarg)\p{L}*(?!.*(?:película|v[ií]deo|clip|imagen|foto))|(?:haz(?=.* más )|cambia|modifica|mejora|continúa|termina|sustituye) (?!.*(?:película|v[ií]deo|clip|imagen|foto|dibujo|cartel))(?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo|palabras)(?!\p{L})|hazl[oa] más (?:cort|larg|divertid|formal)\p{L}*\W*$)/iu,
     stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
     duplicates: /duplicad|repetid/i,
     materials:
@@ -223,7 +225,8 @@ export const spanish: Language = {
     boardDone: (count) => `El tablero está listo, con ${count} ideas. ¿Cuál seguimos?`,
     cardsDone: (count) => (count === 1 ? 'La tarjeta está en el lienzo.' : `Las ${count} tarjetas están en el lienzo.`),
     textDone: 'En el lienzo hay unas líneas para empezar. Cambia lo que quieras.',
-    keepsText: 'No sé reescribir textos, porque aquí solo trabajan unas reglas sencillas. El tuyo se queda como está.',
+    keepsText:
+      'Mis pocas reglas sencillas no saben reescribir textos, pero tú sí: haz doble clic en la tarjeta y cambia lo que quieras.',
     newCard: 'Tarjeta nueva',
     newMedia: { image: 'Imagen nueva', video: 'Clip nuevo' },
     newPage: 'Página nueva',
