@@ -180,9 +180,9 @@ export interface AssetFabricGateway {
     contentDigest: string;
     kind: MediaKind;
     totalBytes: number;
-    /** Looks among those that the user has removed from the library. */
-    isRemoved?: boolean;
-  }): AssetRef | undefined;
+    /** Takes one that the user has removed from the library when no other is there. */
+    orRemoved?: boolean;
+  }): (AssetRef & { isRemoved?: true }) | undefined;
   /** Looks in every library that the session reads. */
   findFileVersionByDigest(sessionId: string, contentDigest: string): AssetRef | undefined;
   /** Searches find the asset by this name, too. */

@@ -98,14 +98,15 @@ function placeReplica(context: AssetFabricContext, { sessionId, request, assetRe
 /** Ensures that the asset can get a version: when it exists, the session must own a library that lists it. */
 function ensureAsset({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {
   const { assetId, shape } = assetRef;
+  const { changes } = preparedStatement(
+    database,
+    `INSERT INTO asset_fabric_objects (id, tenant_id, shape, created_at) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+  ).run(assetId, scope.tenant_id, shape, now);
+  if (changes > 0) return;
   const existing = preparedStatement<[string], { tenant_id: string; shape: AssetShape }>(
     database,
     'SELECT tenant_id, shape FROM asset_fabric_objects WHERE id = ?',
-  ).get(assetId);
-  if (!existing) {
-    insertRow(database, 'asset_fabric_objects', { id: assetId, tenant_id: scope.tenant_id, shape, created_at: now });
-    return;
-  }
+  ).get(assetId)!;
   if (existing.tenant_id !== scope.tenant_id || existing.shape !== shape) {
     throw new Error('Asset identity is bound to a different tenant or shape');
   }

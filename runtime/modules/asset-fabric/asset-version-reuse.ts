@@ -11,21 +11,24 @@ import { requireVersionAccess } from './asset-version-access.js';
 export function findOwnedFileVersionByDigest(
   context: AssetFabricContext,
   file: Parameters<AssetFabricGateway['findOwnedFileVersionByDigest']>[0],
-): AssetRef | undefined {
-  const { sessionId, scopeId, contentDigest, kind, totalBytes, isRemoved = false } = file;
+): (AssetRef & { isRemoved?: true }) | undefined {
+  const { sessionId, scopeId, contentDigest, kind, totalBytes, orRemoved = false } = file;
   requireOwnScope(context, sessionId, scopeId);
   assertContentDigest(contentDigest);
   // From the few versions with this content to their entries: a library may have thousands.
-  return preparedStatement<[string, string, string, number, number], AssetRef>(
+  const found = preparedStatement<[string, string, string, number, number], AssetRef & { isRemoved: number }>(
     context.database,
-    `SELECT asset.id AS assetId, version.id AS versionId, asset.shape
+    `SELECT asset.id AS assetId, version.id AS versionId, asset.shape, entry.removed_at IS NOT NULL AS isRemoved
      FROM asset_fabric_versions AS version
      CROSS JOIN asset_fabric_catalog_entries AS entry ON entry.scope_id = ? AND entry.asset_id = version.asset_id
      CROSS JOIN asset_fabric_objects AS asset ON asset.id = version.asset_id
      WHERE version.content_digest = ? AND version.media_kind = ? AND version.total_bytes = ?
-       AND entry.pinned_version_id = version.id AND (entry.removed_at IS NOT NULL) = ? AND asset.shape = 'file'
-     ORDER BY entry.updated_at DESC LIMIT 1`,
-  ).get(scopeId, contentDigest, kind, totalBytes, Number(isRemoved));
+       AND entry.pinned_version_id = version.id AND isRemoved <= ? AND asset.shape = 'file'
+     ORDER BY isRemoved, entry.updated_at DESC LIMIT 1`,
+  ).get(scopeId, contentDigest, kind, totalBytes, Number(orRemoved));
+  if (!found) return undefined;
+  const { isRemoved, ...assetRef } = found;
+  return { ...assetRef, ...(isRemoved && { isRemoved: true }) };
 }
 
 /** Finds a file in any library that the session reads. */

@@ -68,14 +68,14 @@ export class ArtifactAssetIngestService {
     const fabric = this.#assetFabric;
     const scopeId = fabric.ensureSessionProject(sessionId);
     const content = { sessionId, scopeId, contentDigest, kind: item.kind, totalBytes };
-    const listed = fabric.findOwnedFileVersionByDigest(content);
-    const existing = listed ?? fabric.findOwnedFileVersionByDigest({ ...content, isRemoved: true });
-    if (!existing) return undefined;
+    const found = fabric.findOwnedFileVersionByDigest({ ...content, orRemoved: true });
+    if (!found) return undefined;
+    const { isRemoved, ...existing } = found;
     const { assetId, versionId } = existing;
     if (isImport) {
       const replica = { connectorId: 'local.import', runtimeLocator: localPath };
       fabric.recordAvailableFileReplica(sessionId, versionId, replica);
-      if (!listed) fabric.restoreCatalogEntry(sessionId, scopeId, assetId);
+      if (isRemoved) fabric.restoreCatalogEntry(sessionId, scopeId, assetId);
       fabric.addSearchedName(scopeId, assetId, fittingTitle(item.name));
       fabric.mergeVersionMetadata(sessionId, versionId, metadata);
     }

@@ -53,22 +53,23 @@ export function noteFileWrites(
   journal: VevaviFileJournalEntry[],
   added: readonly (FileWriteNote | RevisionCopyNote)[],
 ): void {
-  const known = journal.find(({ target }) => isFileWriteNotes(target) && isAbout(vevavi, target));
-  const notes =
-    known?.target ?? resolveProjectPath(vevavi.projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
-  if (!known) {
-    journal.push({ target: notes });
-    mkdirSync(dirname(notes), { recursive: true });
-  }
-  if (open?.notes !== notes) {
+  const { vevaviId, projectRoot } = vevavi;
+  if (open?.journal !== journal || open.vevaviId !== vevaviId) {
+    const known = journal.find(({ target }) => isFileWriteNotes(target) && isAbout(vevavi, target));
+    const notes =
+      known?.target ?? resolveProjectPath(projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
+    if (!known) {
+      journal.push({ target: notes });
+      mkdirSync(dirname(notes), { recursive: true });
+    }
     closeFileWriteNotes();
-    open = { notes, file: openSync(notes, 'a') };
+    open = { journal, vevaviId, file: openSync(notes, 'a') };
   }
   appendFileSync(open.file, added.map((note) => `${JSON.stringify(note)}\n`).join(''));
 }
 
 /** The latest notes. They stay open during a change, which may note thousands of cards one by one. */
-let open: { notes: string; file: number } | undefined;
+let open: { journal: VevaviFileJournalEntry[]; vevaviId: string; file: number } | undefined;
 
 /** Call it when a change ends, whatever becomes of its notes: an open file would keep a drive from being removed. */
 export function closeFileWriteNotes(): void {

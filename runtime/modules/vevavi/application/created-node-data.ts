@@ -14,18 +14,12 @@ export function draftNodeData({ title, prompt, ...intent }: VevaviNodeDraft & { 
   };
 }
 
+/** Gives the data of many cards, which have these texts in common. */
 export function importedNodeData(
-  title: string,
-  item: ArtifactItem,
   host: Pick<VevaviDocumentHost, 'copy' | 'localFileDescription'>,
-): VevaviNodeData {
-  return {
-    eyebrow: 'NODE FILE',
-    title,
-    description: host.localFileDescription(),
-    badge: host.copy('asset.badge.indexed'),
-    items: [item],
-  };
+): (title: string, item: ArtifactItem) => VevaviNodeData {
+  const [description, badge] = [host.localFileDescription(), host.copy('asset.badge.indexed')];
+  return (title, item) => ({ eyebrow: 'NODE FILE', title, description, badge, items: [item] });
 }
 
 export function restoredVersionData(

@@ -166,6 +166,7 @@ export class VevaviNodeCreationService {
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
     const cards = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
     const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
+    const dataOf = importedNodeData(host);
     const items = new Map<string, ArtifactItem>();
     const creation: VevaviCreation = {
       vevaviId,
@@ -176,7 +177,7 @@ export class VevaviNodeCreationService {
           const item = host.recordImportedArtifact({ sessionId, nodeId, asset, sourceNodeIds });
           if (item.assetRef) host.markVersionUsed(sessionId, item.assetRef.versionId);
           items.set(nodeId, item);
-          return { id: nodeId, kind: 'source', ...positions[index]!, data: importedNodeData(asset.name, item, host) };
+          return { id: nodeId, kind: 'source', ...positions[index]!, data: dataOf(asset.name, item) };
         }),
       sourcesOf: () => sourceNodeIds,
       insertWithFiles: (nodes, fileJournal) => {

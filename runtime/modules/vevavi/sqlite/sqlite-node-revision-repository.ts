@@ -18,12 +18,15 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
   }
 
   record(vevaviId: string, nodeId: string, input: NodeRevisionRecordInput): NodeRevision {
-    const currentId = this.#sql.value<string | null>(
-      'SELECT current_revision_id FROM vevavi_nodes WHERE vevavi_id = ? AND id = ?',
+    const node = this.#sql.row<{ currentId: string | null; nextNumber: number }>(
+      `SELECT current_revision_id AS currentId,
+         (SELECT coalesce(max(revision_number), 0) + 1 FROM node_revisions WHERE node_id = node.id) AS nextNumber
+       FROM vevavi_nodes AS node WHERE vevavi_id = ? AND id = ?`,
       vevaviId,
       nodeId,
     );
-    if (currentId === undefined) throw new Error('Node does not exist');
+    if (!node) throw new Error('Node does not exist');
+    const { currentId, nextNumber } = node;
     const id = input.id || randomUUID();
     // True for a new node that was inserted together with its file.
     const isCurrent = currentId === id;
@@ -32,7 +35,7 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
     const row = {
       id,
       node_id: nodeId,
-      revision_number: this.#nextNumber(nodeId),
+      revision_number: nextNumber,
       origin: input.origin,
       availability: input.availability,
       content_kind: input.contentKind || null,
@@ -106,13 +109,6 @@ export class SQLiteNodeRevisionRepository implements NodeRevisionRepository {
       locator,
       revisionId,
     );
-  }
-
-  #nextNumber(nodeId: string): number {
-    return this.#sql.value<number>(
-      'SELECT coalesce(max(revision_number), 0) + 1 FROM node_revisions WHERE node_id = ?',
-      nodeId,
-    )!;
   }
 
   /** Leaves out nodes of other canvases and those without a revision. */
