@@ -563,6 +563,9 @@ describe('in a conversation', () => {
       'a boat',
     ],
     [['Zeichne einen Fuchs', 'mach ein Bild davon'], 'einen Fuchs'],
+    [['Write a poem about autumn', 'Turn the poem into a picture'], 'autumn'],
+    [['写一首关于秋天的诗', '为这首诗配一张图'], '秋天'],
+    [['写一个关于狐狸的故事', '把这个故事画成一幅画'], '狐狸'],
     [['5 ideas for a tea house', 'The second one', 'a picture'], 'a tea house, the mood'],
     [['给茶馆想5个点子', '我们继续第三个', '图片'], '茶馆，开场'],
   ])('pays for no picture of something else than was meant: %j', (talk, prompt) => {

@@ -140,7 +140,9 @@ export function goalOfPart(words: string, { wishes, writings }: Language): Goal 
     ...writings.map(([kind]) => ({ work: 'text' as const, end: endOfLast(kind, words) })),
   ].reduce((one, other) => (other.end > one.end ? other : one));
   const work = named.end > 0 ? named.work : undefined;
-  if ((!work || work === 'picture') && wishes.change.test(words)) return 'change';
+  // "Turn the poem into a picture" changes no picture.
+  const isOfText = work === 'picture' && writings.some(([kind]) => kind.test(words));
+  if ((!work || work === 'picture') && !isOfText && wishes.change.test(words)) return 'change';
   return work !== 'film' && wishes.drawing.test(words) ? 'picture' : work;
 }
 

@@ -42,7 +42,7 @@ export const english: Language = {
       /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^\W*(?:(?:please|can you|could you|now) )*(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
     drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
     change:
-      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?)\b/i,
+      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
     rewrite: new RegExp(String.raw`^\W*(?:(?:please|can you|could you|now|and|just|then) )*(?:${rewrite})`, 'i'),
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
@@ -62,11 +62,11 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
-      /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|give|write|plan|me|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no(?=,)|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     thing:
       /^\W*(?:(?:please|now|make|create|design|generate|show|give|me) )*(?:an?|two|three|four|five|six|some|\d+) (?!.*\b(?:i|you|we|presentation|slides?|spreadsheet|table|list|apps?|games?|program|recipe|e-?mails?|letter|essay|report|plan|question|break|hint|names?|titles?|headlines?)\b)[^?]+$/i,
     pronoun:
-      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip)s?)$/i,
+      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))$/i,
     copies:
       /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions|variations|alternatives)\b/i,
     someCards:
@@ -92,6 +92,8 @@ export const english: Language = {
     ],
     picture: [
       /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
+      /\b(?:turn|make)\s+(?<topic>.+?)\s+into an? (?:picture|image|drawing|painting|illustration)\W*$/i,
+      /\billustrate\s+(?<topic>.+)/i,
     ],
     any: [/\babout\s+(?<topic>.+)/i, /\bfor\s+(?<topic>.+)/i],
   },
@@ -133,6 +135,14 @@ export const english: Language = {
       'I make one shot after the other, because each costs points. Begin with “a picture of shot 1”.',
     ],
     [
+      /^\W*(?:(?:please|can you|could you|now) )*(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down|add (?:an? |some )?(?:titles?|text) to) (?:the|this|that|my) (?:clip|video|film|movie)(?: (?:(?:a bit|a little|much) )?(?:slow|fast|short|long)er)?\W*$/i,
+      'I cannot change a clip that is there, but I can make another: tell me what it shows, and how long it lasts.',
+    ],
+    [
+      /^\W*(?:(?:please|can you|could you|now) )*(?:(?:make|create|open|start|add) (?:an?|another) (?:new )?(?:canvas|project)|rename (?:the|this|my) (?:canvas|project))\W*$/i,
+      'Canvases are listed on the left: the plus there makes a new one, and the menu of each renames it. The name of the project, above them, leads to all projects.',
+    ],
+    [
       /^\W*(?:(?:please|can you|could you|no|now) )*(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
       'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine. The one beside it brings the step back.',
     ],
@@ -145,7 +155,7 @@ export const english: Language = {
       `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time before they are spent. Everything else that I do costs a point or two.`,
     ],
     [
-      /^\W*(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b/i,
+      /^\W*(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b|^\W*(?:(?:please|can you|could you) )*(?:upload|import|(?:add|use) my) (?:\w+ )?(?:pictures?|images?|photos?|files?)\W*$/i,
       'Drag the file onto the canvas, or copy it and paste it there.',
     ],
     [
@@ -162,7 +172,10 @@ export const english: Language = {
       /\bhow (?:are you|is it going|do you do)\b/i,
       'Very well, thank you! I hope you are too. What are you working on?',
     ],
-    [/\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$/i, abilities],
+    [
+      /\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^\W*i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
+      abilities,
+    ],
     [
       /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
       'How about “a red fox in the snow”, or “a film about a lost umbrella”? Say one of them, and I begin.',
