@@ -123,10 +123,11 @@ function readErrorSection(lines: readonly string[]): Map<string, string> {
   return fields;
 }
 
-/** "API error: code — message", as earlier versions of the CLI wrote it. */
+/** "API error: code — message", as earlier versions of the CLI wrote it. In media blocks such words are the reason of a refusal. */
 function readErrorLine(lines: readonly string[]): { code: string; message: string } | undefined {
   const mark = 'api error:';
   for (const line of lines) {
+    if (blockHeader.test(line)) return undefined;
     const start = line.toLowerCase().indexOf(mark);
     if (start < 0) continue;
     const [, code, message] = /^\s*([a-z\d][\w.-]*)\s*[—-]\s*(\S.*)$/i.exec(line.slice(start + mark.length)) ?? [];
@@ -134,6 +135,8 @@ function readErrorLine(lines: readonly string[]): { code: string; message: strin
   }
   return undefined;
 }
+
+const blockHeader = /^(image|video)\[(\d+)\]:$/i;
 
 interface MediaBlock {
   kind: GeneratedKind;
@@ -148,7 +151,7 @@ interface MediaBlock {
 function readMediaBlocks(lines: readonly string[]): MediaBlock[] {
   const blocks: MediaBlock[] = [];
   for (const line of lines) {
-    const [, kind, index] = /^(image|video)\[(\d+)\]:$/i.exec(line) ?? [];
+    const [, kind, index] = blockHeader.exec(line) ?? [];
     if (kind) {
       blocks.push({ kind: kind.toLowerCase() as GeneratedKind, index: Number(index) });
       continue;

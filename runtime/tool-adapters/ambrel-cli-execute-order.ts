@@ -16,6 +16,7 @@ import type { AmbrelCliDeliveryParts, LeasedExecution } from './ambrel-cli-execu
 import {
   hasRefusedOrder,
   isKeyOutage,
+  isNotFound,
   isQueryOutage,
   OrderNotReceivedError,
   orderOfKey,
@@ -49,6 +50,8 @@ const queryTimeoutMs = 120_000;
 export class AmbrelOrder {
   readonly #parts: AmbrelOrderParts;
   readonly #details: AmbrelOrderDetails;
+  /** The service has named the order just now, and has said nothing of it since. */
+  #isNew = false;
 
   constructor(parts: AmbrelOrderParts, details: AmbrelOrderDetails) {
     this.#parts = parts;
@@ -128,7 +131,7 @@ export class AmbrelOrder {
     }
     const { externalExecutionId, phase } = this.#record();
     if (externalExecutionId) {
-      if (!(outcome instanceof Error) && !isQueryOutage(outcome)) return outcome;
+      if (!(outcome instanceof Error) && !this.#isOutage(outcome)) return outcome;
       return this.#asked(() => this.#query(externalExecutionId));
     }
     if (outcome instanceof Error && (!isStarted || outcome instanceof AmbrelCliProcessStartError)) {
@@ -167,7 +170,7 @@ export class AmbrelOrder {
     const { executionId } = result;
     if (!executionId) return orderOfKey(result) === 'never placed' ? 'never placed' : undefined;
     this.#notePlaced(executionId);
-    return isQueryOutage(result) ? this.#asked(() => this.#query(executionId)) : result;
+    return this.#isOutage(result) ? this.#asked(() => this.#query(executionId)) : result;
   }
 
   #giveUpAsUncertain(message: string): void {
@@ -190,6 +193,7 @@ export class AmbrelOrder {
     executions.claimLease(recordId, owner, leaseMs);
     if (phase === 'submitting') executions.recordSubmitted(recordId, owner, executionId);
     else executions.reconcileUnknownSubmission(recordId, owner, executionId);
+    this.#isNew = true;
     onPlaced(executionId);
   }
 
@@ -234,11 +238,17 @@ export class AmbrelOrder {
 
   /** The order goes on at the service, and what was paid for must not be lost because nobody could ask for it for a while. */
   async #query(executionId: string, timeoutMs = queryTimeoutMs): Promise<AmbrelCliRunResult> {
-    const outcome = await this.#look([executionId], { isOutage: isQueryOutage, timeoutMs });
+    const outcome = await this.#look([executionId], { isOutage: (answer) => this.#isOutage(answer), timeoutMs });
+    this.#isNew = false;
     const { signal } = this.#details.leased.execution;
     if (!signal.aborted && isQueryOutage(outcome)) throw new UnreachableServiceError(executionId, outcome);
     if (outcome instanceof Error) throw outcome;
     return outcome;
+  }
+
+  /** Services that have several machines know an order on one of them first. */
+  #isOutage(outcome: unknown): boolean {
+    return isQueryOutage(outcome) || (this.#isNew && isNotFound(outcome as AmbrelCliRunResult | Error));
   }
 
   async #look(

@@ -65,11 +65,11 @@ export function judgeAmbrelCliResult(
     const { code } = ambrelCliRuntimeErrorDetail(result)!;
     const message = ambrelApiFailureDiagnostic(result);
     const error = new DomainError(code, message);
-    if (isKnown && code === 'ambrel_resource_not_found') {
+    if (isKnown && code === notFound) {
       return { kind: 'lost', code: 'execution_not_found', message, error };
     }
     if (isKnown) return { kind: 'attention', code: 'provider_query_failed', message, error };
-    return isAnsweredTooLate(result) ? unknown(message) : { kind: 'failed', code, message, error };
+    return isRefusal(result) ? { kind: 'failed', code, message, error } : unknown(message);
   }
   if (isKnown) return terminalFailure(result);
   if (!hasSaidWhyItFailed(result)) return result.media.length > 0 ? undefined : unknown(tail(output, 4_000));
@@ -105,7 +105,7 @@ export function judgeMissingMedia(
 
 /** The service has refused the order, or the program its arguments. Everything else may have been ordered. */
 export function hasRefusedOrder(result: AmbrelCliRunResult): boolean {
-  return result.apiError ? !isAnsweredTooLate(result) : result.exitCode === usageExitCode;
+  return result.apiError ? isRefusal(result) : result.exitCode === usageExitCode;
 }
 
 const usageExitCode = 2;
@@ -128,9 +128,15 @@ export function isKeyOutage(outcome: unknown): boolean {
 export function isQueryOutage(outcome: unknown): boolean {
   if (outcome instanceof Error) return outcome instanceof CredentialError && outcome.code === undefined;
   const result = outcome as AmbrelCliRunResult;
-  if (result.apiError) return result.apiError.status === 429 || isAnsweredTooLate(result);
+  const code = ambrelCliRuntimeErrorDetail(result)?.code;
+  if (code) return code === 'ambrel_rate_limited' || !(isRefusal(result) || code === notFound);
   if (result.status !== 'failed') return result.status === 'timed_out';
   return !hasSaidWhyItFailed(result) || silence.test(result.output);
+}
+
+/** The service does not know the order. It may only have named it too recently, to be found everywhere. */
+export function isNotFound(outcome: AmbrelCliRunResult | Error): boolean {
+  return !(outcome instanceof Error) && ambrelCliRuntimeErrorDetail(outcome)?.code === notFound;
 }
 
 /** Nobody could learn the state of an order for minutes. It goes on all the same. */
@@ -198,10 +204,37 @@ function hasSaidWhyItFailed({ status, exitCode = Infinity, output }: AmbrelCliRu
   return status === 'failed' && exitCode <= 128 && output.trim() !== '';
 }
 
-/** The order may have been taken before the service lost its way. */
-function isAnsweredTooLate({ apiError }: AmbrelCliRunResult): boolean {
-  const { code = '', status = 0 } = apiError ?? {};
-  return status === 408 || status >= 500 || code === 'INVALID_RESPONSE' || /^HTTP_(?:408|5\d\d)$/.test(code);
+const notFound = 'ambrel_resource_not_found';
+
+/** What is wrong with a request itself, or with who sends it. */
+const refusals: ReadonlySet<string> = new Set([
+  'ambrel_access_denied',
+  'ambrel_api_key_disabled',
+  'ambrel_auth_required',
+  'ambrel_balance_insufficient',
+  'ambrel_invalid_input',
+  'ambrel_plan_expired',
+  'ambrel_plan_upgrade_required',
+  'ambrel_rate_limited',
+  'ambrel_request_restricted',
+  'ambrel_resource_limit_exceeded',
+  'ambrel_subscription_change_pending',
+  'ambrel_subscription_required',
+  'ambrel_trial_batch_not_supported',
+  'ambrel_trial_not_applicable',
+  'ambrel_trial_unavailable',
+  // A file did not get through, so that nothing was ordered.
+  'network_request_failed',
+]);
+
+/**
+ * The service has understood the request and said no. After any other error, such as a conflict, a failure of its own or a
+ * code that nobody knows, it may have done what was asked, whatever the status of its answer.
+ */
+function isRefusal(result: AmbrelCliRunResult): boolean {
+  const { code = '' } = ambrelCliRuntimeErrorDetail(result) ?? {};
+  const { status = 0 } = result.apiError ?? {};
+  return refusals.has(code) && status !== 408 && status < 500;
 }
 
 const argumentFailure =

@@ -248,6 +248,46 @@ it('finds an order whose answer was lost by its key, and delivers it', async () 
   expect(cards()).toHaveLength(1);
 });
 
+const refusal = (code: string, status = 200) => ({
+  status: 'failed' as const,
+  output: `[error]\ncode: ${code}\nmessage: Oh\nhttpStatus: ${status}`,
+});
+
+it.each([
+  refusal('50000'),
+  refusal('INTERNAL_ERROR'),
+  refusal('OPERATION_CONFLICT', 409),
+  refusal('40022'),
+  refusal('HTTP_425', 425),
+  refusal('A_CODE_OF_TOMORROW'),
+])('takes an order for placed until the service denies it, after %j', async (answer) => {
+  const { generate, calls } = openGeneration(answer, delivered);
+  expect(await generate()).toMatchObject({ status: 'delivered' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'status']);
+});
+
+it('waits on while the service is busy, or does not find everywhere what it has just taken', async () => {
+  const notFound = refusal('RESOURCE_NOT_FOUND', 404);
+  const { generate } = openGeneration(
+    { ...notFound, output: `executionId: remote-1\n${notFound.output}` },
+    notFound,
+    'executionId: remote-1\nstatus: running',
+    refusal('50000'),
+    refusal('40005'),
+    delivered,
+  );
+  expect(await generate()).toMatchObject({ status: 'delivered' });
+});
+
+it('knows a refusal by its place, whatever its words are', async () => {
+  const reason = 'Kling API error: 1301 - The prompt contains sensitive content';
+  const { generate, journal } = openGeneration(
+    `executionId: remote-1\nstatus: failed\nimage[0]:\nstatus: failed\nerror: ${reason}`,
+  );
+  await expect(generate()).rejects.toThrow(reason);
+  expect(journal()).toMatchObject([{ phase: 'failed', result: { reasons: [reason] } }]);
+});
+
 it('says that an order has not arrived, and places it again with the same key, once', async () => {
   const { generate, calls, journal } = openGeneration(silence, neverPlaced, delivered, delivered.replace('-1', '-2'));
   await expect(generate()).rejects.toThrow('has not received this order, and it has cost nothing');
