@@ -4,6 +4,7 @@ import { canonicalPath } from '../../../platform/canonical-path.js';
 import { freePlace } from '../../../platform/free-place.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { renameSync } from '../../../platform/rename.js';
+import { attemptEach } from '../../../shared/values/attempt-each.js';
 import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
 import type { HeldFolders } from './held-folders.js';
 import { installedPrograms } from './installed-programs.js';
@@ -61,13 +62,15 @@ export class CommandView {
       ];
       this.arguments = viewArguments(mounts, programs.links);
     } catch (error) {
-      this.close();
+      attemptEach([this], (view) => view.close());
       throw error;
     }
   }
 
+  /** Does all that is left to do, and fails afterwards with what went wrong first. */
   close(): void {
-    for (let end = this.#endings.pop(); end; end = this.#endings.pop()) end();
+    const [failure] = attemptEach(this.#endings.splice(0).toReversed(), (end) => end());
+    if (failure) throw failure.error;
   }
 
   /**

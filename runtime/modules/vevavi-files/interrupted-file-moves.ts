@@ -1,3 +1,4 @@
+import { attemptEach } from '../../../shared/values/attempt-each.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { isClosedFolder, type ProjectFolderOwner } from '../../project-folder/require-project-folder.js';
@@ -18,7 +19,7 @@ const revisionsKey = (projectId: string) => `revisions_without_folder:${projectI
  */
 export class InterruptedFileMoves {
   readonly #deps: InterruptedFileMovesDependencies;
-  /** Projects whose folder was away at the start. */
+  /** Projects whose folder, or a part of it, could not be read yet. */
   readonly #away = new Set<string>();
 
   constructor(deps: InterruptedFileMovesDependencies) {
@@ -27,29 +28,40 @@ export class InterruptedFileMoves {
 
   /** Called before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
   settleAll(): void {
-    const { catalog, repository } = this.#deps;
-    for (const { projectId, path: projectRoot } of catalog.listProjectFolders()) {
+    const failures = attemptEach(this.#deps.catalog.listProjectFolders(), ({ projectId, path: projectRoot }) => {
       this.#away.add(projectId);
-      const key = revisionsKey(projectId);
-      if (!isClosedFolder({ projectId, projectRoot })) {
-        this.settleReturned({ projectId, projectRoot });
-      } else if (!catalog.getMetadata(key)) {
-        catalog.setMetadata(key, JSON.stringify(repository.listDocumentRevisions(projectId)));
-      }
+      if (isClosedFolder({ projectId, projectRoot })) this.#noteRevisions(projectId);
+      else this.settleReturned({ projectId, projectRoot });
+    });
+    for (const { item, error } of failures) {
+      console.error(`Interrupted moves of files in ${item.path} wait until the project is opened`, error);
     }
   }
 
-  /** Called before a folder is read. Does nothing for one that was there at the start. */
+  /** Called before a folder is read. Does nothing for one that was there at the start, and whole. */
   settleReturned({ projectId, projectRoot }: ProjectFolderOwner): void {
-    if (!this.#away.delete(projectId)) return;
+    if (!this.#away.has(projectId)) return;
     const { catalog, repository } = this.#deps;
-    const key = revisionsKey(projectId);
-    const noted = parseJson(catalog.getMetadata(key) || 'null');
+    const noted = parseJson(catalog.getMetadata(revisionsKey(projectId)) || 'null');
     const revisions = isRecord(noted) ? noted : repository.listDocumentRevisions(projectId);
-    recoverInterruptedFileMoves({
+    const failures = recoverInterruptedFileMoves({
       projectRoots: [projectRoot],
       documentRevision: (vevaviId) => revisions[vevaviId] as number | undefined,
     });
-    if (noted) catalog.setMetadata(key, '');
+    if (failures.length > 0) {
+      // The canvases can go on meanwhile, as without the folder.
+      this.#noteRevisions(projectId);
+      return;
+    }
+    if (noted) catalog.setMetadata(revisionsKey(projectId), '');
+    this.#away.delete(projectId);
+  }
+
+  #noteRevisions(projectId: string): void {
+    const { catalog, repository } = this.#deps;
+    const key = revisionsKey(projectId);
+    if (!catalog.getMetadata(key)) {
+      catalog.setMetadata(key, JSON.stringify(repository.listDocumentRevisions(projectId)));
+    }
   }
 }

@@ -2,6 +2,7 @@ import { existsSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
+import { attemptEach } from '../../../shared/values/attempt-each.js';
 import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
 import { closeFileWriteNotes, isFileWriteNotes } from './file-write-notes.js';
 
@@ -45,19 +46,12 @@ export class VevaviFileJournalService {
 
 /** Gives what went wrong. The notes of the change go last, and stay for the next start while there is more to do. */
 function settle(journal: readonly VevaviFileJournalEntry[], finish: (entry: VevaviFileJournalEntry) => void) {
-  const failures: unknown[] = [];
-  const attempt = (step: () => void) => {
-    try {
-      step();
-    } catch (error) {
-      failures.push(error);
-    }
-  };
   closeFileWriteNotes();
   const notes = journal.filter(({ target }) => isFileWriteNotes(target));
-  for (const entry of journal) if (!isFileWriteNotes(entry.target)) attempt(() => finish(entry));
-  if (failures.length === 0) for (const { target } of notes) attempt(() => rmSync(target, { force: true }));
-  return failures;
+  const files = journal.filter(({ target }) => !isFileWriteNotes(target));
+  const failures = attemptEach(files, finish);
+  if (failures.length === 0) failures.push(...attemptEach(notes, ({ target }) => rmSync(target, { force: true })));
+  return failures.map(({ error }) => error);
 }
 
 function putBack({ target, backup }: VevaviFileJournalEntry): void {

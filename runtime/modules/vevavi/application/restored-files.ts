@@ -1,11 +1,10 @@
-import { lstatSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { cutToBytes, numberedNames } from '../../../../platform/file-names.js';
 import { nodeTrashTargetPath } from '../../../project-folder/node-file-places.js';
 import { projectRelativePath, resolveProjectEntry, withForwardSlashes } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviHistoryNode } from '../domain/vevavi-history-difference.js';
-import type { VevaviFileMove } from './vevavi-file-moves.js';
+import { isThere, type VevaviFileMove } from './vevavi-file-moves.js';
 
 type FileState = Pick<VevaviHistoryNode, 'id' | 'filePath' | 'trashedAt' | 'trashPath'>;
 
@@ -69,9 +68,6 @@ export function planRestoredFiles(
   }
   return { moves, trashPaths, newNames };
 }
-
-/** Somebody may have put a link in the place of a card's file. It moves itself, wherever it leads. */
-const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 function freeName(filePath: string, isFree: (candidate: string) => boolean): string {
   if (isFree(filePath)) return filePath;

@@ -1,4 +1,14 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join, relative } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { temporaryFolder } from '../../../../platform/temporary-folder.js';
@@ -10,7 +20,12 @@ import { VevaviRevisionService } from './vevavi-revision-service.js';
 
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>();
-  return { ...fs, renameSync: vi.fn(fs.renameSync) };
+  return {
+    ...fs,
+    renameSync: vi.fn(fs.renameSync),
+    lstatSync: vi.fn(fs.lstatSync),
+    readFileSync: vi.fn(fs.readFileSync),
+  };
 });
 
 afterEach(() => void vi.restoreAllMocks());
@@ -109,6 +124,43 @@ describe('moves of files', () => {
     expect(log).toHaveBeenCalledOnce();
     expect(present()).toMatchObject(after);
     start(9);
+    expect(present()).toEqual(before);
+  });
+
+  it.each([
+    ['a folder on the way has become a file', 'canvas/a.md/b.md'],
+    ['a name is too long', `canvas/${'b'.repeat(300)}.md`],
+    ['nobody may look there', 'closed/b.md'],
+  ])('are all undone that can be when %s', (_case, target) => {
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { path, files, start, present } = openMoves();
+    writeFileSync(path('canvas/c.md'), 'C');
+    mkdirSync(path('closed'));
+    vi.mocked(lstatSync).mockImplementation(((place: string, options?: { throwIfNoEntry: false }) => {
+      if (place.startsWith(path('closed/'))) throw Object.assign(new Error('EACCES'), { code: 'EACCES' });
+      return statSync(place, options);
+    }) as typeof lstatSync);
+    const moves = [
+      { source: path('canvas/c.md'), target: path('trash/c.md') },
+      { source: path('trash/b.md'), target: path(target) },
+    ];
+    expect(() => files.apply(moves)).toThrow();
+    files.rollback();
+    expect(present()).toMatchObject({ ...before, 'canvas/c.md': 'C' });
+    start(9);
+    expect(present()).toMatchObject({ ...before, 'canvas/c.md': 'C' });
+    log.mockRestore();
+  });
+
+  it('wait for a journal that cannot be read now', () => {
+    const { path, apply, start, present } = openMoves();
+    apply();
+    const journal = path(`.ambrel/${readdirSync(path('.ambrel'))[0]}`);
+    vi.mocked(readFileSync).mockImplementationOnce(() => {
+      throw new Error('EIO');
+    });
+    expect(start(4)).toEqual([{ item: journal, error: new Error('EIO') }]);
+    expect(start(4)).toEqual([]);
     expect(present()).toEqual(before);
   });
 

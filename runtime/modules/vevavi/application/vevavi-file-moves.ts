@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { renameSync } from '../../../../platform/rename.js';
+import { attemptEach } from '../../../../shared/values/attempt-each.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
+import { parseJson } from '../../../../shared/values/parse-json.js';
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { writeJsonAtomic } from '../../../project-folder/atomic-files.js';
 import { makeFolder, noteName } from '../../../project-folder/flush-names.js';
@@ -70,20 +72,24 @@ export class VevaviFileMoves {
 }
 
 /**
- * Call it once at the start, before any canvas is read: a card whose file is elsewhere would count as having lost it.
+ * Call it before any canvas is read: a card whose file is elsewhere would count as having lost it. Gives the places
+ * where journals could not be read: these stay, and must be looked at again.
  */
 export function recoverInterruptedFileMoves(input: {
   projectRoots: readonly string[];
   documentRevision: (vevaviId: string) => number | undefined;
-}): void {
-  for (const projectRoot of input.projectRoots) {
-    for (const path of journalsIn(projectRoot)) {
+}): { item: string; error: unknown }[] {
+  const inJournals: { item: string; error: unknown }[] = [];
+  const inProjects = attemptEach(input.projectRoots, (projectRoot) => {
+    const failures = attemptEach(journalsIn(projectRoot), (path) => {
       const journal = readJournal(projectRoot, path);
       if (!journal) removeJournal(path);
       else if (isCommitted(journal, input.documentRevision)) finish(path);
       else moveBack({ ...journal, projectRoot, path });
-    }
-  }
+    });
+    inJournals.push(...failures);
+  });
+  return [...inProjects, ...inJournals];
 }
 
 const journalFolder = '.ambrel';
@@ -120,8 +126,19 @@ function exchangeFolder(journalPath: string): string {
   return journalPath.replace(/\.json$/, '');
 }
 
-/** Tells whether something is there, also a link that leads nowhere. */
-const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+/**
+ * Tells whether something is there, also a link that leads nowhere: that moves itself. Fails where nobody can tell, as
+ * without the right to look.
+ */
+export function isThere(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch (error) {
+    // Nothing can be below a file, or have a name that is too long.
+    if (['ENOTDIR', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code ?? '')) return false;
+    throw error;
+  }
+}
 
 function moveFile({ source, target }: VevaviFileMove): void {
   // A rename would replace the file without a word.
@@ -152,14 +169,11 @@ function rollbackFileMoves(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
   // The newest first, since a file may have taken the place of another.
   for (const move of moves.toReversed()) {
     const { source, target } = move;
-    if (!isThere(target)) continue;
-    if (isThere(source)) {
-      // Another file is there. It may be one that should have gone back before; otherwise this one never moved.
-      if (displaced.some((other) => other.target === source)) displaced.unshift(move);
-      continue;
-    }
     try {
-      moveFile({ source: target, target: source });
+      if (!isThere(target)) continue;
+      if (!isThere(source)) moveFile({ source: target, target: source });
+      // Another file is there. It may be one that should have gone back before; otherwise this one never moved.
+      else if (displaced.some((other) => other.target === source)) displaced.unshift(move);
     } catch (error) {
       console.error(`Could not move "${basename(source)}" back to its place; the next start tries again`, error);
       displaced.unshift(move);
@@ -170,22 +184,22 @@ function rollbackFileMoves(moves: readonly VevaviFileMove[]): VevaviFileMove[] {
 
 function journalsIn(projectRoot: string): string[] {
   const folder = join(projectRoot, journalFolder);
-  try {
-    // The project may come from somebody else: the start would wait for ever at a pipe or at a link to a device.
-    return readdirSync(folder, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && entry.name.startsWith(journalPrefix) && entry.name.endsWith('.json'))
-      .map(({ name }) => join(folder, name));
-  } catch {
-    // The project may be on a drive that is not connected. Whoever opens it will hear of that.
-    return [];
-  }
+  // The project may be on a drive that is not connected. Whoever opens it will hear of that.
+  if (!isThere(folder)) return [];
+  // The project may come from somebody else: the start would wait for ever at a pipe or at a link to a device.
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name.startsWith(journalPrefix) && entry.name.endsWith('.json'))
+    .map(({ name }) => join(folder, name));
 }
 
-/** Undefined when the process ended while it wrote the journal, which was before the first move. */
+/**
+ * Undefined when the process ended while it wrote the journal, which was before the first move. Fails when the journal
+ * cannot be read now: it may name files that have moved.
+ */
 function readJournal(projectRoot: string, path: string): FileMoveJournal | undefined {
+  const journal = parseJson(readFileSync(path, 'utf8'));
+  if (!isRecord(journal) || !isText(journal.vevaviId) || !Array.isArray(journal.moves)) return undefined;
   try {
-    const journal: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    if (!isRecord(journal) || !isText(journal.vevaviId) || !Array.isArray(journal.moves)) return undefined;
     const { vevaviId, toRevision } = journal;
     const moves = journal.moves.map(({ source, target }) => ({
       source: resolveProjectEntry(projectRoot, String(source)),
