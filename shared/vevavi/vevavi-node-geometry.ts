@@ -165,6 +165,23 @@ export function vevaviNodeResizeBounds({
   return keepsShape ? VEVAVI_ASSET_RESIZE_BOUNDS : VEVAVI_NODE_RESIZE_BOUNDS;
 }
 
+/**
+ * The size at which a card of this width is drawn that keeps the shape of its one picture. Nothing for all other cards, which
+ * have the size that they are given.
+ */
+export function shapedVevaviNodeSize(
+  { kind, data }: Pick<VevaviNode, 'kind' | 'data'>,
+  width: number,
+): Size | undefined {
+  const { items = [], draft, resizeMode } = data;
+  const showsAssets = kind === 'artifact' || kind === 'collection' || kind === 'source';
+  // The frame of a picture that does not know its size was drawn in the shape of its preview already.
+  const isShaped = items.length === 1 && vevaviItemAspectRatio(items[0]!) !== undefined;
+  if (!showsAssets || !isShaped || draft || resizeMode === 'free') return undefined;
+  const grid = vevaviAssetGridGeometry(items)!;
+  return preserveVevaviNodeAspectSize(width, grid.cardWidth / grid.cardHeight, vevaviSingleAssetResizeBounds(grid));
+}
+
 /** Where imported assets go: rows, each centred in a block that begins at the anchor or lies around it. */
 export function importedAssetNodePositions(
   assets: readonly VevaviAssetSize[],

@@ -1,18 +1,11 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
-import {
-  COLLAPSED_VEVAVI_GROUP_SIZE,
-  preserveVevaviNodeAspectSize,
-  vevaviAssetGridGeometry,
-  vevaviItemAspectRatio,
-  vevaviSingleAssetResizeBounds,
-} from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { COLLAPSED_VEVAVI_GROUP_SIZE, shapedVevaviNodeSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { entryFinder } from '../flow/entry-finder.js';
-import { nodePresentation } from '../node/node-presentation.js';
 import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { withoutEnglishRole } from '../rules/without-english-role.js';
@@ -133,16 +126,9 @@ function groupSize({ data }: VevaviNode): ShownSize {
  * size.
  */
 function cardSize({ kind, data }: VevaviNode): ShownSize {
-  const { width, height, items = [] } = data;
+  const { width, height } = data;
   if (data.draft || !Number.isFinite(width) || !Number.isFinite(height)) return { width: undefined, height: undefined };
-  // The frame of a picture that does not know its size was drawn in the shape of its preview already.
-  const isShaped = items.length === 1 && items.every((item) => vevaviItemAspectRatio(item));
-  const keepsShape = nodePresentation(kind, items) === 'assets' && isShaped && data.resizeMode !== 'free';
-  const grid = keepsShape ? vevaviAssetGridGeometry(items) : undefined;
-  const shaped =
-    grid &&
-    preserveVevaviNodeAspectSize(width ?? 0, grid.cardWidth / grid.cardHeight, vevaviSingleAssetResizeBounds(grid));
-  return shaped ?? { width, height };
+  return shapedVevaviNodeSize({ kind, data }, width ?? 0) ?? { width, height };
 }
 
 /** What the canvas adds to the stored data of a card. */

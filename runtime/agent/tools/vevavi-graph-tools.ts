@@ -3,6 +3,7 @@ import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove, VevaviRelation } from '../../../shared/contracts/vevavi.js';
+import { VEVAVI_ASSET_RESIZE_BOUNDS, VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../shared/contracts/vevavi-card-sizes.js';
 import type { PlacedElsewhere } from '../../modules/vevavi/application/vevavi-node-geometry-mutation-service.js';
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { unseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
@@ -18,6 +19,14 @@ const layoutParameters = closedObject({
   direction: Type.Optional(oneOf(['horizontal', 'vertical'])),
   nodeIds: Type.Optional(listOf(nodeId, 0, 100)),
 });
+
+/** The widest bounds of any Node; each is kept within its own. */
+function length(side: 'Width' | 'Height') {
+  return Type.Number({
+    minimum: VEVAVI_ASSET_RESIZE_BOUNDS[`min${side}`],
+    maximum: VEVAVI_GROUP_RESIZE_BOUNDS[`max${side}`],
+  });
+}
 
 /** Tools for how cards are connected, and where they stand. */
 export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
@@ -59,12 +68,13 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
     canvasChangeTool(context, {
       name: 'vevavi_resize_node',
       label: 'Resize Vevavi Node',
-      description: 'Resize the displayed dimensions of a Vevavi Node.',
+      description:
+        'Resize the displayed dimensions of a Vevavi Node. A picture or film keeps its shape within them: the answer has its size.',
       promptSnippet: 'Resize a Vevavi Node',
       parameters: closedObject({
         nodeId,
-        width: Type.Number({ minimum: 180, maximum: 1_600 }),
-        height: Type.Number({ minimum: 96, maximum: 1_200 }),
+        width: length('Width'),
+        height: length('Height'),
       }),
       change(args) {
         const resized = services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, ...args });

@@ -168,7 +168,7 @@ describe('resizing', () => {
   });
 
   it('leaves a group at least as large as its members need', () => {
-    const { addCard, groups, geometry, vevaviId, frameOf, node, documents } = openVevaviGeometry();
+    const { addCard, groups, geometry, vevaviId, frameOf, documents } = openVevaviGeometry();
     addCard('a', 0, 0);
     addCard('b', 300, 0);
     const { groupId: nodeId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
@@ -176,12 +176,12 @@ describe('resizing', () => {
       geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height });
     resize(2_000, 1_000);
     expect(frameOf(nodeId)).toEqual([-38, -54, 2_000, 1_000]);
-    expect(resize(300, 160)).toEqual({ nodeId, width: 300, height: 160 });
+    expect(resize(300, 160)).toEqual({ nodeId, width: 576, height: 192 });
     expect(frameOf(nodeId)).toEqual([-38, -54, 576, 192]);
 
     groups.setCollapsed(vevaviId, [{ groupId: nodeId, collapsed: true }]);
     const revision = documents.getDocumentRevision(vevaviId);
-    expect(resize(900, 900)).toEqual({ nodeId, ...node(nodeId).size });
+    expect(resize(900, 900)).toEqual({ nodeId, width: 180, height: 180 });
     expect(documents.getDocumentRevision(vevaviId)).toBe(revision);
   });
 
@@ -207,6 +207,33 @@ describe('resizing', () => {
     expect([node('picture').size, node('text').size]).toEqual([
       { width: 101, height: 179 },
       { width: 180, height: 179 },
+    ]);
+  });
+
+  it('gives a picture the largest size of its shape within the box, and its group a frame for that', () => {
+    const { addNodes, geometry, groups, vevaviId, frameOf, node } = openVevaviGeometry();
+    const picture = (id: string, width: number, height: number) => ({
+      id,
+      data: { items: [{ id, name: id, kind: 'image' as const, width, height }] },
+    });
+    addNodes(picture('wide', 400, 300), picture('square', 50, 50), picture('other', 50, 50));
+    const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['wide', 'other'] });
+    const resize = (nodeId: string, width: number, height: number) => {
+      const { width: shownWidth, height: shownHeight } = geometry.resize({
+        sessionOrVevaviId: vevaviId,
+        nodeId,
+        width,
+        height,
+      });
+      expect(node(nodeId).size).toEqual({ width: shownWidth, height: shownHeight });
+      return [shownWidth, shownHeight];
+    };
+    expect(resize('wide', 600, 600)).toEqual([600, 453]);
+    expect(frameOf(groupId)).toEqual([-38, -54, 676, 545]);
+    expect([resize('wide', 600, 300), resize('square', 180, 150), resize('square', 100, 96)]).toEqual([
+      [397, 300],
+      [150, 150],
+      [135, 135],
     ]);
   });
 

@@ -5,6 +5,7 @@ import { aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi } from '../domain/vevavi-position.js';
+import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
@@ -79,8 +80,8 @@ export class VevaviNodeGeometryMutationService {
   }
 
   /**
-   * Answers the size that the node has afterwards; it stays within the bounds for its kind. With a position when it was
-   * drawn larger to the left or upwards, which also moves it.
+   * Answers the size that the node has afterwards: within the bounds for its kind, in the shape of a single picture, and for
+   * a group around its members. With a position when it was drawn larger to the left or upwards, which also moves it.
    */
   resize({ sessionOrVevaviId, nodeId, position, ...size }: VevaviResizeInput): {
     nodeId: string;
@@ -90,7 +91,7 @@ export class VevaviNodeGeometryMutationService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findActiveDocumentNode(vevaviId, nodeId);
     let placedElsewhere: VevaviNodeMove[] = [];
-    const { plan } = mutateVevavi({
+    mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
       plan(document) {
@@ -118,9 +119,9 @@ export class VevaviNodeGeometryMutationService {
         return vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds]);
       },
     });
-    const [change] = plan.changes;
-    const shownSize = change ? { width: change.width, height: change.height } : storedSize(node);
-    return { nodeId, ...shownSize, ...ifAny(placedElsewhere) };
+    const resized = documents.findActiveDocumentNode(vevaviId, nodeId)!;
+    const { width, height } = resized.kind === 'group' ? groupBounds(resized) : storedSize(resized);
+    return { nodeId, width, height, ...ifAny(placedElsewhere) };
   }
 
   /** Whether a card keeps the shape of its picture while it is resized. */

@@ -1,6 +1,10 @@
 import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
-import { normalizeVevaviNodeResize, vevaviNodeResizeBounds } from '../../../../shared/vevavi/vevavi-node-geometry.js';
+import {
+  normalizeVevaviNodeResize,
+  shapedVevaviNodeSize,
+  vevaviNodeResizeBounds,
+} from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import {
   activeNode,
   distinctIds,
@@ -117,10 +121,19 @@ export function resizeNode(
   { nodeId, width, height }: VevaviNodeResize,
 ): { changes: readonly VevaviNodeResize[] } {
   const node = requireNode(state, nodeId);
-  const size = normalizeVevaviNodeResize(width, height, vevaviNodeResizeBounds(node));
+  const wanted = normalizeVevaviNodeResize(width, height, vevaviNodeResizeBounds(node));
+  const size = wanted && largestWithin(wanted, node);
   if (!size) throw new Error(`Node ${nodeId} dimensions are invalid`);
   const keepsSize = node.kind === 'group' && node.data.collapsed === true;
   return { changes: keepsSize || hasSize(node, size) ? [] : [{ nodeId, ...size }] };
+}
+
+/** A card with a single picture keeps its shape, whatever box it is given. */
+function largestWithin(box: Size, node: VevaviDocumentNode): Size {
+  const byWidth = shapedVevaviNodeSize(node, box.width);
+  if (!byWidth) return box;
+  const isTooHigh = byWidth.height > box.height;
+  return isTooHigh ? shapedVevaviNodeSize(node, (box.height * byWidth.width) / byWidth.height)! : byWidth;
 }
 
 export function measureNodes(

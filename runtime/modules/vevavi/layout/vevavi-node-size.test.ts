@@ -24,6 +24,8 @@ describe('the estimated size of a card', () => {
     ['artifact', { items: [{ id: 'a' }], width: 900 }, 155, 117],
     ['artifact', { items: [{ id: 'a' }], width: '900', height: 50 }, 900, 96],
     ['artifact', { items: [{ id: 'a' }], height: 300 }, 155, 300],
+    ['artifact', { items: [{ id: 'a', width: 4, height: 3 }], width: 600, height: 600 }, 600, 453],
+    ['artifact', { items: [{ id: 'a', width: 4, height: 3 }], width: 600, height: 600, resizeMode: 'free' }, 600, 600],
     ['source', { width: 10, height: 'tall' }, 180, 58],
     ['group', { width: null, height: 100 }, 300, 160],
     ['group', { width: 900, height: 700, collapsed: true }, 900, 700],

@@ -2,6 +2,7 @@ import type { Size } from '../../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import {
   DRAFT_NODE_CARD_SIZE,
+  shapedVevaviNodeSize,
   vevaviAssetGridGeometry,
   vevaviNodeResizeBounds,
 } from '../../../../shared/vevavi/vevavi-node-geometry.js';
@@ -76,7 +77,8 @@ function estimatedSize(kind: VevaviNodeKind, data: VevaviNodeData): Size {
       ? (grid?.cardWidth ?? defaultWidths[kind] ?? otherDefaultWidth)
       : Math.max(minWidth, chosenWidth);
   if (chosenHeight !== undefined) {
-    return { width, height: Math.max(minHeight, chosenHeight) };
+    const shaped = chosenWidth === undefined ? undefined : shapedVevaviNodeSize({ kind, data }, chosenWidth);
+    return shaped ?? { width, height: Math.max(minHeight, chosenHeight) };
   }
   // Without a chosen height the card keeps the shape of its assets, whatever its width.
   if (grid) return { width: grid.cardWidth, height: grid.cardHeight };
