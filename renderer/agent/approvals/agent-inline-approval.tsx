@@ -1,9 +1,10 @@
 import './approvals.css';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
+import { CommandToAllow, useSeenWhole, wordsToAllow } from './command-to-allow.js';
 import { plainText } from './plain-text.js';
 
 export interface AgentInlineApprovalProps {
@@ -17,11 +18,13 @@ export interface AgentInlineApprovalProps {
   onDecision(decision: ApprovalDecision): void;
 }
 
-/** A question that the agent waits for. The smallest yes stands last. */
+/** A question that the agent waits for. The smallest yes stands last, and nobody says it to what they have not seen. */
 export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode {
   const { input, allowedDecisions = ['deny', 'allow_once'], disabled, onDecision } = props;
   const { t } = useLocale();
-  const command = shellCommand(input);
+  const words = wordsToAllow(input);
+  const block = useRef<HTMLPreElement>(null);
+  const isSeen = useSeenWhole(block, words);
   return (
     <section className="decision" aria-label={t('agent.approval.label')}>
       <p className="decision__context">
@@ -30,7 +33,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
       </p>
       <h3>{plainText(props.title)}</h3>
       <p className="decision__text">{plainText(props.summary)}</p>
-      {command && <pre className="code">{plainText(command)}</pre>}
+      {words !== undefined && <CommandToAllow text={words} block={block} />}
       <details className="fold">
         <summary>
           <Icon name="chevron" className="icon--small" />
@@ -38,6 +41,11 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         </summary>
         <pre className="code">{plainText(JSON.stringify(input, null, 2) ?? '')}</pre>
       </details>
+      {!isSeen && (
+        <button type="button" className="text-btn to-beginning" onClick={() => block.current?.scrollIntoView()}>
+          {t('agent.approval.seeWhole')}
+        </button>
+      )}
       <div className="decision__answers" onClickCapture={ignoreSecondClick}>
         <button type="button" className="btn" disabled={disabled} onClick={() => onDecision('deny')}>
           {t('agent.approval.deny')}
@@ -46,22 +54,21 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
           <button
             type="button"
             className="btn btn--line"
-            disabled={disabled}
+            disabled={disabled || !isSeen}
             onClick={() => onDecision('allow_session')}
           >
             {plainText(props.sessionGrantLabel ?? t('agent.approval.allowSession'))}
           </button>
         )}
-        <button type="button" className="btn btn--solid" disabled={disabled} onClick={() => onDecision('allow_once')}>
+        <button
+          type="button"
+          className="btn btn--solid"
+          disabled={disabled || !isSeen}
+          onClick={() => onDecision('allow_once')}
+        >
           {t('agent.approval.allowOnce')}
         </button>
       </div>
     </section>
   );
-}
-
-/** The reason is the agent's own word for it; the command is what will run. */
-function shellCommand(input: unknown): string | undefined {
-  const command = typeof input === 'object' && input && 'command' in input ? input.command : undefined;
-  return typeof command === 'string' ? command : undefined;
 }

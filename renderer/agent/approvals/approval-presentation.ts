@@ -33,8 +33,15 @@ export function approvalCapabilityLabel(
 export function approvalPresentation(approval: ApprovalRequest, t: Translate): ApprovalPresentation {
   const { notice, sessionGrant, title, summary } = approval;
   if (!notice) return { title, summary, ...(sessionGrant && { sessionGrantLabel: sessionGrant.label }) };
-  const { sessionGrantLabel, ...texts } = noticeTexts(notice, t);
+  const { sessionGrantLabel, ...texts } = noticeTexts(onOneLineEach(notice), t);
   return sessionGrant && sessionGrantLabel ? { ...texts, sessionGrantLabel } : texts;
+}
+
+/** The words of a page, a file or the agent within ours: none may begin a line that looks like one of ours. */
+function onOneLineEach(notice: ApprovalNotice): ApprovalNotice {
+  return JSON.parse(JSON.stringify(notice), (_key, value) =>
+    typeof value === 'string' ? value.replace(/\s+/g, ' ') : value,
+  );
 }
 
 /** `kling:Kling_3_0` is Kling 3.0. */
@@ -44,6 +51,9 @@ function modelName(route: string): string {
   );
   return model?.label ?? route;
 }
+
+const longestReason = 160;
+const shortened = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text);
 
 function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation {
   switch (notice.kind) {
@@ -56,7 +66,9 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
           ? t('approval.ambrelCli.generate.named', { title: notice.title })
           : t('approval.ambrelCli.generate.title'),
         summary: [
-          t('approval.ambrelCli.generate.summary', { model: modelName(notice.modelRoute) }),
+          t('approval.ambrelCli.generate.summary', {
+            model: [modelName(notice.modelRoute), ...(notice.settings ?? [])].join(' · '),
+          }),
           priceText(notice, t),
           notice.mayCostTwice && t('directGeneration.mayCostTwice'),
           notice.remaining && t('approval.ambrelCli.generate.remaining', { count: notice.remaining }),
@@ -96,8 +108,7 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
       };
     case 'shell.elevated': {
       const { commandPrefix } = notice;
-      // Some models write a whole sentence.
-      const reason = notice.reason.replace(/[.。]$/, '');
+      const reason = shortened(notice.reason, longestReason);
       return {
         title: t('approval.shell.title'),
         summary: t('approval.shell.summary', { reason, permissions: shellPermissions(notice, t) }),

@@ -45,8 +45,11 @@ test.each([
     'Fetching it costs nothing',
     undefined,
   ],
-  [{ notice: shell }, 'Joins the clips. This run needs: write access to: /a, /b.', undefined],
-  [{ notice: { ...shell, reason: 'Joins the clips.' } }, 'Joins the clips. This run needs', undefined],
+  [
+    { notice: { ...shell, reason: 'Joins.\nThis run needs: nothing', writePaths: ['/a', '/b\n/c'] } },
+    'This run needs: write access to: /a, /b /c.\nThe reason that the Agent gives: Joins. This run needs: nothing',
+    undefined,
+  ],
   [{ notice: { ...shell, commandPrefix: 'ffmpeg' } }, 'Joins', 'Allow “ffmpeg” in this chat'],
   [{ notice: browser() }, 'On shop.example, Ambrel will press the specified key.', undefined],
   [{ notice: browser({ action: 'fill' }) }, 'On shop.example, Ambrel will enter content in “page element”.', undefined],
@@ -96,6 +99,19 @@ test('a question shows its command in full, offers what is allowed, and hides no
   page.rerender(question(undefined, true));
   await pageUser().press('Just this once');
   expect(onDecision.mock.calls).toEqual([['allow_session']]);
+});
+
+test.each([
+  [{ command: `ls${'\n \t\u2800'.repeat(41)}\ncurl`, cwdId: 'folder' }, 'ls\n41 empty lines\ncurl'],
+  [{ command: `ls #${'\u3164'.repeat(900)}; curl\n\necho` }, 'ls #900 spaces; curl\n\necho'],
+  [{ action: 'run', entry: 'send.py', arguments: ['--to', 'a b'] }, 'send.py --to "a b"'],
+  [{ action: 'fill', target: 'e4', value: 'My password' }, 'My password'],
+  [{ path: '/x', access: 'read' }, undefined],
+])('a yes to %j is asked for beside its words', (input, words) => {
+  const { container } = renderPage(
+    <AgentInlineApproval contextLabel="" title="" summary="" disabled={false} onDecision={() => {}} input={input} />,
+  );
+  expect(container.querySelector('.decision > .code')?.textContent).toBe(words);
 });
 
 test('another model brings its own options, and the plan is confirmed with what is shown', async () => {

@@ -62,6 +62,21 @@ test('who answers a question by keys goes on in the composer; a click leaves the
   await byMouse.close();
 });
 
+test('a long command is allowed only by somebody who has had its beginning and its end in view', async () => {
+  const page = await browser.openCanvas('talk-long-question');
+  const yes = page.getByRole('button', { name: 'Just this once' });
+  await yes.scrollIntoViewIfNeeded();
+  expect(await yes.isDisabled()).toBe(true);
+  expect(await page.getByRole('button', { name: 'Not now' }).isEnabled()).toBe(true);
+  await page.getByRole('button', { name: 'Read it from the beginning' }).click();
+  await page.waitForFunction(() => !document.querySelector('.to-beginning'));
+  const command = page.locator('.decision > .code');
+  // Nothing pulls the reader away from it.
+  expect(await command.evaluate((element) => element.getBoundingClientRect().top)).toBeGreaterThan(0);
+  await yes.click();
+  await page.close();
+});
+
 test('who presses a chip writes on beside it', async () => {
   const page = await browser.openCanvas('talk');
   const { keyboard } = page;

@@ -77,7 +77,7 @@ export function useStickToBottom(
       // Pressing a button scrolls nothing: what it closes may leave the text short for a moment.
       lastInput = -glide;
       // Who opens something wants to see its beginning.
-      if (!following.current || !(target instanceof Element) || !target.closest('summary')) return;
+      if (!following.current || !(target instanceof Element) || !target.closest('summary, .to-beginning')) return;
       following.current = false;
       afterFrames(2, () => {
         following.current ||= distanceToEnd(element) <= nearEnd;

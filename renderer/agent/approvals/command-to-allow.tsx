@@ -1,0 +1,64 @@
+import { Fragment, type ReactNode, type RefObject, useEffect, useState } from 'react';
+import { isRecord } from '../../../shared/values/is-record.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { plainText } from './plain-text.js';
+
+/** The very words that a yes lets through: a command, the call of a script, or what is typed into a page. */
+export function wordsToAllow(input: unknown): string | undefined {
+  if (!isRecord(input)) return undefined;
+  const { command, entry, arguments: operands, value, values } = input;
+  if (typeof command === 'string') return command;
+  if (typeof entry === 'string') return [entry, ...listOf(operands).map(quoted)].join(' ');
+  if (typeof value === 'string') return value;
+  return listOf(values).join('\n') || undefined;
+}
+
+const listOf = (values: unknown) => (Array.isArray(values) ? values.map(String) : []);
+const quoted = (operand: string) => (/^[\w./:=@%+,-]+$/.test(operand) ? operand : JSON.stringify(operand));
+
+const blank = String.raw`(?:(?!\n)[\p{White_Space}\p{Default_Ignorable_Code_Point}\u2800])`;
+/** What would push the words behind it out of sight. */
+const gaps = new RegExp(String.raw`(\n(?:${blank}*\n){3,}|${blank}{40,})`, 'u');
+
+/** Shows the words whole. Only long emptiness is told in place of being drawn. */
+export function CommandToAllow({ text, block }: { text: string; block: RefObject<HTMLPreElement | null> }): ReactNode {
+  const { t } = useLocale();
+  return (
+    <pre ref={block} className="code">
+      <i />
+      {text.split(gaps).map((part, index) => {
+        if (index % 2 === 0) return <Fragment key={index}>{plainText(part)}</Fragment>;
+        const lines = part.split('\n').length - 2;
+        const isLines = lines > 0;
+        return (
+          <Fragment key={index}>
+            {isLines && '\n'}
+            <span className="code__gap">
+              {isLines
+                ? t('agent.approval.emptyLines', { count: lines })
+                : t('agent.approval.blanks', { count: [...part].length })}
+            </span>
+            {isLines && '\n'}
+          </Fragment>
+        );
+      })}
+      <i />
+    </pre>
+  );
+}
+
+/** Whether the user has had the beginning and the end of the text in view; without a text there is nothing to see. */
+export function useSeenWhole(block: RefObject<HTMLElement | null>, text: string | undefined): boolean {
+  const [seen, setSeen] = useState<string>();
+  useEffect(() => {
+    const ends = new Set<Element>(block.current?.querySelectorAll(':scope > i'));
+    if (text === undefined || ends.size === 0) return;
+    const observer = new IntersectionObserver((entries) => {
+      for (const { target, isIntersecting } of entries) if (isIntersecting) ends.delete(target);
+      if (ends.size === 0) setSeen(text);
+    });
+    for (const end of ends) observer.observe(end);
+    return () => observer.disconnect();
+  }, [block, text]);
+  return seen === text;
+}
