@@ -37,6 +37,18 @@ it('names the reason when nothing can be delivered', () => {
   );
 });
 
+it('takes what has an error and no address for failed, whatever its status', () => {
+  const output = [
+    block('image', 0, 'status: blocked', 'error: Unsafe'),
+    block('image', 1, 'status: running', 'error: Retrying'),
+    block('image', 2, 'status: waiting for a place', 'message: 3 before you'),
+    block('image', 3, 'error: Kling API error: 1301 - Unsafe'),
+  ].join('\n');
+  const failures = [0, 3].map((index) => expect.objectContaining({ index, error: expect.stringMatching(/Unsafe$/) }));
+  expect(parseAmbrelCliOutput(output)).toMatchObject({ mediaFailures: failures, media: [] });
+  expect(parseAmbrelCliOutput(output)).not.toHaveProperty('apiError');
+});
+
 it('takes at most 20 media, and each of them once', () => {
   const blocks = (line: string) =>
     Array.from({ length: 25 }, (_, index) => block('image', index, line.replace('#', `${index}`))).join('\n');

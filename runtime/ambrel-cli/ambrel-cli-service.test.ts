@@ -269,10 +269,26 @@ it('waits longer and longer for media, and never past the deadline', async () =>
     });
   expect(await wait([{}, {}, {}, {}, { media: [...media], powerConsumption: 9 }])).toMatchObject({
     media,
-    powerConsumption: 5,
+    powerConsumption: 9,
   });
   expect(waits).toEqual([2_000, 4_000, 8_000, 15_000, 15_000]);
   await expect(wait([], 5_000)).rejects.toThrow('must be recovered by execution ID instead of regenerated');
+});
+
+it('waits on after the machine has slept', async () => {
+  const hourMs = 60 * 60_000;
+  const answers = [{}, {}, {}, { media: [...media] }];
+  let time = 0;
+  const ended = waitForAmbrelCliExecution({
+    initialResult: result({ providerStatus: 'Running' }),
+    timeoutMs: 10_000,
+    poll: async () => result(answers.shift() ?? {}),
+    now: () => time,
+    sleep: async (delayMs) => {
+      time += answers.length === 3 ? hourMs : delayMs;
+    },
+  });
+  expect(await ended).toMatchObject({ media });
 });
 
 it.each<[string, Partial<AmbrelCliRunResult>]>([

@@ -29,7 +29,7 @@ export interface AmbrelCliParsedOutput {
 
 const mostMedia = 20;
 
-const failureWords = new Set(['failed', 'failure', 'cancelled', 'canceled', 'error']);
+const failureWords = new Set(['failed', 'failure', 'cancelled', 'canceled', 'error', 'rejected', 'expired']);
 const completionWords = new Set(['success', 'succeeded', 'completed', 'complete']);
 const workingWords = new Set(['running', 'queued', 'pending', 'processing', 'in_progress', 'submitted', 'waiting']);
 
@@ -58,9 +58,9 @@ export function parseAmbrelCliOutput(output: string): AmbrelCliParsedOutput {
     return value === undefined ? undefined : Number(value);
   };
   const blocks = readMediaBlocks(lines);
-  const failures = blocks.flatMap(({ kind, index, status, error }) =>
-    status !== undefined && providerFailed(status) ? [withoutGaps({ kind, index, status, error })] : [],
-  );
+  const failures = blocks
+    .filter(hasFailed)
+    .map(({ kind, index, status = 'failed', reason }) => withoutGaps({ kind, index, status, error: reason }));
   return withoutGaps({
     executionId: first('executionid', /^\S+$/),
     providerStatus: first('status', /./),
@@ -145,7 +145,13 @@ interface MediaBlock {
   poster?: string;
   status?: string;
   error?: string;
+  /** The error, or what else is said of the item. */
+  reason?: string;
 }
+
+/** Whatever word the service has for it: what has an error in place of an address is not going to come. */
+const hasFailed = ({ status, error, url }: MediaBlock): boolean =>
+  providerFailed(status) || (error !== undefined && url === undefined && !providerAtWork(status));
 
 /** A block lasts until the next header, so lines behind the last one still count for it. */
 function readMediaBlocks(lines: readonly string[]): MediaBlock[] {
@@ -161,7 +167,8 @@ function readMediaBlocks(lines: readonly string[]): MediaBlock[] {
     block.url = safeUrl(factOf(line, 'url')) ?? block.url;
     if (block.kind === 'video') block.poster = safeUrl(factOf(line, 'poster')) ?? block.poster;
     block.status = factOf(line, 'status') || block.status;
-    block.error = factOf(line, 'error') || factOf(line, 'message') || block.error;
+    block.error = factOf(line, 'error') || block.error;
+    block.reason = factOf(line, 'error') || factOf(line, 'message') || block.reason;
   }
   return blocks;
 }

@@ -16,6 +16,8 @@ export interface AmbrelCliWaiting {
 const firstDelayMs = 2_000;
 const longestDelayMs = 15_000;
 const mostPolls = 120;
+/** A question that takes so much longer than its pause was held up: the machine has slept, or the service was away. */
+const interruptionMs = 60_000;
 
 /**
  * Asks for the state of an execution until it is under way no more, and gives the last answer, which may be anything but
@@ -32,30 +34,35 @@ export async function waitForAmbrelCliExecution({
 }: AmbrelCliWaiting): Promise<AmbrelCliRunResult> {
   const { executionId } = initialResult;
   if (!executionId || !isUnderWay(initialResult)) return initialResult;
-  const deadline = now() + Math.min(Math.max(timeoutMs, 1_000), ambrelCliLimits.maxTimeoutMs);
+  const longestWaitMs = Math.min(Math.max(timeoutMs, 1_000), ambrelCliLimits.maxTimeoutMs);
   let { providerStatus } = initialResult;
+  // Not the clock's time: a machine that has slept for hours has not waited.
+  let waitedMs = 0;
   let delayMs = firstDelayMs;
   for (let attempt = 1; attempt <= mostPolls; attempt += 1) {
     signal?.throwIfAborted();
-    if (now() + delayMs > deadline) {
+    if (waitedMs + delayMs > longestWaitMs) {
       throw new Error(
         `Ambrel execution ${executionId} timed out while waiting; the remote task may still be running and must be recovered by execution ID instead of regenerated`,
       );
     }
     onProgress?.({ attempt, providerStatus, nextDelayMs: delayMs });
+    const since = now();
     await sleep(delayMs, signal);
     const result = await poll();
     if (!isUnderWay(result)) {
       return {
         ...result,
         executionId: result.executionId ?? executionId,
-        // What the order itself said of its price holds over what is said later.
-        powerConsumption: initialResult.powerConsumption ?? result.powerConsumption,
-        powerBalanceAmount: initialResult.powerBalanceAmount ?? result.powerBalanceAmount,
+        // The first answer may name what is only set aside for the order.
+        powerConsumption: result.powerConsumption ?? initialResult.powerConsumption,
+        powerBalanceAmount: result.powerBalanceAmount ?? initialResult.powerBalanceAmount,
       };
     }
     providerStatus = result.providerStatus;
-    delayMs = Math.min(longestDelayMs, 2 * delayMs);
+    const isInterrupted = now() - since > delayMs + interruptionMs;
+    waitedMs = isInterrupted ? 0 : waitedMs + delayMs;
+    delayMs = isInterrupted ? firstDelayMs : Math.min(longestDelayMs, 2 * delayMs);
   }
   throw new Error(
     `Ambrel execution ${executionId} exceeded ${mostPolls} bounded status queries; regeneration is blocked`,

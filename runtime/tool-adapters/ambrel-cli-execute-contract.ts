@@ -46,6 +46,17 @@ export type AmbrelCliExecuteInput = {
   /** The prompt of a card as its user has written it, with tokens for the cards that it names. */
   writtenPrompt?: string;
   targetNodeId?: string;
+  /** The cards as they were when the order was made. */
+  basis?: OrderBasis[];
+};
+
+/** One thing that an order relies on. */
+export type OrderBasis = {
+  nodeId: string;
+  /** What the card shows, the cards that lead to it, or what it asks for while it is a draft. */
+  aspect: (typeof basisAspects)[number];
+  /** A hash. */
+  state: string;
 };
 
 export type AmbrelCliExecuteOutput = {
@@ -60,6 +71,7 @@ export type AmbrelCliExecuteOutput = {
   projectFiles: { cwdId: string; projectRelativePath: string }[];
 };
 
+const basisAspects = ['content', 'sources', 'request'] as const;
 const inputFields = [
   'mode',
   'args',
@@ -71,6 +83,7 @@ const inputFields = [
   'description',
   'writtenPrompt',
   'targetNodeId',
+  'basis',
   'fallback',
 ];
 const fallbackFields = [
@@ -126,7 +139,19 @@ export function normalizeAmbrelCliExecuteInput(value: unknown): AmbrelCliExecute
     ...optional('description', 1_200),
     ...optional('writtenPrompt', 7_500),
     ...optional('targetNodeId', 240),
+    ...(Object.hasOwn(input, 'basis') && { basis: normalizeBasis(input.basis) }),
   };
+}
+
+function normalizeBasis(value: unknown): OrderBasis[] {
+  if (!Array.isArray(value)) throw new Error('ambrel_cli basis is invalid');
+  return value.map((entry) => {
+    const { nodeId, aspect, state } = objectInput(entry, 'ambrel_cli basis');
+    const known = basisAspects.find((name) => name === aspect);
+    if (!known) throw new Error('ambrel_cli basis is invalid');
+    const read = text(240);
+    return { nodeId: read(nodeId, 'basis.nodeId'), aspect: known, state: read(state, 'basis.state') };
+  });
 }
 
 function normalizeFallback(value: unknown): AmbrelCliFallback {

@@ -182,7 +182,8 @@ async function downloadMedia(
 function codeOfDownload(error: unknown): RecoverableCode {
   // Only errors of this machine's files have a number of their own.
   if ((error as NodeJS.ErrnoException).errno !== undefined) return 'artifact_delivery_failed';
-  const isGone = error instanceof ArtifactRefusedError && [404, 410].includes(error.httpStatus);
+  // Addresses that have run out answer with 403. Whoever fetches again gets a fresh one first.
+  const isGone = error instanceof ArtifactRefusedError && [403, 404, 410].includes(error.httpStatus);
   return isGone ? 'artifact_staging_failed' : 'provider_query_failed';
 }
 

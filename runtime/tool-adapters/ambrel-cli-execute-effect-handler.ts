@@ -47,6 +47,8 @@ export interface AmbrelCliExecuteOptions extends AmbrelCliDeliveryParts, AmbrelO
   approvals: Pick<AgentApprovalGates, 'requirePiAmbrelCliApproval'>;
   observations: Pick<PiAmbrelExecutionObservationService, 'resolveRetryGate'>;
   materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
+  /** Refuses an order when what it was made from has changed. */
+  assertBasis(order: { sessionId: string; agentRunId: string; input: AmbrelCliExecuteInput }): void;
 }
 
 const statusProvider = 'ambrel.cli.status';
@@ -145,7 +147,7 @@ class PaidCall {
   }
 
   #orderOf(leased: LeasedExecution, toolCallId: string): AmbrelOrder {
-    const { materialLibrary, artifactRoot } = this.#options;
+    const { materialLibrary, artifactRoot, assertBasis } = this.#options;
     return new AmbrelOrder(this.#options, {
       leased,
       input: this.#input,
@@ -153,7 +155,9 @@ class PaidCall {
       explicitStatusExecutionId: this.#explicitStatusExecutionId,
       readyMaterials: async () => {
         await assertRoomForMedia(artifactRoot);
-        return this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(this.#execution.sessionId, id));
+        const { sessionId } = this.#execution;
+        assertBasis({ sessionId, agentRunId: this.#agentRunId, input: this.#input });
+        return this.#input.assetVersionIds.map((id) => materialLibrary.resolveAccess(sessionId, id));
       },
       onPlaced: (executionId) => this.#bind(executionId),
     });

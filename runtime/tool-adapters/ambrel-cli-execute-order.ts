@@ -95,8 +95,9 @@ export class AmbrelOrder {
         timeoutMs: input.timeoutMs,
         signal: execution.signal,
         onProgress: ({ providerStatus }) => {
+          // A lease may have run out while the machine slept.
+          executions.claimLease(id, owner, leaseMs);
           executions.recordPolling({ id, owner, remoteStatus: providerStatus });
-          executions.renewLease(id, owner, leaseMs);
         },
         poll: () => this.#query(externalExecutionId),
       });

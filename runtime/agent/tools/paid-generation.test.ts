@@ -377,16 +377,18 @@ it('brings home what was paid for although network and service are away for a wh
   expect(cards()).toHaveLength(1);
 });
 
-it('knows what was paid for a card and did not arrive, until the service has refused it once more', async () => {
+it.each([403, 404])('gives up what was paid for a card when its file is refused twice with HTTP %i', async (status) => {
   const { generate, media, services, sessionId, vevaviId } = openGeneration(delivered, delivered);
   const data = { eyebrow: 'NOTE', title: 'Boat' };
   services.vevaviDocuments.insertNode({ id: 'card', vevaviId, kind: 'instruction', x: 0, y: 0, data });
-  media.mockImplementation(async () => new Response('gone', { status: 404 }));
+  media.mockImplementation(async () => new Response('gone', { status }));
   const undelivered = () => services.providerExecutions.listUndelivered(sessionId, 'card')[0]?.externalExecutionId;
   const ordered = { ...order, targetNodeId: 'card' };
-  await expect(generate(ordered)).rejects.toThrow('HTTP 404');
+  await expect(generate(ordered)).rejects.toThrow(`HTTP ${status}`);
   expect(undelivered()).toBe('remote-1');
-  await expect(generate({ ...ordered, mode: 'execute', args: ['status', 'remote-1'] })).rejects.toThrow('HTTP 404');
+  await expect(generate({ ...ordered, mode: 'execute', args: ['status', 'remote-1'] })).rejects.toThrow(
+    `HTTP ${status}`,
+  );
   expect(undelivered()).toBeUndefined();
 });
 

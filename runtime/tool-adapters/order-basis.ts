@@ -1,0 +1,95 @@
+import type { VevaviNodeDraft } from '../../shared/contracts/vevavi.js';
+import { DomainError } from '../kernel/domain-error.js';
+import { hashToolJson } from '../kernel/tool-json.js';
+import type { VevaviDocumentNode } from '../modules/vevavi/domain/vevavi-document.js';
+import type { Services } from '../store/store-services.js';
+import type { AmbrelCliExecuteInput, OrderBasis } from './ambrel-cli-execute-contract.js';
+
+type Documents = Services<'vevaviDocuments'>;
+
+/**
+ * What an order is made from, as the canvas is now. Who orders at a card has just said what they want; the agent may have
+ * read that long ago.
+ */
+export function readOrderBasis(
+  services: Documents,
+  vevaviId: string,
+  { targetNodeId, sourceNodeIds, assetVersionIds }: AmbrelCliExecuteInput,
+  { isOfCard }: { isOfCard: boolean },
+): OrderBasis[] {
+  const isSent = ({ data }: VevaviDocumentNode) =>
+    data.items?.some(({ assetRef }) => assetRef && assetVersionIds.includes(assetRef.versionId));
+  return services.vevaviDocuments.listActiveDocumentNodes(vevaviId).flatMap((card) => {
+    const isTarget = card.id === targetNodeId;
+    if (!isTarget && !sourceNodeIds.includes(card.id) && !isSent(card)) return [];
+    const aspects: OrderBasis['aspect'][] = ['content'];
+    if (isTarget) aspects.push('sources', ...(isOfCard ? [] : ['request' as const]));
+    return aspects.map((aspect) => ({ nodeId: card.id, aspect, state: stateOf(services, vevaviId, card, aspect) }));
+  });
+}
+
+/**
+ * Refuses an order when what it was made from has changed: somebody has made the picture meanwhile, a card shows another
+ * version, or asks for something else. Every way to spend points asks this before the question, while it stands, and right
+ * before the order is placed.
+ */
+export function assertOrderBasis(
+  services: Documents,
+  { vevaviId, agentRunId, input }: { vevaviId: string; agentRunId: string; input: AmbrelCliExecuteInput },
+): void {
+  const { basis = [], targetNodeId } = input;
+  for (const { nodeId, aspect, state } of basis) {
+    const card = services.vevaviDocuments.findActiveDocumentNode(vevaviId, nodeId);
+    if (card && stateOf(services, vevaviId, card, aspect) === state) continue;
+    const isTarget = nodeId === targetNodeId;
+    // Two orders of one answer for the same card are meant.
+    if (card && isTarget && currentRevision(services, card)?.agentRunId === agentRunId) continue;
+    const isMade = isTarget && aspect === 'content' && card?.data.items?.length;
+    throw outdatedOrder(isMade ? madeMeanwhile : `${changes[card ? aspect : 'card']}: ${nodeId}. Read it again`);
+  }
+}
+
+export const outdatedOrder = (message: string) => new DomainError('ambrel_order_outdated', message);
+
+export const madeMeanwhile = 'The user has made this picture meanwhile';
+
+const changes = {
+  card: 'This card has been deleted meanwhile',
+  content: 'This card shows something else now',
+  sources: 'This card has other sources now',
+  request: 'The user has changed what this card asks for',
+} as const;
+
+export function currentRevision({ vevaviDocuments }: Documents, { id, currentRevisionId }: VevaviDocumentNode) {
+  return vevaviDocuments
+    .listNodeRevisions([id])
+    .get(id)
+    ?.find((revision) => revision.id === currentRevisionId);
+}
+
+function stateOf(
+  { vevaviDocuments }: Documents,
+  vevaviId: string,
+  { id, kind, data }: VevaviDocumentNode,
+  aspect: OrderBasis['aspect'],
+): string {
+  const read = {
+    content: () => [
+      ...(data.items ?? []).map((item) => item.assetRef?.versionId ?? item.id),
+      ...(kind === 'instruction' && data.description ? [data.description] : []),
+    ],
+    sources() {
+      const sources = vevaviDocuments
+        .listNodeRelations(vevaviId, id)
+        .flatMap(({ source }) => (source === id ? [] : source));
+      const kinds = new Map(vevaviDocuments.findNodes(vevaviId, sources).map((node) => [node.id, node.kind]));
+      // Operations come and go with the work of agents, this very order included.
+      return sources.filter((source) => kinds.get(source) !== 'operation');
+    },
+    request() {
+      const { prompt = '', generation = {} } = (data.draft ?? {}) as VevaviNodeDraft;
+      return [prompt.trim(), generation];
+    },
+  };
+  return hashToolJson('ambrel.order-basis.v1', read[aspect]());
+}
