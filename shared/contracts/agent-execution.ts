@@ -134,6 +134,8 @@ export type ApprovalNotice =
       modelRoute: string;
       /** What is to be made; questions of earlier versions do not say it. */
       title?: string;
+      /** The chosen options: "9:16", "4K". */
+      settings?: string[];
       /** What the same has taken last time. The service tells no price before. */
       lastPoints?: number;
       /** Nobody knows whether an earlier order like it has arrived. */
