@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { Account, type AccountChange, type Market } from './account/account.js';
 import { accountRoutes, webRoutes } from './account/account-service.js';
 import { SignIns, type Tokens } from './account/sign-ins.js';
@@ -13,6 +14,7 @@ import { controlPath } from './http/service-server.js';
 import { Traffic } from './http/traffic.js';
 import { forwardedPictures } from './media/forwarded-pictures.js';
 import { generationRoutes } from './media/generation-service.js';
+import { KeptOrders } from './media/kept-orders.js';
 import { MediaStore } from './media/media-store.js';
 import { illustrator } from './media/picture-maker.js';
 import { skillMediaRoute } from './media/skill-media.js';
@@ -71,8 +73,10 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const gateway = forwardChatTo
     ? { model: forwardedModel(forwardChatTo), wordDelayMs: 0 } // it takes its own time
     : { model: ruleModel, wordDelayMs };
+  const store = new MediaStore();
   const studio = {
-    store: new MediaStore(),
+    store,
+    orders: new KeptOrders(options.identity && join(options.identity.folder, 'orders'), store),
     pictures: forwardImagesTo ? forwardedPictures(forwardImagesTo) : illustrator,
   };
   web.serve(webRoutes(signIns));

@@ -1,8 +1,12 @@
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import sharp, { type Sharp } from 'sharp';
 import { describe, expect, it, onTestFinished } from 'vitest';
+import { createLocalCertificate } from '../http/local-certificate.js';
 import { localMediaNetwork } from '../index.js';
 import { openServices, type SignedInServices } from '../testing/open-services.js';
 import { runFfmpeg } from './run-ffmpeg.js';
@@ -53,6 +57,29 @@ describe('generation', () => {
     expect(await sharp(one.bytes).metadata()).toMatchObject({ format: 'jpeg', width: 1024, height: 576 });
     expect(one.bytes.equals(two.bytes)).toBe(false);
     expect(await networkOf(open).resolveHost('media.ambrel.example')).toEqual(['203.0.113.10']);
+  });
+
+  it('makes again what earlier services have taken and not delivered', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'ambrel-orders-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const identity = { folder, ...createLocalCertificate() };
+    const first = await openServices({ identity });
+    const source = sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } });
+    const { data } = await call(first, 'files', new Uint8Array(await source.png().toBuffer()));
+    const ordered = await fetch(`${first.services.addresses.openApiBaseUrl}/agent/runs`, {
+      method: 'POST',
+      headers: { authorization: first.authorization, 'content-type': 'application/json', 'idempotency-key': 'key-1' },
+      body: JSON.stringify(order('removebg', { image: [data.url] })),
+    });
+    const { meta } = await ordered.json();
+    await first.services.close();
+    const next = await openServices({ identity });
+    expect((await call(next, 'runs/by-key/key-1')).meta).toEqual(meta);
+    expect((await call(next, `runs/${meta.executionId}`)).data.executions).toMatchObject([{ status: 'running' }]);
+    const { executions } = (await call(next, `runs/${meta.executionId}`)).data;
+    expect(executions).toMatchObject([{ status: 'success' }]);
+    const { bytes } = await download(next, executions[0].result[0].image);
+    expect(await sharp(bytes).metadata()).toMatchObject({ width: 1024, height: 683 });
   });
 
   it('works on an uploaded picture', async () => {

@@ -8,6 +8,7 @@ import {
   type MediaStudio,
   readOrder,
 } from './generate-media.js';
+import type { KeptOrder, KeptOrders } from './kept-orders.js';
 import { extensionFor } from './media-store.js';
 import { pointsPerResult } from './prices.js';
 
@@ -17,7 +18,8 @@ const mostResults = 16;
 interface Run {
   accountId: string;
   order: GenerationOrder;
-  media: Promise<GeneratedMedia[]>;
+  /** Begins with the order, or when somebody asks for what earlier services have taken. */
+  media: Promise<GeneratedMedia[]> | undefined;
   /** How often its state was asked for. */
   queries: number;
   /** What was charged when it was ordered. What was not made is given back at its end. */
@@ -25,11 +27,30 @@ interface Run {
 }
 
 /** Runs that make real media. The first look at a run finds it at work, a later one waits for its end: no clock decides. */
-export function generationRoutes(account: Account, signIns: SignIns, studio: MediaStudio): ServiceRoute[] {
-  const { store } = studio;
+export function generationRoutes(
+  account: Account,
+  signIns: SignIns,
+  studio: MediaStudio & { orders: KeptOrders },
+): ServiceRoute[] {
+  const { store, orders } = studio;
   const runs = new Map<string, Run>();
   /** The ids of runs by the keys with which they were ordered. */
   const ordered = new Map<string, string>();
+
+  function add({ executionId, key, ...run }: KeptOrder): Run {
+    const added: Run = { ...run, media: undefined, queries: 0 };
+    runs.set(executionId, added);
+    if (key) ordered.set(key, executionId);
+    return added;
+  }
+
+  /** What `find` gives, be it from earlier services. */
+  function findAlsoKept<Found>(find: () => Found | undefined): Found | undefined {
+    const found = find();
+    if (found !== undefined) return found;
+    for (const kept of orders.readOthers((id) => runs.has(id))) add(kept);
+    return find();
+  }
 
   const signedIn =
     (answer: (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) => (request: ServiceRequest) =>
@@ -39,7 +60,7 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
 
   function createRun({ body, headers }: ServiceRequest): ServiceAnswer {
     const key = headers['idempotency-key'];
-    const known = key && ordered.get(key);
+    const known = key && findAlsoKept(() => ordered.get(key));
     if (known) return success({ meta: { executionId: known } });
     const order = readOrder(body);
     if (!order) return refusal(400, 'INVALID_ARGUMENT', 'A run needs `agent.name` and `params`');
@@ -50,21 +71,27 @@ export function generationRoutes(account: Account, signIns: SignIns, studio: Med
     }
     const executionId = crypto.randomUUID();
     const charged = account.charge(priceOf(order));
-    runs.set(executionId, { accountId: account.id, order, media: generateMedia(order, studio), queries: 0, charged });
-    if (key) ordered.set(key, executionId);
+    const kept: KeptOrder = { executionId, accountId: account.id, order, charged, ...(key && { key }) };
+    orders.keep(kept);
+    add(kept).media = generateMedia(order, studio);
     return success({ meta: { executionId } });
   }
 
   function findRun({ names }: ServiceRequest): ServiceAnswer {
-    const executionId = ordered.get(names.key ?? '');
+    const executionId = findAlsoKept(() => ordered.get(names.key ?? ''));
     return executionId
       ? success({ meta: { executionId } })
       : refusal(404, 'IDEMPOTENCY_KEY_UNUSED', 'Nothing was ordered with this key');
   }
 
   async function queryRun({ names }: ServiceRequest): Promise<ServiceAnswer> {
-    const run = runs.get(names.id ?? '');
+    const { id: executionId = '' } = names;
+    const run = findAlsoKept(() => runs.get(executionId));
     if (run?.accountId !== account.id) return refusal(404, 'RESOURCE_NOT_FOUND', 'There is no such run');
+    if (!run.media) {
+      orders.restoreSources({ executionId, order: run.order });
+      run.media = generateMedia(run.order, studio);
+    }
     run.queries += 1;
     if (run.queries === 1) return success({ data: { executions: [{ status: 'running', result: [] }] } });
     const result = await run.media;

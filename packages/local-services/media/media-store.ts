@@ -29,6 +29,11 @@ export class MediaStore {
     return address + name;
   }
 
+  /** Gives a file of earlier services its address back. */
+  restore(url: string, bytes: Uint8Array): void {
+    this.#files.set(url.slice(address.length), bytes);
+  }
+
   /** The file behind an address from `add`. */
   find(url: string): Uint8Array | undefined {
     return url.startsWith(address) ? this.#files.get(url.slice(address.length)) : undefined;
