@@ -143,7 +143,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
         services,
         approvals,
         publisher,
-        executeApprovedTool: (call) => executeApprovedRuntimeTool(tasks, call),
+        executeApprovedTool: (call) => executeApprovedRuntimeTool({ capabilityRuntime: tasks, services }, call),
         checkpoint: (result) => checkpointInterruptedPiToolResult(result, transcripts),
         resumeAgent: (sessionId, runId) => handleCommand({ type: 'agent.resume', sessionId, runId }),
       }),

@@ -12,6 +12,7 @@ import {
   AMBREL_CLI_AGENT_TOOL_NAME,
   AMBREL_CLI_EXECUTE_CAPABILITY,
   type AmbrelCliExecuteInput,
+  type AmbrelCliExecuteOutput,
   normalizeAmbrelCliExecuteInput,
 } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import { fetchUndelivered } from '../../tool-adapters/fetch-undelivered.js';
@@ -22,6 +23,7 @@ import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { withPlacedCards } from './placed-card.js';
 import { prepareOrder } from './prepare-order.js';
 import { completedInteractions } from './run-interactions.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
@@ -161,7 +163,8 @@ async function generate(
         // While the question stood, the user may have begun something at the card.
         assertTargetIsFree(context, input);
         try {
-          return jsonResult(await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) }));
+          const output = await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) });
+          return jsonResult(withPlacedCards(context, output as AmbrelCliExecuteOutput));
         } catch (error) {
           if (reasonOf(error)?.code === outOfPoints) approvalRuntime.withdrawPaid(agentRunId, notStartedWithoutPoints);
           throw error;

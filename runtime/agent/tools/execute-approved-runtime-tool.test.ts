@@ -16,16 +16,17 @@ it.each<[outcome: 'runs' | string, toolName: string, capability: string, changes
   [unrecoverable, 'write', 'system.file.write.external', { executionOwner: 'tool_loop' }],
   ['missing Tool Call identity', 'shell_exec', 'system.shell.exec.elevated', { toolCallId: undefined }],
 ])('%s: an approved %s of %s %j', async (outcome, toolName, capability, changes) => {
-  const executeModelTool = vi.fn(async () => ({ done: true }));
+  const executeModelTool = vi.fn(async () => ({ nodeIds: [] }));
+  const services = { vevaviDocumentIdentity: { resolveVevaviId: (id: string) => id } } as never;
   const request = { toolName, capability, toolCallId: 'call', executionOwner: 'durable_task', input: 1, ...changes };
   const call = { runId: 'run', sessionId: 'session', request: request as ApprovalRequest };
-  const executed = executeApprovedRuntimeTool({ executeModelTool }, call);
+  const executed = executeApprovedRuntimeTool({ capabilityRuntime: { executeModelTool }, services }, call);
   if (outcome !== 'runs') {
     await expect(executed).rejects.toThrow(outcome);
     expect(executeModelTool).not.toHaveBeenCalled();
     return;
   }
-  expect(await executed).toEqual({ done: true });
+  expect(await executed).toMatchObject({ nodeIds: [] });
   const identity = { agentRunId: 'run', sessionId: 'session', toolCallId: 'call', modelToolName: toolName };
   expect(executeModelTool).toHaveBeenCalledWith({ ...identity, input: request.input });
 });

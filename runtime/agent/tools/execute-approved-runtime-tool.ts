@@ -1,6 +1,12 @@
 import type { ApprovalRequest } from '../../../shared/contracts/agent-execution.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import type { Services } from '../../store/store-services.js';
+import {
+  AMBREL_CLI_AGENT_TOOL_NAME,
+  type AmbrelCliExecuteOutput,
+} from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
+import { type PlacedCardServices, withPlacedCards } from './placed-card.js';
 
 export interface ApprovedToolCall {
   runId: string;
@@ -13,14 +19,20 @@ export interface ApprovedToolCall {
  * approved input alone; a task that exists already gives its outcome.
  */
 export async function executeApprovedRuntimeTool(
-  capabilityRuntime: CapabilityRuntime,
+  {
+    capabilityRuntime,
+    services,
+  }: { capabilityRuntime: CapabilityRuntime; services: PlacedCardServices & Services<'vevaviDocumentIdentity'> },
   { runId: agentRunId, sessionId, request }: ApprovedToolCall,
 ): Promise<unknown> {
   const { toolCallId, toolName: modelToolName, input } = request;
   if (!toolCallId) throw new Error('Approval request is missing Tool Call identity');
   const obstacle = obstacleToReplay(request);
   if (obstacle) throw new Error(obstacle);
-  return capabilityRuntime.executeModelTool({ agentRunId, toolCallId, sessionId, modelToolName, input });
+  const output = await capabilityRuntime.executeModelTool({ agentRunId, toolCallId, sessionId, modelToolName, input });
+  if (modelToolName !== AMBREL_CLI_AGENT_TOOL_NAME) return output;
+  const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
+  return withPlacedCards({ services, vevaviId }, output as AmbrelCliExecuteOutput);
 }
 
 function obstacleToReplay({ toolName, capability, executionOwner, input }: ApprovalRequest): string | undefined {

@@ -53,7 +53,10 @@ it('publishes a file of the project once for each call, with its origin', async 
   writeFileSync(join(projectRoot, 'report.txt'), 'Done');
   const input = { projectRelativePath: 'report.txt', sourceNodeIds: [source] };
   const published = await call('project_file_publish', input, 'publish');
-  expect(published).toMatchObject({ status: 'delivered', projectFile: { role: 'output' } });
+  expect(published).toMatchObject({
+    status: 'delivered',
+    projectFile: { projectRelativePath: 'Vevavies/Untitled canvas/report.txt' },
+  });
   expect(card(published.nodeId)).toMatchObject({ sources: [source], data: { title: 'report.txt' } });
   expect(await call('project_file_publish', input, 'publish')).toMatchObject({ nodeId: published.nodeId });
   expect(cards()).toHaveLength(2);
@@ -115,7 +118,7 @@ it('keeps the extension of a file that it publishes under a title', async () => 
     call('project_file_publish', { projectRelativePath: 'films/cut.MOV', title }, title);
   const { nodeId, projectFile } = await publish('Spot v1.2');
   expect(card(nodeId).data).toMatchObject({ title: 'Spot v1.2', items: [{ name: 'Spot v1.2.MOV', kind: 'video' }] });
-  expect(projectFile.relativePath).toBe('outputs/videos/Spot v1.2.mov');
+  expect(projectFile.projectRelativePath).toBe('Vevavies/Untitled canvas/Spot v1.2.MOV');
   expect(card((await publish('Tea.mov')).nodeId).data.items).toMatchObject([{ name: 'Tea.mov' }]);
 });
 

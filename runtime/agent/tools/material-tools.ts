@@ -1,13 +1,11 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
-import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
-import type { Services } from '../../store/store-services.js';
 import { runApproved } from './approved-call.js';
-import { cardFrame } from './card-frame.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { placedCard } from './placed-card.js';
 import { createPublishTool } from './publish-project-file-tool.js';
 import { readableMaterials } from './readable-materials.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
@@ -107,10 +105,6 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
   ];
 }
 
-function placedCard(context: PiRunContext, nodeId: string): object {
-  return { ...cardFrame(context, nodeId), ...cardFile(context, nodeId) };
-}
-
 function collectTool(context: PiRunContext): AgentTool {
   const { approvalRuntime, services, runId: agentRunId, sessionId } = context;
   const modelToolName = 'asset_catalog_collect';
@@ -151,21 +145,4 @@ function collectTool(context: PiRunContext): AgentTool {
       });
     },
   });
-}
-
-interface CanvasOfCall {
-  services: Services<'vevaviDocuments' | 'vevaviWorkspacePersistence'>;
-  vevaviId: string;
-}
-
-/** Where commands find what a card shows. Without it, the model would have to read the canvas first. */
-function cardFile(
-  { services, vevaviId }: CanvasOfCall,
-  nodeId: string,
-): { projectFile?: { projectRelativePath: string } } {
-  const name = services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)?.file?.vevaviRelativePath;
-  const workspace = name && services.vevaviWorkspacePersistence.get(vevaviId);
-  if (!workspace) return {};
-  const path = resolveVevaviPath(workspace.vevaviRoot, name);
-  return { projectFile: { projectRelativePath: projectRelativePath(workspace.projectRoot, path) } };
 }

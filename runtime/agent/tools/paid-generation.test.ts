@@ -104,7 +104,8 @@ it('asks before it pays, and puts the picture on the canvas and into the project
     executionId: 'remote-1',
     powerPointsConsumption: 10,
     artifactCount: 1,
-    projectFiles: [{ projectRelativePath: 'outputs/images/Boat.png' }],
+    projectFiles: [{ projectRelativePath: 'Vevavies/Untitled canvas/Boat.png' }],
+    frame: { width: 155, height: 117 },
   });
   expect(cards()).toMatchObject([
     { id: output.nodeId, data: { title: 'Boat', items: [{ kind: 'image', width: 8, height: 6 }] } },
@@ -672,6 +673,6 @@ it('names the files of a card after it when the call does not', async () => {
   const targetNodeId = services.vevaviNodeCreations.addDraft(draft);
   expect(await generate({ ...order, targetNodeId })).toMatchObject({
     nodeId: targetNodeId,
-    projectFiles: [{ projectRelativePath: 'outputs/images/The harbour.png' }],
+    projectFiles: [{ projectRelativePath: 'Vevavies/Untitled canvas/The harbour.png' }],
   });
 });

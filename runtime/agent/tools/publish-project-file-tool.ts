@@ -1,16 +1,13 @@
 import { posix, relative, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
-import type {
-  AgentCollectionDelivery,
-  PlacedCollection,
-} from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
+import type { PlacedCollection } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import { assertSoundPicture } from '../../modules/artifact-verification/assert-sound-picture.js';
-import { cardFrame } from './card-frame.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
+import { placedCard } from './placed-card.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
 
 const publishParameters = closedObject({
@@ -60,11 +57,11 @@ async function publishOnce(context: PiRunContext, toolCallId: string, input: Pub
       return answer;
     }
     let placed!: object;
-    const { projectFiles } = await publish(context, input, (collection) => {
-      placed = { ...answerFor(collection), ...cardFrame(context, collection.nodeIds[0]!) };
+    await publish(context, input, (collection) => {
+      placed = { ...answerFor(collection), ...placedCard(context, collection.nodeIds[0]!) };
       settle(placed);
     });
-    return { ...placed, projectFile: projectFiles[0] };
+    return placed;
   });
 }
 
@@ -81,7 +78,7 @@ async function publish(
   context: PiRunContext,
   input: PublishInput,
   beforeCommit: (placed: PlacedCollection) => void,
-): Promise<AgentCollectionDelivery> {
+): Promise<void> {
   const { services, sessionId, runId: agentRunId } = context;
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   if (!folder) throw new Error('Current Project has no bound working directory');
@@ -104,7 +101,7 @@ async function publish(
     ...(targetNodeId !== undefined && { targetNodeId, replaceTargetTitle: input.title !== undefined }),
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
-  return services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);
+  await services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);
 }
 
 /** The card of a file in the folder of the canvas, which is made as soon as somebody looks there. */
@@ -118,11 +115,7 @@ function findCardOf({ services, sessionId, vevaviId }: PiRunContext, file: Publi
 }
 
 /** Another card for the same file, or another version of it, would say nothing new. */
-function answerWithCard(
-  context: PiRunContext,
-  { title, sourceNodeIds, projectRelativePath }: PublishInput,
-  nodeId: string,
-) {
+function answerWithCard(context: PiRunContext, { title, sourceNodeIds }: PublishInput, nodeId: string) {
   const { services, vevaviId } = context;
   const sources = (sourceNodeIds ?? contextualSources(context)).filter((source) => source !== nodeId);
   if (title !== undefined) {
@@ -140,8 +133,7 @@ function answerWithCard(
     versionId: data.items?.[0]?.assetRef?.versionId,
     sourceConnections: { status: 'ready', autoConnectedNodeIds: sources },
     status: 'delivered',
-    projectFile: { relativePath: projectRelativePath },
-    ...cardFrame(context, nodeId),
+    ...placedCard(context, nodeId),
   };
 }
 

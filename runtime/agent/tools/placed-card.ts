@@ -1,0 +1,50 @@
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import type { UnseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
+import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
+import type { Services } from '../../store/store-services.js';
+import type { AmbrelCliExecuteOutput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
+import { cardFrame } from './card-frame.js';
+
+export type PlacedCardServices = Services<
+  'vevaviDocuments' | 'vevaviGeometryMeasurements' | 'vevaviWorkspacePersistence'
+>;
+
+interface CanvasOfCall {
+  services: PlacedCardServices;
+  vevaviId: string;
+}
+
+interface PlacedCard extends UnseenText {
+  frame?: Rectangle;
+  projectFile?: { projectRelativePath: string };
+}
+
+/**
+ * What every tool tells of a card that it has filled: where it stands, and the file that commands are to read and change.
+ * That is always the card's own one: copies elsewhere in the project stay as they are when the user changes the card.
+ */
+export function placedCard(context: CanvasOfCall, nodeId: string): PlacedCard {
+  return { ...cardFrame(context, nodeId), ...cardFile(context, nodeId) };
+}
+
+/** What was generated, with its cards as they are now. */
+export function withPlacedCards(context: CanvasOfCall, output: AmbrelCliExecuteOutput): object {
+  const cards = output.nodeIds.map((nodeId) => placedCard(context, nodeId));
+  const frames = cards.map(({ frame }) => frame ?? null);
+  return {
+    ...output,
+    projectFiles: cards.map(({ projectFile }, index) => projectFile ?? output.projectFiles[index] ?? null),
+    ...(frames.length === 1 ? { frame: frames[0] } : { frames }),
+  };
+}
+
+function cardFile(
+  { services, vevaviId }: CanvasOfCall,
+  nodeId: string,
+): { projectFile?: { projectRelativePath: string } } {
+  const name = services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)?.file?.vevaviRelativePath;
+  const workspace = name && services.vevaviWorkspacePersistence.get(vevaviId);
+  if (!workspace) return {};
+  const path = resolveVevaviPath(workspace.vevaviRoot, name);
+  return { projectFile: { projectRelativePath: projectRelativePath(workspace.projectRoot, path) } };
+}
