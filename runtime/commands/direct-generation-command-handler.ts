@@ -16,6 +16,7 @@ import {
   AMBREL_CLI_EXECUTE_CAPABILITY,
 } from '../tool-adapters/ambrel-cli-execute-contract.js';
 import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
+import { assertOrderBasis, readOrderBasis } from '../tool-adapters/order-basis.js';
 import type { CapabilityRuntime } from '../tool-runtime/bound-tool.js';
 import { type CardRunParts, carryOutCardRun } from './card-run.js';
 import { createCommandHandler } from './command-handler.js';
@@ -27,6 +28,7 @@ export interface DirectGenerationCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
     Services<
       | 'vevaviDocumentIdentity'
+      | 'vevaviDocuments'
       | 'vevaviStateReads'
       | 'providerExecutions'
       | 'agentRunCreation'
@@ -49,23 +51,26 @@ const kinds: Readonly<Record<DirectGenerationCall['kind'], { idPrefix: string; f
 
 /** Paid generation that a card asks for by itself. No agent is at work; the user is asked all the same. */
 export function createDirectGenerationCommandHandler(dependencies: DirectGenerationCommandDependencies) {
-  const { vevaviDocumentIdentity, vevaviStateReads, providerExecutions, workspaceCopy } = dependencies.services;
+  const { services } = dependencies;
+  const { vevaviDocumentIdentity, vevaviStateReads, providerExecutions, workspaceCopy } = services;
   const carryOut =
     <Command extends { sessionId: string }>(
       createCall: (command: Command, readNodes: ReadNodes, copy: typeof workspaceCopy) => DirectGenerationCall,
     ) =>
     async (command: Command) => {
       const { sessionId } = command;
-      const readNodes = () =>
-        vevaviStateReads.getVevavi(vevaviDocumentIdentity.resolveVevaviId(sessionId), { accessSessionId: sessionId })
-          .nodes;
+      const vevaviId = vevaviDocumentIdentity.resolveVevaviId(sessionId);
+      const readNodes = () => vevaviStateReads.getVevavi(vevaviId, { accessSessionId: sessionId }).nodes;
       const call = createCall(command, readNodes, workspaceCopy);
       const undelivered = providerExecutions.listUndelivered(sessionId, call.targetNodeId);
-      const input = fetchUndelivered(call.input, undelivered);
+      const fetched = fetchUndelivered(call.input, undelivered);
+      const basis = readOrderBasis(services, vevaviId, call.input, { isOfCard: true });
       await generate(
         dependencies,
         sessionId,
-        input ? { ...call, input, question: { ...call.question, isPaid: true } } : call,
+        fetched
+          ? { ...call, input: fetched, question: { ...call.question, isPaid: true } }
+          : { ...call, input: { ...call.input, basis } },
       );
     };
   return createCommandHandler({
@@ -122,6 +127,7 @@ async function payFor(
     const approval = await approvalRuntime.request({
       ...toolCall,
       ...paidGenerationApproval(),
+  const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
       capability: AMBREL_CLI_EXECUTE_CAPABILITY,
       title,
       summary,
@@ -130,6 +136,7 @@ async function payFor(
         mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
         modelLabel,
         batch,
+      assertCurrent: () => assertOrderBasis(services, { vevaviId, agentRunId: runId, input }),
         ...(lastPoints !== undefined && { lastPoints }),
         ...(isPaid && { isPaid }),
       },

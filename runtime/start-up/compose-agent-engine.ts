@@ -89,6 +89,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
       }
     },
   });
+  workspace.hearCanvasChanges(() => approvals.reconsider());
   const runs = new AgentRunCoordinator({
     scope: taskScope,
     abort: (runId) => abortPiAgent(runId),

@@ -37,6 +37,8 @@ const batchSize = 100;
 export function createWorkspaceRuntime(
   database: SQLiteConnection,
   { migration, onConversationTimelineDelta, ...options }: WorkspaceRuntimeOptions,
+  /** Calls the listener after each change of a canvas, once whoever made it has gone on. */
+  hearCanvasChanges(listener: () => void): void;
 ): WorkspaceRuntime {
   const migrationReport = migrate(database, migration);
   const projectConversationTimeline = createTimelineProjection(database, onConversationTimelineDelta);
@@ -55,8 +57,18 @@ export function createWorkspaceRuntime(
       unheard = 0;
     },
   });
-  return { store, migrationReport, projectConversationTimeline };
+  const canvasListeners: (() => void)[] = [];
+  return {
+    store,
+    migrationReport,
+    projectConversationTimeline,
+    hearCanvasChanges: (listener) => void canvasListeners.push(listener),
+  };
 }
+    onVevaviDocumentDelta(delta) {
+      options.onVevaviDocumentDelta?.(delta);
+      for (const listener of canvasListeners) queueMicrotask(listener);
+    },
 
 function migrate(
   database: SQLiteConnection,

@@ -11,12 +11,16 @@ import { createWorkspaceStore } from './store.js';
 export function openWiredServices(workspace: TestWorkspaceDatabase = createWorkspaceDatabase()) {
   const { connection: database, path, folder } = workspace;
   const deltas: VevaviDocumentDelta[] = [];
+  const canvasListeners: (() => void)[] = [];
   const { services, bootstrap, close } = createWorkspaceStore(database, {
     schemaReady: true,
     bootstrap: 'deferred',
     agentDataRoot: join(folder, 'agent'),
     managedProjectsRoot: join(folder, 'Projects'),
-    onVevaviDocumentDelta: (delta) => void deltas.push(delta),
+    onVevaviDocumentDelta(delta) {
+      deltas.push(delta);
+      for (const listener of canvasListeners) queueMicrotask(listener);
+    },
   });
   services.setAppLocale('en-US');
   /** Ends this process without a last word. */
@@ -36,6 +40,7 @@ export function openWiredServices(workspace: TestWorkspaceDatabase = createWorks
     folder,
     services,
     deltas,
+    hearCanvasChanges: (listener: () => void) => void canvasListeners.push(listener),
     outbox: new SQLiteDomainEventOutboxRepository(database),
     dispose,
     /** Ends this process, in order or not, and gives what the next one has after its start, with another database or not. */

@@ -10,6 +10,7 @@ import {
   type AmbrelCliExecuteOptions,
   createAmbrelCliExecuteEffectHandler,
 } from '../tool-adapters/ambrel-cli-execute-effect-handler.js';
+import { assertOrderBasis } from '../tool-adapters/order-basis.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { DurableToolPackage } from './bind-tool-package.js';
 
@@ -32,6 +33,9 @@ export type PaidGenerationServices = Services<
   | 'piArtifactCollectionDelivery'
   | 'projectArtifactDeliveryService'
   | 'providerExecutions'
+  | 'vevaviDocumentIdentity'
+  | 'vevaviDocuments'
+  | 'vevaviFileScan'
   | 'workspaceCopy'
 >;
 
@@ -65,6 +69,12 @@ export function createPaidGenerationPackage({
       artifactDeliveries: services.piArtifactCollectionDelivery,
       conversationCopy: services.conversationCopy,
       workspaceCopy: services.workspaceCopy,
+      assertBasis({ sessionId, ...order }) {
+        const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
+        // Another program may have changed a picture just now.
+        services.vevaviFileScan.scan(vevaviId);
+        assertOrderBasis(services, { vevaviId, ...order });
+      },
     },
     adapter,
   );

@@ -86,6 +86,7 @@ const detailCodes = {
     'agent_node_run_active',
     'ambrel_subscription_change_pending',
     'ambrel_operation_conflict',
+    'ambrel_order_outdated',
     'workspace_vevavi_rename_active_task',
     'deletion_active_task',
     'project_folder_holds_projects',

@@ -65,6 +65,7 @@ const detailStems = {
   ambrel_resource_not_found: 'ambrelResourceNotFound',
   ambrel_resource_limit_exceeded: 'ambrelResourceLimitExceeded',
   ambrel_operation_conflict: 'ambrelOperationConflict',
+  ambrel_order_outdated: 'ambrelOrderOutdated',
   ambrel_trial_unavailable: 'ambrelTrialUnavailable',
   ambrel_trial_batch_not_supported: 'ambrelTrialBatchNotSupported',
   ambrel_trial_not_applicable: 'ambrelTrialNotApplicable',

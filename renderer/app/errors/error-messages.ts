@@ -527,6 +527,15 @@ export const errorMessages = {
     '完成或检查现有操作后重试',
     'Finish or review the existing operation before retrying',
   ],
+  'agentError.detail.ambrelOrderOutdated.title': ['内容已有变化，未下单', 'Nothing was ordered'],
+  'agentError.detail.ambrelOrderOutdated.message': [
+    '提出生成之后，节点的内容有了变化。没有下单，也没有消耗算力点。',
+    'The card has changed since this was asked for. Nothing was ordered, and nothing was spent.',
+  ],
+  'agentError.detail.ambrelOrderOutdated.guidance': [
+    '查看节点；如仍需要，可再次生成',
+    'Look at the card, and generate again if you still want to',
+  ],
   'agentError.detail.ambrelTrialUnavailable.title': ['试用权益不可用', 'The trial benefit is unavailable'],
   'agentError.detail.ambrelTrialUnavailable.message': [
     '当前的试用权益不可用或已过期。',

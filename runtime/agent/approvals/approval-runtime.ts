@@ -26,6 +26,8 @@ export interface ApprovalRequestInput {
   notice?: ApprovalNotice;
   /** Words the notice anew when the turn of the question has come, or fails where there is nothing left to ask. */
   noticeInTurn?(): ApprovalNotice;
+  /** Fails where there is nothing left to ask, also while the question stands: then a change of the canvas takes it back. */
+  assertCurrent?(): void;
   /** Only the caller can act on the answer, so a restart ends the run. */
   completion?: ApprovalRequest['completion'];
   /** The standing permission that `allow_session` gives this conversation. */

@@ -66,11 +66,11 @@ export class PiApprovalService implements ApprovalRuntime {
   readonly #dependencies: PiApprovalDependencies;
   readonly #lane = new ApprovalLane();
   /** The questions that the user sees, and who waits for the answer, by approval id. */
-  readonly #waiting = new Map<string, { runId: string; answer: ApprovalWait<Answer> }>();
+  readonly #waiting = new Map<string, { input: ApprovalRequestInput; answer: ApprovalWait<Answer> }>();
   /** The decided requests by approval id, until their outcome is recorded. */
   readonly #decided = new Map<string, ApprovalRequest>();
   /** Why a question was taken back before the user had answered it, by approval id. */
-  readonly #withdrawn = new Map<string, string>();
+  readonly #withdrawn = new Map<string, Error>();
   #isClosed = false;
 
   constructor(dependencies: PiApprovalDependencies) {
@@ -90,15 +90,16 @@ export class PiApprovalService implements ApprovalRuntime {
       await this.#confirmAccount(request, input);
       signal?.throwIfAborted();
       this.#hearUserFirst(request, input);
+      input.assertCurrent?.();
       if (input.noticeInTurn) request.notice = input.noticeInTurn();
       this.#reportPhase(request, sessionId, 'waiting_approval');
       const { agentToolCallId, answer } = this.#ask(request, input);
       const { decision, interactionResponse } = await answer;
       if (decision === 'deny') {
         const reason = this.#withdrawn.get(approvalId);
-        const result = reason ?? this.#dependencies.services.conversationCopy('approval.userDenied');
+        const result = reason?.message ?? this.#dependencies.services.conversationCopy('approval.userDenied');
         writeOutcome(runId, () => this.complete({ runId, approvalId, result, isError: true }));
-        if (reason !== undefined) throw new ToolNotStartedError(reason);
+        if (reason) throw reason;
         throw Object.assign(new Error('The user declined the operation'), { code: userDeclined });
       }
       return {
@@ -149,11 +150,27 @@ export class PiApprovalService implements ApprovalRuntime {
   }
 
   withdrawPaid(runId: string, reason: string): void {
-    const { sessionId, status, approval } = this.#dependencies.services.agentRunReads.get(runId) ?? {};
-    if (status !== 'waiting_approval' || !sessionId || !approval) return;
-    const { id: approvalId, revision: expectedRevision, notice } = approval;
+    const { notice } = this.#dependencies.services.agentRunReads.get(runId)?.approval ?? {};
     // What was paid for before costs nothing now.
     if (notice?.kind !== 'ambrelCli.generate' || notice.isPaid) return;
+    this.#withdraw(runId, new ToolNotStartedError(reason));
+  }
+
+  /** Takes back the questions that a change of the canvas has settled. */
+  reconsider(): void {
+    for (const { input } of [...this.#waiting.values()]) {
+      try {
+        input.assertCurrent?.();
+      } catch (reason) {
+        this.#withdraw(input.agentRunId, reason as Error);
+      }
+    }
+  }
+
+  #withdraw(runId: string, reason: Error): void {
+    const { sessionId, status, approval } = this.#dependencies.services.agentRunReads.get(runId) ?? {};
+    if (status !== 'waiting_approval' || !sessionId || !approval) return;
+    const { id: approvalId, revision: expectedRevision } = approval;
     // After a restart only the user's answer goes on from here.
     if (!this.#waiting.has(approvalId)) return;
     this.#withdrawn.set(approvalId, reason);
@@ -197,8 +214,9 @@ export class PiApprovalService implements ApprovalRuntime {
    */
   #ask(
     request: NewApprovalRequest,
-    { sessionId, ignoreSessionApprovalMode, isAgreed, signal }: ApprovalRequestInput,
+    asked: ApprovalRequestInput,
   ): { agentToolCallId: string | undefined; answer: Answer | Promise<Answer> } {
+    const { sessionId, ignoreSessionApprovalMode, isAgreed, signal } = asked;
     const { agentRuns, agentRunReads, agentApprovalService, conversationCopy } = this.#dependencies.services;
     const { id: approvalId, runId, toolCallId, capability, input, executionOwner, summary } = request;
     const run = agentRunReads.get(runId);
@@ -219,7 +237,7 @@ export class PiApprovalService implements ApprovalRuntime {
       return { agentToolCallId, answer: { decision } };
     }
     const answer = new ApprovalWait<Answer>(signal);
-    this.#waiting.set(approvalId, { runId, answer });
+    this.#waiting.set(approvalId, { input: asked, answer });
     tellPages(() => this.#dependencies.publishState(sessionId));
     return { agentToolCallId, answer: answer.ended.finally(() => this.#waiting.delete(approvalId)) };
   }
@@ -267,9 +285,9 @@ export class PiApprovalService implements ApprovalRuntime {
   }
 
   #cancel(runId: string | undefined, reason?: string): void {
-    const isMeant = (other: { runId: string }) => runId === undefined || other.runId === runId;
-    for (const [approvalId, request] of this.#decided) if (isMeant(request)) this.#decided.delete(approvalId);
-    for (const waiting of this.#waiting.values()) if (isMeant(waiting)) waiting.answer.cancel(reason);
+    const isMeant = (otherId: string) => runId === undefined || otherId === runId;
+    for (const [approvalId, request] of this.#decided) if (isMeant(request.runId)) this.#decided.delete(approvalId);
+    for (const { input, answer } of this.#waiting.values()) if (isMeant(input.agentRunId)) answer.cancel(reason);
     this.#lane.cancel(reason, runId);
   }
 

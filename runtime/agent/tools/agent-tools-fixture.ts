@@ -38,6 +38,7 @@ export function openAgentTools(
     for (const hear of listeners.splice(0)) hear();
   };
   const approvalRuntime = new PiApprovalService({ services, publishState });
+  opened.hearCanvasChanges(() => approvalRuntime.reconsider());
   const scope = new TaskScope({ owner: 'test' });
   const commands = composeProjectShell(
     { repoRoot: folder, artifactRoot: folder, scratchRoot: join(folder, 'scratch') },

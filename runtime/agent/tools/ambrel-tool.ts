@@ -1,4 +1,4 @@
-import { Type } from '@sinclair/typebox';
+import { type Static, Type } from '@sinclair/typebox';
 import { type AgentTool, type AgentToolResult, ToolNotStartedError } from '../../../packages/agent-loop/index.js';
 import { cutText } from '../../../platform/file-names.js';
 import type { ApprovalNotice } from '../../../shared/contracts/agent-execution.js';
@@ -16,8 +16,10 @@ import {
   normalizeAmbrelCliExecuteInput,
 } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import { fetchUndelivered } from '../../tool-adapters/fetch-undelivered.js';
+import { assertOrderBasis, readOrderBasis } from '../../tool-adapters/order-basis.js';
 import type { ApprovalRequestInput } from '../approvals/approval-runtime.js';
 import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
+import { assertCardsKnown, assertConfirmedSettings, orderedSettings } from './ambrel-tool-cards.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
@@ -87,6 +89,14 @@ const parameters = closedObject({
         'Node to update. In node scope, omit to use the contextual target; in main scope, omit to create a Node.',
     }),
   ),
+  meantVersionIds: Type.Optional(
+    listOf(
+      textOf(1, 240),
+      0,
+      100,
+      'Only after a refusal that has named these versions, and only if the user wants exactly that: earlier versions that are meant as material, or a newer picture on the target that is to be replaced.',
+    ),
+  ),
   timeoutMs: Type.Optional(Type.Integer({ minimum: 1_000, maximum: ambrelCliLimits.maxTimeoutMs })),
   fallback: Type.Optional(fallback),
 });
@@ -136,15 +146,21 @@ async function inspect(
 
 async function generate(
   context: PiRunContext,
-  { toolCallId, params, signal }: { toolCallId: string; params: { args: string[] }; signal?: AbortSignal },
+  { toolCallId, params, signal }: { toolCallId: string; params: PaidParameters; signal?: AbortSignal },
 ): Promise<AgentToolResult> {
-  const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId } = context;
+  const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId, services, vevaviId } = context;
   if (!fetchesOrder(params)) assertCurrentRunAutomaticGeneration(context);
-  const wanted = paidInput(context, params);
-  const input = fetchInstead(context, wanted) ?? wanted;
-  const isFetch = fetchesOrder(input);
-  if (!isFetch) assertFallbackAllowed(context, input);
-  assertTargetIsFree(context, input);
+  const { meantVersionIds = [], ...order } = params;
+  const wanted = paidInput(context, order);
+  const fetched = fetchesOrder(wanted) ? wanted : fetchInstead(context, wanted);
+  const isFetch = fetched !== undefined;
+  assertTargetIsFree(context, wanted);
+  if (!isFetch) {
+    assertFallbackAllowed(context, wanted);
+    assertCardsKnown(context, wanted, meantVersionIds);
+    assertConfirmedSettings(context, wanted);
+  }
+  const input = fetched ?? { ...wanted, basis: readOrderBasis(services, vevaviId, wanted, { isOfCard: false }) };
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   let endPrepared = () => {};
   const prepare = () => {
@@ -156,6 +172,7 @@ async function generate(
       ...paidGenerationApproval(),
       capability: AMBREL_CLI_EXECUTE_CAPABILITY,
       ...(isFetch ? fetchQuestion(context) : generationQuestion(context, input, prepare)),
+      assertCurrent: () => assertOrderBasis(services, { vevaviId, agentRunId, input }),
       signal: context.signal,
     });
     return await runApproved(context, approval, {
@@ -177,6 +194,8 @@ async function generate(
     endPrepared();
   }
 }
+
+type PaidParameters = Pick<Static<typeof parameters>, 'args' | 'meantVersionIds'>;
 
 /** `status <id>` orders nothing. It brings what was ordered before. */
 const fetchesOrder = ({ args }: { args: readonly string[] }) => args[0] === 'status';
@@ -205,6 +224,7 @@ function generationQuestion(context: PiRunContext, input: AmbrelCliExecuteInput,
       kind: 'ambrelCli.generate',
       modelRoute,
       title,
+      settings: orderedSettings(args),
       ...(lastPoints !== undefined && { lastPoints }),
       ...(mayCostTwice && { mayCostTwice }),
       ...(remaining > 0 && { remaining }),

@@ -1,0 +1,149 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { temporaryFolder } from '../../../platform/temporary-folder.js';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import { fileContentIdentity } from '../../project-folder/atomic-files.js';
+import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
+import { openAgentTools } from './agent-tools-fixture.js';
+import { createAmbrelTool } from './ambrel-tool.js';
+
+/** An agent on a canvas with drafts and pictures, and the orders that reach the program. */
+function openCanvas() {
+  const ordered: string[][] = [];
+  const generation = {
+    ambrelCli: {
+      prepare: () => () => {},
+      async run({ args }: { args: string[] }) {
+        ordered.push(args);
+        throw new Error('Ordered');
+      },
+    },
+    artifactRoot: temporaryFolder(),
+  } as unknown as PaidGenerationParts;
+  const agent = openAgentTools((context) => [createAmbrelTool(context)], { generation });
+  const { services, sessionId, vevaviId, folder, call, asked, answer } = agent;
+  let pictures = 0;
+  return {
+    ...agent,
+    ordered,
+    draft: (sourceNodeIds: string[] = [], settings?: VevaviNodeGenerationSpec) =>
+      services.vevaviNodeCreations.addDraft({
+        sessionOrVevaviId: vevaviId,
+        requestedKind: 'image',
+        sourceNodeIds,
+        ...(settings && { generation: settings }),
+        initial: { title: 'Poster', prompt: 'A blue boat' },
+      }),
+    /** Somebody makes a picture, for a card or for a new one. */
+    async picture(targetNodeId?: string) {
+      const id = `picture-${++pictures}`;
+      const localPath = join(folder, `${id}.png`);
+      writeFileSync(localPath, id);
+      const { byteSize: size, contentHash } = fileContentIdentity(localPath);
+      const item: ArtifactItem = { id, name: `${id}.png`, kind: 'image', localPath, size, contentHash };
+      const delivery = { title: 'Boat', description: '', provider: 'test', items: [item] };
+      const { nodeId, items } = await services.piArtifactCollectionDelivery.deliver(sessionId, {
+        ...delivery,
+        ...(targetNodeId && { targetNodeId }),
+      });
+      return { nodeId, versionId: items[0]!.assetRef!.versionId };
+    },
+    order(more: object) {
+      const made = call('ambrel_cli', { args: ['z-image', '--prompt', 'A blue boat'], ...more });
+      made.catch(() => {});
+      return made;
+    },
+    async agree() {
+      await asked();
+      answer('allow_once');
+    },
+  };
+}
+
+it('takes the question back when the user makes the picture meanwhile, and asks no later one for it', async () => {
+  const { draft, picture, order, asked, question, ordered } = openCanvas();
+  const [first, second] = [draft(), draft()];
+  const [made, later] = [order({ targetNodeId: first }), order({ targetNodeId: second })];
+  await asked();
+  await picture(second);
+  const { versionId } = await picture(first);
+  await expect(made).rejects.toThrow('The user has made this picture meanwhile');
+  await expect(later).rejects.toThrow('The user has made this picture meanwhile');
+  expect(question()).toBeUndefined();
+  // An agent that asks for it only now has not heard of the picture either.
+  await expect(order({ targetNodeId: first })).rejects.toThrow(versionId);
+  void order({ targetNodeId: first, meantVersionIds: [versionId] });
+  await asked();
+  expect(ordered).toEqual([]);
+});
+
+it('takes the question back when the card asks for something else, or its source has changed', async () => {
+  const { draft, picture, order, asked, services, vevaviId } = openCanvas();
+  const photo = await picture();
+  const targetNodeId = draft([photo.nodeId]);
+  const changes = [
+    () =>
+      services.vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId: targetNodeId, prompt: 'A red boat' }),
+    () => picture(photo.nodeId),
+    () => services.vevaviRelations.disconnect(vevaviId, [{ source: photo.nodeId, target: targetNodeId }]),
+  ];
+  for (const change of changes) {
+    const made = order({ targetNodeId, sourceNodeIds: [photo.nodeId] });
+    await asked();
+    await change();
+    await expect(made).rejects.toMatchObject({ code: 'ambrel_order_outdated' });
+  }
+});
+
+it('looks at the cards last of all right before it pays', async () => {
+  const { draft, picture, order, agree, ordered, context } = openCanvas();
+  const targetNodeId = draft();
+  const { capabilityRuntime } = context;
+  context.capabilityRuntime = {
+    async executeModelTool(call) {
+      await picture(targetNodeId);
+      return capabilityRuntime.executeModelTool(call);
+    },
+  };
+  const made = order({ targetNodeId });
+  await agree();
+  await expect(made).rejects.toThrow('The user has made this picture meanwhile');
+  expect(ordered).toEqual([]);
+});
+
+it('sends an earlier version of a picture only when it is meant', async () => {
+  const { picture, order, agree, ordered } = openCanvas();
+  const earlier = await picture();
+  const current = await picture(earlier.nodeId);
+  const change = { args: ['qwen-image-edit', '--prompt', 'A lamp', '--image', '{{asset:0}}'] };
+  const refused = order({ ...change, assetVersionIds: [earlier.versionId] });
+  await expect(refused).rejects.toThrow(`Its current version: ${current.versionId}`);
+  for (const call of [
+    { assetVersionIds: [current.versionId] },
+    { assetVersionIds: [earlier.versionId], meantVersionIds: [earlier.versionId] },
+  ]) {
+    const made = order({ ...change, ...call });
+    await agree();
+    await expect(made).rejects.toThrow('Ordered');
+  }
+  expect(ordered).toHaveLength(2);
+});
+
+it('orders only what the user has confirmed, and names it in the question', async () => {
+  const { draft, order, asked } = openCanvas();
+  const parameters = { 'aspect-ratio': '9:16', 'image-size': '4K', batch: '1' };
+  const targetNodeId = draft([], { kind: 'image', model: 'nano-banana-pro', parameters });
+  const pro = ['nano-banana-edit', '--model', 'nano', '--prompt', 'A boat', '--aspect-ratio', '9:16'];
+  for (const [args, refusal] of [
+    [['z-image', '--prompt', 'A boat'], 'The user has confirmed Nano Banana Pro'],
+    [pro, 'The user has confirmed image-size 4K'],
+    [[...pro, '--image-size', '1K'], 'The user has confirmed image-size 4K'],
+    [[...pro, '--image-size', '4K', '--batch', '4'], 'The user has confirmed batch 1'],
+  ] as const) {
+    await expect(order({ targetNodeId, args })).rejects.toThrow(refusal);
+  }
+  void order({ targetNodeId, args: [...pro, '--image-size', '4K'] });
+  expect(await asked()).toMatchObject({ notice: { settings: ['9:16', '4K'] } });
+});
