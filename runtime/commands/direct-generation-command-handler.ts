@@ -122,21 +122,21 @@ async function payFor(
   };
   const { title, summary, modelLabel, batch, isPaid, isAgreed } = question;
   const lastPoints = isPaid ? undefined : lastPointsOf(services.providerExecutions, input.args);
+  const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
   const endPrepared = isPaid ? undefined : prepareOrder({ sessionId, ambrelCli, services }, input);
   try {
     const approval = await approvalRuntime.request({
       ...toolCall,
       ...paidGenerationApproval(),
-  const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
       capability: AMBREL_CLI_EXECUTE_CAPABILITY,
       title,
       summary,
+      assertCurrent: () => assertOrderBasis(services, { vevaviId, agentRunId: runId, input }),
       notice: {
         kind: 'vevaviDirect.generate',
         mediaType: kind === 'directGenerateVideo' ? 'video' : 'image',
         modelLabel,
         batch,
-      assertCurrent: () => assertOrderBasis(services, { vevaviId, agentRunId: runId, input }),
         ...(lastPoints !== undefined && { lastPoints }),
         ...(isPaid && { isPaid }),
       },

@@ -28,6 +28,8 @@ export interface WorkspaceRuntime {
   readonly migrationReport: RuntimeMigrationReport;
   /** Tells the listener of all messages that it has not heard of, as after a crash. Every commit does the same. */
   projectConversationTimeline(): CommittedEventBatch;
+  /** Calls the listener after each change of a canvas, once whoever made it has gone on. */
+  hearCanvasChanges(listener: () => void): void;
 }
 
 const timelineConsumerId = 'runtime.conversation-timeline-delta.v1';
@@ -37,15 +39,18 @@ const batchSize = 100;
 export function createWorkspaceRuntime(
   database: SQLiteConnection,
   { migration, onConversationTimelineDelta, ...options }: WorkspaceRuntimeOptions,
-  /** Calls the listener after each change of a canvas, once whoever made it has gone on. */
-  hearCanvasChanges(listener: () => void): void;
 ): WorkspaceRuntime {
   const migrationReport = migrate(database, migration);
   const projectConversationTimeline = createTimelineProjection(database, onConversationTimelineDelta);
   /** How many events may be new to the timeline. Those of an earlier process are, until the first commit. */
   let unheard = batchSize;
+  const canvasListeners: (() => void)[] = [];
   const store = createWorkspaceStore(database, {
     ...options,
+    onVevaviDocumentDelta(delta) {
+      options.onVevaviDocumentDelta?.(delta);
+      for (const listener of canvasListeners) queueMicrotask(listener);
+    },
     schemaReady: true,
     bootstrap: 'deferred',
     onDomainEventsCommitted(events) {
@@ -57,7 +62,6 @@ export function createWorkspaceRuntime(
       unheard = 0;
     },
   });
-  const canvasListeners: (() => void)[] = [];
   return {
     store,
     migrationReport,
@@ -65,10 +69,6 @@ export function createWorkspaceRuntime(
     hearCanvasChanges: (listener) => void canvasListeners.push(listener),
   };
 }
-    onVevaviDocumentDelta(delta) {
-      options.onVevaviDocumentDelta?.(delta);
-      for (const listener of canvasListeners) queueMicrotask(listener);
-    },
 
 function migrate(
   database: SQLiteConnection,
