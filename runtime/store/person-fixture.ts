@@ -1,8 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { VevaviNode } from '../../shared/contracts/vevavi.js';
+import { TaskScope } from '../kernel/task-scope.js';
+import type { ApprovalDecisionInput } from '../modules/agent-execution/application/agent-approval-service.js';
+import type { DurableAgentContext } from '../modules/agent-execution/domain/durable-agent-context.js';
+import { composeProjectShell } from '../start-up/compose-project-shell.js';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
+import { createRuntimeToolComposition } from '../tool-tasks/runtime-tool-composition.js';
 
 /** What somebody has made in a project: titles of cards and collections with what they show, and what was said. */
 export type Work = Map<string, string>;
@@ -82,6 +88,108 @@ export class Person {
     });
   }
 
+  /** A picture that can be worked on. Gives its card and version. */
+  async paint(vevaviId: string, title: string): Promise<{ nodeId: string; versionId: string }> {
+    const localPath = join(this.app.folder, `${title}.png`);
+    const background = `#${sha256Hex(title).slice(0, 6)}`;
+    await sharp({ create: { width: 4, height: 2, channels: 3, background } }).toFile(localPath);
+    const content = readFileSync(localPath);
+    const item = {
+      id: crypto.randomUUID(),
+      name: `${title}.png`,
+      kind: 'image',
+      localPath,
+      width: 4,
+      height: 2,
+    } as const;
+    const { nodeId, items } = await this.app.services.piArtifactCollectionDelivery.deliver(this.sessionOf(vevaviId), {
+      title,
+      description: '',
+      provider: 'test',
+      items: [{ ...item, size: content.length, contentHash: sha256Hex(content) }],
+    });
+    return { nodeId, versionId: items[0]!.assetRef!.versionId };
+  }
+
+  /** Begins a work at a card, as the tools for pictures do. */
+  beginWork(
+    vevaviId: string,
+    sourceNodeId: string,
+  ): { runId: string; transform: (...inputs: Record<string, unknown>[]) => Promise<void> } {
+    const { app } = this;
+    const { services, database, folder } = app;
+    const sessionId = this.sessionOf(vevaviId);
+    const { agentRunCreation, agentRunUpdates, unitOfWork, vevaviOperationProjections } = services;
+    const runId = unitOfWork.run(() => {
+      const vevaviNodeId = vevaviOperationProjections.addRunCard(sessionId, {
+        title: 'Crop',
+        sourceNodeIds: [sourceNodeId],
+      });
+      return agentRunCreation.create({ sessionId, title: 'Crop', kernel: 'pi', vevaviNodeId });
+    });
+    agentRunUpdates.update(runId, { status: 'running' });
+    const transform = async (...inputs: Record<string, unknown>[]) => {
+      const scope = new TaskScope({ owner: 'test' });
+      const artifactRoot = join(folder, 'artifacts');
+      const shell = composeProjectShell({ repoRoot: folder, scratchRoot: folder, artifactRoot }, services);
+      const tools = createRuntimeToolComposition({ database, services, scope, artifactRoot, ...shell });
+      const call = { agentRunId: runId, sessionId, modelToolName: 'image_transform' };
+      await tools.durableTaskCoordinator.executeModelTools(
+        inputs.map((input) => ({ ...call, toolCallId: crypto.randomUUID(), input })),
+      );
+      agentRunUpdates.update(runId, { status: 'completed', progress: 100 });
+      tools.close();
+    };
+    return { runId, transform };
+  }
+
+  /** An agent asks the user, and waits. Gives its run. */
+  ask(sessionId: string): string {
+    const { agentRunCreation, agentApprovalService } = this.app.services;
+    const runId = agentRunCreation.create({ sessionId, title: 'Look', kernel: 'pi' });
+    const call = { toolCallId: `read ${runId}`, input: { path: '/art' }, executionOwner: 'tool_loop' } as const;
+    const capability = 'system.file.read.external';
+    const approval = {
+      ...call,
+      id: `question ${runId}`,
+      runId,
+      toolName: 'read',
+      capability,
+      riskClass: 'R5',
+    } as const;
+    const { toolCallId, input } = call;
+    const content = [{ type: 'tool-call', toolCallId, toolName: 'read', input }] as const;
+    agentApprovalService.pauseAgentRunForApproval(
+      runId,
+      { ...call, toolName: capability, kind: 'read' },
+      {
+        approval: { ...approval, title: 'Read', summary: 'Read a file?', allowedDecisions: ['deny', 'allow_once'] },
+        context: { messages: [{ role: 'assistant', content: [...content] }] },
+        progress: 24,
+        detail: 'Waiting',
+        message: 'Read a file?',
+      },
+    );
+    return runId;
+  }
+
+  /** The user says no, and the agent ends. */
+  answer(runId: string): void {
+    const { agentApprovalService, agentRunUpdates } = this.app.services;
+    const approvalId = `question ${runId}`;
+    const { context_json } = this.app.rows('agent_runs').find(({ id }) => id === runId)!;
+    const context = JSON.parse(String(context_json)) as DurableAgentContext;
+    const response = { type: 'tool-approval-response', approvalId, approved: false } as const;
+    const messages = [...context.messages, { role: 'tool', content: [response] } as const];
+    const checkpoint = {
+      context: { messages },
+      progress: 28,
+      detail: 'Decided',
+    } as ApprovalDecisionInput['checkpoint'];
+    agentApprovalService.decideAgentRunApproval({ runId, approvalId, decision: 'deny', checkpoint });
+    agentRunUpdates.update(runId, { status: 'completed', progress: 100 });
+  }
+
   /** Where the file of the card lies. */
   fileOf(vevaviId: string, nodeId: string): string {
     const { vevaviDocuments, vevaviWorkspacePersistence } = this.app.services;
@@ -109,13 +217,18 @@ export class Person {
     const { conversationSessionQueries, vevaviStateReads } = this.app.services;
     const { sessions } = conversationSessionQueries.snapshot();
     const conversations = sessions.filter((session) => session.vevaviId === vevaviId).map(({ id }) => id);
-    const { nodes, trash, edges } = vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
+    const { nodes: all, trash, edges } = vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
+    const nodes = all.filter(({ kind }) => kind !== 'operation');
     const titles = new Map(nodes.map(({ id, data }) => [id, data.title]));
     return new Map([
       ...conversations.flatMap((sessionId) => this.#conversation(sessionId)),
       ...nodes.map(({ data }) => [data.title, this.#contentOf(data, conversations[0]!)] as const),
       ...trash.map(({ data }) => [`${data.title}, thrown away`, this.#contentOf(data, conversations[0]!)] as const),
-      ...edges.map(({ source, target }) => [`${titles.get(source)} → ${titles.get(target)}`, 'related'] as const),
+      ...edges.flatMap(({ source, target }) =>
+        titles.has(source) && titles.has(target)
+          ? [[`${titles.get(source)} → ${titles.get(target)}`, 'related'] as const]
+          : [],
+      ),
       ...nodes.flatMap(({ data, groupId }) =>
         groupId ? [[`${data.title} → ${titles.get(groupId)}`, 'grouped'] as const] : [],
       ),

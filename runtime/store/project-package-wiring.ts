@@ -78,7 +78,7 @@ export function wireProjectPackages(
     sessions: built.sessionCreation,
     activation: built.sessionActivation,
     catalog: built.workspaceCatalog,
-    projectDeletion: built.projectDeletion,
+    measurements: built.vevaviGeometryMeasurements,
     knownPackages,
     vevaviFolders,
     onDamagedVevavies: (projectId, titles) =>

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
+import { Person } from './person-fixture.js';
 import { createWorkspaceStore } from './store.js';
 
 /** What a person sees of the project in this folder, by titles. */
@@ -104,6 +105,42 @@ it.each<[string, (services: Installation['services'], vevaviId: string) => void]
   }
   comeBack(atHome.app.services, canvasOf(atHome.app, projectId, title).id);
   expect(look(atHome.app, projectId)).toEqual(look(atStudio.app, projectId));
+});
+
+it('goes on with its work while a colleague changes the project', async () => {
+  const me = new Person();
+  me.create('Film');
+  const { id: projectId, root } = me.projects[0]!;
+  const vevaviId = me.canvasesOf(projectId)[0]!;
+  const sessionId = me.sessionOf(vevaviId);
+  const { nodeId, versionId } = await me.paint(vevaviId, 'Sea');
+  const half = (left: number) => ({ versionId, format: 'png', crop: { left, top: 0, width: 2, height: 2 } });
+  await me.beginWork(vevaviId, nodeId).transform(half(0), half(2));
+  const { transform } = me.beginWork(vevaviId, nodeId);
+  const asking = me.ask(sessionId);
+  const atHome = { app: me.app, root };
+  const atStudio = { app: openInstallation(), root: join(openInstallation().folder, 'Film') };
+  handOver(atHome, atStudio);
+  atStudio.app.open(atStudio.root);
+  atStudio.app.addText(vevaviId, 'Shot', 'Rain');
+  say(atStudio.app, projectId, 'Untitled canvas', 'Bluer');
+
+  const owned = ['agent_tool_calls', 'artifact_object_manifests', 'agent_activity_events', 'vevavi_revisions'];
+  const before = owned.map((table) => me.app.rows(table));
+  handOver(atStudio, atHome);
+  expect(owned.map((table) => me.app.rows(table))).toEqual(before);
+  expect([...me.lookAt(vevaviId).keys()]).toEqual(
+    expect.arrayContaining(['Shot', 'Bluer', 'Sea', 'Sea-processed.png']),
+  );
+  expect(me.app.services.agentRunReads.get(asking)).toMatchObject({ status: 'waiting_approval' });
+  me.answer(asking);
+  await transform(half(0));
+  expect(
+    me
+      .cardsOf(vevaviId)
+      .map(({ data }) => data.title)
+      .filter((title) => title === 'Sea-processed.png'),
+  ).toHaveLength(3);
 });
 
 it('shows the newer state of its folders after an older database was put back', () => {

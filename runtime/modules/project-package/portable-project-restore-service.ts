@@ -12,10 +12,13 @@ import type { SessionActivationService } from '../conversation/session-activatio
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
 import { catalogName } from '../workspace/catalog-names.js';
-import type { ProjectDeletionService } from '../workspace/project-deletion-service.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
-import type { PortableProjectRestoreInput, PortableProjects } from '../workspace/workspace-neighbours.js';
+import type {
+  PortableProjectRestoreInput,
+  PortableProjects,
+  VevaviMeasurements,
+} from '../workspace/workspace-neighbours.js';
 import {
   createIdentityRewriter,
   createPortableIdentities,
@@ -23,7 +26,12 @@ import {
   type PortableIdentities,
 } from './portable-identities.js';
 import { type DamageListener, type PortableProject, readPortableProject } from './portable-project.js';
-import { type PortableRestore, type PortableRestoreServices, rowsByVevavi } from './portable-project-restore.js';
+import {
+  type KnownFiles,
+  type PortableRestore,
+  type PortableRestoreServices,
+  rowsByVevavi,
+} from './portable-project-restore.js';
 import type { KnownPackages, ProjectPackageProjectionRepository } from './project-package-projection.js';
 import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
 import { restorePortableArtifacts } from './restore-portable-artifacts.js';
@@ -45,7 +53,7 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   creation: Pick<WorkspaceCreationService, 'insertProjectFolder' | 'createVevaviRecords'>;
   activation: SessionActivationService;
   catalog: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
-  projectDeletion: Pick<ProjectDeletionService, 'deleteAsItIs'>;
+  measurements: VevaviMeasurements;
   knownPackages: KnownPackages & Pick<ProjectPackageProjectionRepository, 'listReconciliationCandidates'>;
   vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
   /** Hears the titles of canvases that were opened as the last checkpoint knows them. */
@@ -88,14 +96,12 @@ export class PortableProjectRestoreService implements PortableProjects {
     let transcripts: RelocatedTranscripts | undefined;
     let putDamagedBack: (() => void) | undefined;
     const restoreRows = () => {
-      const putBack = replaces === undefined ? undefined : this.#clear(replaces);
       const listTakenIds: typeof repository.listTakenIds = (kind, ids) =>
-        repository.listTakenIds(kind, ids, { isSameProject: putBack !== undefined });
+        repository.listTakenIds(kind, ids, { replacedProjectId: replaces });
       const ids = createPortableIdentities({ project, isCopy, listTakenIds, createId });
       transcripts = relocatePortableTranscripts(project, ids);
       const read = { project, ids, projectId, transcripts };
       const rows = repository.markOnce(() => this.#restoreRows(input, read));
-      putBack?.();
       if (input.manifest.schema === 'ambrel.project.v2') {
         const options = { takenOverAt: this.#deps.now(), isComplete: replaces !== undefined };
         this.#deps.knownPackages.adopt(projectId, input.manifest.package, options);
@@ -115,6 +121,7 @@ export class PortableProjectRestoreService implements PortableProjects {
       damage.leftOut.push(this.#transcriptOf(project.state.sessions.find(({ id }) => id === session_id)?.title));
     }
     transcripts?.keep();
+    for (const { vevaviId } of restored.vevavies) this.#deps.measurements.clearVevavi(vevaviId);
     // The folder says all but the new ids, which it learns soon, like any change.
     for (const { vevaviId } of restored.vevavies) this.#deps.vevaviFolders.requestPersist(vevaviId);
     if (damage.vevavies.length > 0) this.#deps.onDamagedVevavies(projectId, damage.vevavies);
@@ -134,10 +141,17 @@ export class PortableProjectRestoreService implements PortableProjects {
     const hasOurs = knownPackages.followsOurs(projectId, found) && (isOwn || !isPending);
     // Changes of two people at the same moment are not merged: the next package of this workspace keeps the other one beside.
     const since = knownPackages.knowsUntil(projectId, found);
-    if (!hasOurs && !this.#hasAllOf(projectId, since, readPortableProject(path, manifest))) return;
+    const project = readPortableProject(path, manifest);
+    if (this.#wouldEndWork(projectId, project) || (!hasOurs && !this.#hasAllOf(projectId, since, project))) return;
     const { name } = manifest;
     const folderInput = { path, name: basename(path) || path };
     this.restore({ name, folderInput, manifest, options: { replaces: projectId, activate: false } });
+  }
+
+  /** Whether somebody has deleted the conversation in which an agent works here. */
+  #wouldEndWork(projectId: string, { state }: PortableProject): boolean {
+    const found = new Set<unknown>(state.sessions.map(({ id }) => id));
+    return this.#deps.repository.listBusySessions(projectId).some((id) => !found.has(id));
   }
 
   /** Whether nothing that somebody has made here would be lost. */
@@ -156,12 +170,6 @@ export class PortableProjectRestoreService implements PortableProjects {
     return this.#deps.repository.listMadeThings(projectId, since).every((thing) => found.has(thing));
   }
 
-  #clear(projectId: string): () => void {
-    const putBack = this.#deps.repository.forgetRecords(projectId);
-    this.#deps.projectDeletion.deleteAsItIs(projectId);
-    return putBack;
-  }
-
   #restoreRows(
     { name, folderInput, manifest, options = {} }: PortableProjectRestoreInput,
     read: {
@@ -171,22 +179,27 @@ export class PortableProjectRestoreService implements PortableProjects {
       transcripts: RelocatedTranscripts;
     },
   ) {
-    const { repository, creation, activation, assetFabric, now } = this.#deps;
+    const { creation, activation, assetFabric, now } = this.#deps;
     const { project, ids, projectId, transcripts } = read;
+    const { existingProjectId, replaces } = options;
     const timestamp = now();
-    if (options.existingProjectId === undefined) {
+    const knownFiles = replaces === undefined ? noFiles : this.#deps.repository.listKnownFiles(replaces);
+    const repository =
+      replaces === undefined ? this.#deps.repository : this.#deps.repository.forgetRecords(replaces, ids);
+    if (existingProjectId === undefined) {
       const title =
         catalogName(name) || catalogName(manifest.name) || this.#deps.workspaceCopy('workspace.untitledProject');
       repository.insert('projects', { id: projectId, name: title, created_at: timestamp, updated_at: timestamp });
-      creation.insertProjectFolder(projectId, folderInput);
+      if (replaces === undefined) creation.insertProjectFolder(projectId, folderInput);
     }
     const folderId = repository.firstProjectFolderId(projectId);
     if (folderId === undefined) throw new Error('Project working-directory binding failed');
 
     const restore: PortableRestore = {
-      services: this.#deps,
+      services: { ...this.#deps, repository },
       project,
       ids,
+      knownFiles,
       portableSessionsByVevavi: rowsByVevavi(project.state.sessions),
       remapPortableValue: createIdentityRewriter(ids),
       projectId,
@@ -209,7 +222,7 @@ export class PortableProjectRestoreService implements PortableProjects {
     restorePortableTranscripts(restore, transcripts.targetTranscriptLocators);
     restorePortableMessages(restore);
     // A project that lost only its canvases has kept them.
-    if (options.existingProjectId === undefined) {
+    if (existingProjectId === undefined) {
       restorePortableMemories(restore);
       const { sessionId } = selected;
       const scopeId = assetFabric.ensureSessionProject(sessionId);
@@ -267,6 +280,8 @@ export class PortableProjectRestoreService implements PortableProjects {
     };
   }
 }
+
+const noFiles: KnownFiles = { delivered: new Map(), artifacts: new Map() };
 
 function createStatusReader(): PortableRestore['statusOf'] {
   const statuses = new Map<string, Stats | undefined>();

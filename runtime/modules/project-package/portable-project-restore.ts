@@ -1,4 +1,5 @@
 import type { Stats } from 'node:fs';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
@@ -40,13 +41,12 @@ export type RestoredRow = Readonly<Record<string, string | number | null>>;
 export interface PortableProjectRestoreRepository {
   /**
    * Which of the ids something in the workspace has, or had: what was done in a conversation outlives it, and events of a
-   * canvas are counted on.
+   * canvas are counted on. Those that the named project has are free for a newer state of it.
    */
   listTakenIds(
     kind: PortableIdentityKind,
     ids: readonly string[],
-    /** What outlives a deletion belongs to the same records, and bars no id. */
-    options?: { isSameProject?: boolean },
+    options?: { replacedProjectId?: string },
   ): ReadonlySet<string>;
   /**
    * What users have made in the project: the ids of its messages and of what its cards show, the digests of the files that
@@ -54,11 +54,16 @@ export interface PortableProjectRestoreRepository {
    * there. With a time, only what came later.
    */
   listMadeThings(projectId: string, since?: string): string[];
+  /** The conversations of the project in which an agent works, or waits for the user. */
+  listBusySessions(projectId: string): string[];
+  /** The files that the catalog has of the project. */
+  listKnownFiles(projectId: string): KnownFiles;
   /**
-   * Called around the replacement of a project by a newer state of it, whose records keep their ids. `forget` removes what
-   * outlives a deletion; the function that it gives puts back what only this machine knows.
+   * Called before a newer state of the project is written: what that has no more goes. Gives the repository that writes
+   * the rest over what is there. All that the package does not bring stays: rows of other tables, and values that belong
+   * to this machine.
    */
-  forgetRecords(projectId: string): () => void;
+  forgetRecords(projectId: string, brought: PortableIdentities): PortableProjectRestoreRepository;
   /**
    * Called around the writing of all rows of one project. Its canvases mark its package as outdated, and to mark it again
    * with each card, revision and material would take a sixth of the time.
@@ -75,6 +80,14 @@ export interface PortableProjectRestoreRepository {
     content: { contentHash: string | null; byteSize: number | null; artifactItemId: string },
   ): void;
   firstProjectFolderId(projectId: string): string | undefined;
+}
+
+/** Files of a project that the catalog had before, so that work under way finds them under the same ids. */
+export interface KnownFiles {
+  /** The versions of delivered files, by place and digest. */
+  delivered: ReadonlyMap<string, string>;
+  /** What the catalog knows of the artifacts, by their ids. */
+  artifacts: ReadonlyMap<string, Pick<ArtifactItem, 'assetRef' | 'localPath' | 'size' | 'contentHash'>>;
 }
 
 /** The services through which restored content becomes known to the rest of the workspace. */
@@ -104,6 +117,7 @@ export interface PortableRestore {
   services: PortableRestoreServices;
   project: PortableProject;
   ids: PortableIdentities;
+  knownFiles: KnownFiles;
   portableSessionsByVevavi: ReadonlyMap<unknown, CheckpointRow[]>;
   /** Puts the new ids into a stored value. */
   remapPortableValue: <Value>(value: Value) => Value;

@@ -35,13 +35,21 @@ interface DeliveredAsset extends ProjectAssetManifestEntry {
 
 /** The files stay where they lie, and the library learns of them. */
 function importPortableAssets(restore: PortableRestore, sessionId: string): Map<unknown, DeliveredAsset> {
-  const { services, project, projectId, folderId, timestamp } = restore;
+  const { services, project, knownFiles, projectId, folderId, timestamp } = restore;
   const { assetFabric, repository } = services;
+  const found = new Set<string>();
+  const find = (versionId: string | undefined, contentDigest: string) => {
+    const isFree = versionId !== undefined && !found.has(versionId);
+    const present = isFree ? findPresentVersion(restore, sessionId, { versionId, contentDigest }) : undefined;
+    if (present) found.add(present.versionId);
+    return present;
+  };
   return new Map(
     project.assets.map((asset) => {
       const { versionId, replica, contentDigest, totalBytes } = asset;
       const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
-      const present = findPresentVersion(restore, sessionId, asset);
+      const known = knownFiles.delivered.get(`${replica.relativeLocator}:${contentDigest}`);
+      const present = find(versionId, contentDigest) ?? find(known, contentDigest);
       const assetRef =
         present ??
         assetFabric.ingestAsset(sessionId, {
@@ -84,7 +92,7 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
 function findPresentVersion(
   { services: { assetFabric } }: PortableRestore,
   sessionId: string,
-  { versionId, contentDigest }: ProjectAssetManifestEntry,
+  { versionId, contentDigest }: Pick<ProjectAssetManifestEntry, 'versionId' | 'contentDigest'>,
 ): AssetRef | undefined {
   try {
     const { detail } = assetFabric.requireMaterialLibraryVersionForProjection(sessionId, versionId);
@@ -183,15 +191,25 @@ function listOf(value: unknown): readonly unknown[] {
 type ArtifactOwner = Omit<Parameters<PortableRestore['services']['assetIngest']['ingestArtifactVersion']>[0], 'item'>;
 
 function withFile(
-  { services }: PortableRestore,
+  restore: PortableRestore,
   item: ArtifactItem,
   owner: ArtifactOwner,
   delivered: DeliveredAsset | undefined,
   keptFile: string | undefined,
 ): ArtifactItem {
   if (delivered) return { ...item, ...fileOf(delivered) };
-  if (keptFile === undefined) return item;
+  const { services, knownFiles } = restore;
+  const { assetRef, localPath, size, contentHash } = knownFiles.artifacts.get(item.id) ?? {};
+  const isKnown = assetRef && isText(contentHash) && contentHash === item.contentHash;
+  const known = isKnown && findPresentVersion(restore, owner.sessionId, { ...assetRef, contentDigest: contentHash });
+  // What was made here need not lie in the folder.
+  if (keptFile === undefined) return known ? { ...item, assetRef: known, localPath, size } : item;
   const present = { ...item, localPath: keptFile };
+  if (known) {
+    const replica = { connectorId: 'local.import', runtimeLocator: keptFile };
+    services.assetFabric.recordAvailableFileReplica(owner.sessionId, known.versionId, replica);
+    return { ...present, assetRef: known };
+  }
   return {
     ...present,
     assetRef: services.assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true }),

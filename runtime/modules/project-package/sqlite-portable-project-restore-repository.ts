@@ -1,26 +1,58 @@
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { withoutTriggers } from '../../infrastructure/sqlite/without-triggers.js';
+import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
+import { portableSelections } from '../../project-folder/portable-selections.js';
+import type { PortableIdentities } from './portable-identities.js';
 import type {
+  KnownFiles,
   PortableIdentityKind,
   PortableProjectRestoreRepository,
   RestoredRow,
   RestoredTable,
 } from './portable-project-restore.js';
 
-/** Where ids of each kind stand. */
-const ownIds: Readonly<Record<PortableIdentityKind, string>> = {
-  project: 'SELECT id FROM projects',
-  vevavi: `SELECT id FROM canvases
-    UNION ALL SELECT aggregate_id FROM domain_event_outbox WHERE aggregate_type = 'VevaviDocument'`,
-  node: 'SELECT id FROM vevavi_nodes',
-  revision: 'SELECT id FROM node_revisions',
-  session: `SELECT id FROM sessions
-    UNION ALL SELECT aggregate_id FROM domain_event_outbox WHERE aggregate_type = 'ConversationTimeline'`,
-  message: 'SELECT id FROM messages',
-  run: 'SELECT id FROM agent_runs',
-  artifact: 'SELECT item_id FROM artifact_versions',
+/** The table in which ids of each kind stand, and where they are remembered besides. */
+const places: Readonly<Record<PortableIdentityKind, { table: string; key?: string; besides?: string }>> = {
+  project: { table: 'projects' },
+  vevavi: { table: 'canvases', besides: eventsOf('VevaviDocument') },
+  node: { table: 'vevavi_nodes' },
+  revision: { table: 'node_revisions' },
+  session: { table: 'sessions', besides: eventsOf('ConversationTimeline') },
+  message: { table: 'messages' },
+  run: { table: 'agent_runs' },
+  artifact: { table: 'artifact_versions', key: 'item_id' },
+};
+
+function eventsOf(aggregate: string): string {
+  return `SELECT aggregate_id FROM domain_event_outbox WHERE aggregate_type = '${aggregate}'`;
+}
+
+interface KeptRow {
+  key: string;
+  /** Columns whose value stays as it is here. */
+  own?: readonly string[];
+  /** Columns that count how often pages have to read again. */
+  counter?: string;
+  /** When the package knows better than this machine. */
+  isNewer?: string;
+}
+
+const isUnderWay = "status IN ('queued', 'running', 'waiting_approval')";
+
+/** Rows on which others hang. A newer state of the project changes them in place, and replaces all others. */
+const keptRows: { readonly [table in RestoredTable]?: KeptRow } = {
+  projects: { key: 'id', own: ['created_at'] },
+  canvases: { key: 'id', own: ['created_at'], counter: 'document_revision' },
+  vevavi_views: { key: 'vevavi_id', own: ['viewport_x', 'viewport_y', 'viewport_zoom'] },
+  vevavi_nodes: { key: 'id' },
+  sessions: { key: 'id', own: ['status'], counter: 'timeline_revision' },
+  messages: { key: 'id' },
+  // Only the machine on which it runs goes on with a run; the others know how far it was when its package was written.
+  agent_runs: { key: 'id', isNewer: `excluded.updated_at > agent_runs.updated_at AND NOT agent_runs.${isUnderWay}` },
+  artifact_versions: { key: 'item_id' },
 };
 
 /** The triggers that mark the package of a project as outdated, for the tables that get thousands of rows. */
@@ -33,25 +65,42 @@ const marksOfRows = [
   'asset_fabric_catalog_entries_update',
 ].map((change) => `trg_project_package_v1_${change}`);
 
+/** Runs outlive their conversation, and still belong to the project. */
+const ownerConditions: { readonly [kind in PortableIdentityKind]?: string } = { run: 'owner_project_id = ?' };
+
+const cardsAtWork = `
+  SELECT node_id FROM agent_runs WHERE ${isUnderWay} AND node_id IS NOT NULL
+  UNION SELECT vevavi_node_id FROM agent_tool_calls
+  WHERE vevavi_node_id IS NOT NULL AND run_id IN (SELECT id FROM agent_runs WHERE ${isUnderWay})`;
+
 export class SQLitePortableProjectRestoreRepository implements PortableProjectRestoreRepository {
   readonly #database: SQLiteConnection;
   readonly #sql: SQLiteStatements;
+  readonly #isInPlace: boolean;
 
-  constructor(database: SQLiteConnection) {
+  constructor(database: SQLiteConnection, { isInPlace = false } = {}) {
     this.#database = database;
     this.#sql = new SQLiteStatements(database);
+    this.#isInPlace = isInPlace;
   }
 
   listTakenIds(
     kind: PortableIdentityKind,
     ids: readonly string[],
-    { isSameProject = false }: { isSameProject?: boolean } = {},
+    { replacedProjectId }: { replacedProjectId?: string } = {},
   ): ReadonlySet<string> {
     if (ids.length === 0) return new Set();
-    const places = isSameProject
-      ? ownIds[kind].split('UNION ALL')[0]!
-      : [ownIds[kind], ...(kind === 'session' ? this.#recordsOfSessions() : [])].join(' UNION ALL ');
-    return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${places})`, JSON.stringify(ids)));
+    const { table, key = 'id', besides } = places[kind];
+    const wanted = JSON.stringify(ids);
+    if (replacedProjectId !== undefined) {
+      const taken = `SELECT ${key} FROM ${table} WHERE NOT coalesce(${ownerConditions[kind] ?? portableSelections[table]!}, 0)`;
+      return new Set(
+        this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${taken})`, wanted, replacedProjectId),
+      );
+    }
+    const taken = [`SELECT ${key} FROM ${table}`, besides, ...(kind === 'session' ? this.#recordsOfSessions() : [])];
+    const union = taken.filter((select) => select !== undefined).join(' UNION ALL ');
+    return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${union})`, wanted));
   }
 
   listMadeThings(projectId: string, since = ''): string[] {
@@ -71,49 +120,64 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     );
   }
 
-  forgetRecords(projectId: string): () => void {
-    const vevavies = this.#sql.rows<{ id: string; pinnedAt: string | null; revision: number }>(
-      'SELECT id, pinned_at AS pinnedAt, document_revision AS revision FROM canvases WHERE project_id = ?',
+  listBusySessions(projectId: string): string[] {
+    return this.#sql.values(
+      `SELECT DISTINCT session_id FROM agent_runs WHERE ${portableSelections.agent_runs} AND ${isUnderWay}`,
       projectId,
     );
-    const sessions = this.#sql.rows<{ id: string; approvalMode: string; revision: number }>(
-      `SELECT id, approval_mode AS approvalMode, timeline_revision AS revision FROM sessions WHERE project_id = ?`,
+  }
+
+  listKnownFiles(projectId: string): KnownFiles {
+    const delivered = this.#sql.rows<{ path: string; digest: string; versionId: string }>(
+      `SELECT relative_path AS path, content_hash AS digest, version_id AS versionId
+       FROM project_artifact_deliveries WHERE project_id = ? AND status = 'completed'`,
       projectId,
     );
-    const createdAt = this.#sql.value('SELECT created_at FROM projects WHERE id = ?', projectId)!;
-    const selection = this.#sql.rows<{ key: string; value: string }>(
-      "SELECT key, value FROM metadata WHERE key LIKE 'active%'",
+    const artifacts = this.#sql.rows<{ id: string; item: string | null }>(
+      `SELECT item_id AS id, item_json AS item FROM artifact_versions WHERE ${portableSelections.artifact_versions}`,
+      projectId,
     );
-    const sessionIds = JSON.stringify(sessions.map(({ id }) => id));
-    this.#sql.change('DELETE FROM agent_runs WHERE owner_project_id = ?', projectId);
-    this.#sql.change('DELETE FROM artifact_versions WHERE session_id IN (SELECT value FROM json_each(?))', sessionIds);
-    return () => {
-      this.#sql.change('UPDATE projects SET created_at = ? WHERE id = ?', createdAt, projectId);
-      // Events are counted on: what was told of an earlier state must not be told again under the same number.
-      for (const { id, pinnedAt, revision } of vevavies) {
-        this.#sql.change(
-          'UPDATE canvases SET pinned_at = ?, document_revision = ? WHERE id = ?',
-          pinnedAt,
-          revision,
-          id,
-        );
-      }
-      for (const { id, approvalMode, revision } of sessions) {
-        this.#sql.change(
-          'UPDATE sessions SET approval_mode = ?, timeline_revision = ? WHERE id = ?',
-          approvalMode,
-          revision,
-          id,
-        );
-      }
-      for (const { key, value } of selection) {
-        this.#sql.change(
-          'INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
-          key,
-          value,
-        );
-      }
+    return {
+      delivered: new Map(delivered.map(({ path, digest, versionId }) => [`${path}:${digest}`, versionId])),
+      artifacts: new Map(artifacts.flatMap(({ id, item }) => knownFile(id, item))),
     };
+  }
+
+  forgetRecords(projectId: string, brought: PortableIdentities): PortableProjectRestoreRepository {
+    const forget = (table: string, condition: string, ...values: string[]) =>
+      this.#sql.change(
+        `DELETE FROM ${table} WHERE ${portableSelections[table]} AND ${condition}`,
+        projectId,
+        ...values,
+      );
+    const isGone = (key = 'id') => `${key} NOT IN (SELECT value FROM json_each(?))`;
+    const idsOf = (kind: keyof PortableIdentities) => JSON.stringify([...brought[kind].values()]);
+    // A card that stands for work under way is in no package. With it stay the relations that say what the work is about.
+    const isAtWork = (column: string) => `${column} IN (${cardsAtWork})`;
+    for (const table of ['node_revisions', 'session_transcripts', 'memories', 'artifact_lineage'])
+      forget(table, 'true');
+    forget('vevavi_edges', `NOT (${isAtWork('source')} OR ${isAtWork('target')})`);
+    forget('artifact_versions', isGone('item_id'), idsOf('artifact'));
+    forget('sessions', isGone(), idsOf('session'));
+    forget('vevavi_nodes', `${isGone()} AND NOT ${isAtWork('id')}`, idsOf('node'));
+    forget('canvases', isGone(), idsOf('vevavi'));
+    // Two canvases may have exchanged their folders.
+    this.#sql.change('UPDATE canvases SET directory_path = NULL WHERE project_id = ?', projectId);
+    this.#sql.change(
+      "DELETE FROM project_artifact_deliveries WHERE project_id = ? AND status = 'completed'",
+      projectId,
+    );
+    // The package says anew what is in which collection, and where each file was found.
+    this.#sql.change(
+      `DELETE FROM asset_fabric_folders
+       WHERE scope_id IN (SELECT id FROM asset_fabric_scopes WHERE kind = 'project' AND name = 'Project ' || ?)`,
+      projectId,
+    );
+    this.#sql.change(
+      'DELETE FROM asset_fabric_ingests WHERE session_id IN (SELECT id FROM sessions WHERE project_id = ?)',
+      projectId,
+    );
+    return new SQLitePortableProjectRestoreRepository(this.#database, { isInPlace: true });
   }
 
   markOnce<T>(write: () => T): T {
@@ -121,7 +185,27 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
   }
 
   insert(table: RestoredTable, row: RestoredRow): void {
-    insertRow(this.#database, table, row);
+    if (this.#isInPlace) this.#replace(table, row);
+    else insertRow(this.#database, table, row);
+  }
+
+  #replace(table: RestoredTable, row: RestoredRow): void {
+    const kept = keptRows[table];
+    const columns = Object.keys(row);
+    const values = `INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
+    if (!kept) {
+      this.#sql.change(`INSERT OR REPLACE ${values}`, ...Object.values(row));
+      return;
+    }
+    const { key, own = [], counter, isNewer = 'true' } = kept;
+    const changes = columns
+      .filter((column) => column !== key && !own.includes(column))
+      .map((column) => `${column} = excluded.${column}`);
+    if (counter) changes.push(`${counter} = ${counter} + 1`);
+    this.#sql.change(
+      `INSERT ${values} ON CONFLICT (${key}) DO UPDATE SET ${changes.join(', ')} WHERE ${isNewer}`,
+      ...Object.values(row),
+    );
   }
 
   updateSessionAncestry(
@@ -179,4 +263,9 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
       )
       .map((table) => `SELECT session_id FROM ${table}`);
   }
+}
+
+function knownFile(id: string, stored: string | null): [string, ArtifactItem][] {
+  const item = stored === null ? undefined : parseArtifactItemSnapshot(stored);
+  return item?.assetRef ? [[id, item]] : [];
 }
