@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
-import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
+import type { AgentTool, AgentToolResult } from '../../packages/agent-loop/agent-tool.js';
 import { createEditToolDefinition, type EditOperations } from '../../packages/agent-loop/file-tools/edit-tool.js';
 import { createWriteToolDefinition, type WriteOperations } from '../../packages/agent-loop/file-tools/write-tool.js';
 import { isNativePathInside } from '../../platform/native-path.js';
@@ -22,12 +22,23 @@ export interface ProjectWriteToolOptions {
   projectRoot: string;
   /** Folders of the application that the agent may change, such as that of the user's skills. */
   managedRoots?: readonly string[];
+  /** Carries out a change in one of these folders, when the user agrees to its words. */
+  askForManaged?(change: ManagedChange, act: () => Promise<AgentToolResult>): Promise<AgentToolResult>;
   /** Folders of skills by the short names that the prompt gives them. Most of them are only for reading. */
   pathAliases?: Readonly<Record<string, string>>;
   /** True only for a place that the user has allowed, given by its real path. */
   allowProtectedPaths?: boolean;
   /** The files that the agent has seen: `write` replaces no others. */
   seenFiles?: SeenFiles;
+}
+
+export interface ManagedChange {
+  toolCallId: string;
+  toolName: string;
+  /** The folder, as `managedRoots` names it. */
+  root: string;
+  words: string;
+  signal?: AbortSignal;
 }
 
 /** A change that is worked out and still has to be put on disk. */
@@ -46,9 +57,11 @@ export type CommitProjectFile = (request: ProjectFileCommitRequest) => Promise<u
 
 /** `edit` and `write`, in this order. In the project folder, changes go through `commit` if there is one. */
 export function createProjectWriteToolDefinitions(
-  { projectRoot, managedRoots = [], pathAliases, allowProtectedPaths, seenFiles }: ProjectWriteToolOptions,
+  options: ProjectWriteToolOptions,
   commit?: CommitProjectFile,
 ): AgentTool[] {
+  const { projectRoot, managedRoots = [], pathAliases, allowProtectedPaths, seenFiles } = options;
+  const { askForManaged = (_change, act) => act() } = options;
   const toolsFor = (boundary: ProjectWriteBoundary, commitThere?: CommitProjectFile) => [
     editTool(boundary, { commit: commitThere, seenFiles }),
     writeTool(boundary, { commit: commitThere, seenFiles }),
@@ -67,17 +80,26 @@ export function createProjectWriteToolDefinitions(
   const project = new ProjectWriteBoundary({ projectRoot, allowProtectedPaths });
   return toolsFor(project, commit).map((tool, index) => ({
     ...tool,
-    async execute(toolCallId, written, ...context) {
+    async execute(toolCallId, written, signal, ...context) {
       const path = withoutAlias((written as { path: string }).path);
       const args = { ...(written as object), path };
       const target = resolve(projectRoot, path);
       const owner = managed.find((root) => isNativePathInside(root, target));
-      if (owner === undefined) return tool.execute(toolCallId, args, ...context);
-      // The first skill of the user may be the first file there.
-      mkdirSync(owner, { recursive: true });
-      return toolsFor(applicationFolder(owner))[index]!.execute(toolCallId, args, ...context);
+      if (owner === undefined) return tool.execute(toolCallId, args, signal, ...context);
+      const words = `${path}\n\n${wordsOfChange(written)}`;
+      return askForManaged({ toolCallId, toolName: tool.name, root: owner, words, signal }, async () => {
+        // The first skill of the user may be the first file there.
+        mkdirSync(owner, { recursive: true });
+        return toolsFor(applicationFolder(owner))[index]!.execute(toolCallId, args, signal, ...context);
+      });
     },
   }));
+}
+
+/** What `write` or `edit` would put into the file, for somebody who is asked about it. */
+export function wordsOfChange(args: unknown): string {
+  const { content, edits = [] } = args as { content?: string; edits?: { oldText: string; newText: string }[] };
+  return content ?? edits.map(({ oldText, newText }) => `${oldText}\n→\n${newText}`).join('\n\n');
 }
 
 interface FileChanges {

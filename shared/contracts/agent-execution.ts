@@ -145,6 +145,8 @@ export type ApprovalNotice =
       /** Ordered before, and only to be fetched now. */
       isPaid?: true;
     }
+  /** What the words in the question are to be remembered as, or where they are to be looked for. */
+  | { kind: 'memory'; about: 'user' | 'procedure' | 'skill' | 'otherProjects' }
   /** Questions of earlier versions name nothing. */
   | { kind: 'assetCatalog.collect'; name?: string }
   | {

@@ -24,6 +24,8 @@ export interface Memory {
 }
 
 const columns = 'id, project, target, category, content, failure_reason, created';
+/** What a conversation may know unasked: the memories of the user, and those of its own project. */
+const standing = "(target = 'user' OR project IS ?)";
 
 /** Reads and writes the table `memories`; its triggers keep the full-text index `memory_fts` in step. */
 export class MemoryStore {
@@ -37,38 +39,41 @@ export class MemoryStore {
     return this.#database.prepare('SELECT 1 FROM memories LIMIT 1').get() === undefined;
   }
 
-  /** Answers `false` when the same memory is there already. */
-  add(memory: Omit<Memory, 'id' | 'created'>): boolean {
-    const { project, target, category, content, failure_reason } = memory;
+  has({ project, target, content }: Pick<Memory, 'project' | 'target' | 'content'>): boolean {
     const known = this.#database
       .prepare('SELECT 1 FROM memories WHERE target = ? AND content = ? AND project IS ?')
       .get(target, content, project);
-    if (known !== undefined) return false;
+    return known !== undefined;
+  }
+
+  add({ project, target, category, content, failure_reason }: Omit<Memory, 'id' | 'created'>): void {
     this.#database
       .prepare(
         `INSERT INTO memories (project, target, category, content, failure_reason, created, last_referenced)
          VALUES (?, ?, ?, ?, ?, ?, ?)`,
       )
       .run(project, target, category, content, failure_reason, today(), today());
-    return true;
   }
 
-  /** The one memory of the target that holds the text. */
-  findOne(target: MemoryTarget, text: string): Memory {
+  /** The one memory of the target that holds the text, among those of the user and of the project. */
+  findOne(target: MemoryTarget, text: string, project: string | undefined): Memory {
     const found = this.#database
-      .prepare(`SELECT ${columns} FROM memories WHERE target = ? AND instr(content, ?) > 0 ORDER BY id LIMIT 2`)
-      .all(target, text) as Memory[];
+      .prepare(
+        `SELECT ${columns} FROM memories
+         WHERE target = ? AND instr(content, ?) > 0 AND ${standing} ORDER BY id LIMIT 2`,
+      )
+      .all(target, text, project ?? null) as Memory[];
     const [memory, other] = found;
     if (!memory) throw new Error(`No memory of target "${target}" holds this text. Find it with memory_search first`);
     if (other) throw new Error(`Several memories of target "${target}" hold this text. Quote more of the one you mean`);
     return memory;
   }
 
-  /** What is known of the user, and of the project; the newest first. */
-  listStanding(project: string | undefined, limit: number): Memory[] {
+  /** What is known of the user, and then of the project; the newest of each first. */
+  listStanding(project: string | undefined): Memory[] {
     return this.#database
-      .prepare(`SELECT ${columns} FROM memories WHERE target = 'user' OR project = ? ORDER BY id DESC LIMIT ?`)
-      .all(project ?? null, limit) as Memory[];
+      .prepare(`SELECT ${columns} FROM memories WHERE ${standing} ORDER BY target = 'user' DESC, id DESC`)
+      .all(project ?? null) as Memory[];
   }
 
   replace(id: number, content: string): void {
@@ -84,7 +89,10 @@ export class MemoryStore {
   /** Finds entries. Those that hold most words of the question come first, newer ones before older ones. */
   search(search: {
     query: string;
-    project?: string;
+    /** Finds what is known of the user and of this project. */
+    project: string | undefined;
+    /** Finds what is known of all projects, too. */
+    everywhere?: boolean;
     target?: MemoryTarget;
     category?: MemoryCategory;
     limit: number;
@@ -99,14 +107,16 @@ export class MemoryStore {
       ...short.map(() => 'instr(lower(content), ?) > 0'),
     ];
     const phrases = indexed.map((term) => `"${term.replaceAll('"', '""')}"`).join(' OR ');
-    const filters = (['project', 'target', 'category'] as const).filter((name) => search[name] !== undefined);
+    const filters = (['target', 'category'] as const).filter((name) => search[name] !== undefined);
+    const projects = search.everywhere ? [] : [search.project ?? null];
     const found = this.#database
       .prepare(
         `SELECT ${columns} FROM memories
          WHERE (${matches.join(' OR ')})${filters.map((name) => ` AND ${name} = ?`).join('')}
+         ${search.everywhere ? '' : `AND ${standing}`}
          ORDER BY id DESC`,
       )
-      .all(...(phrases ? [phrases] : []), ...short, ...filters.map((name) => search[name])) as Memory[];
+      .all(...(phrases ? [phrases] : []), ...short, ...filters.map((name) => search[name]), ...projects) as Memory[];
     const best = found
       .map((memory) => ({ memory, score: countTerms(memory.content, terms) }))
       .sort((left, right) => right.score - left.score)

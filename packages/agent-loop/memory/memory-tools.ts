@@ -1,5 +1,6 @@
 import { type TSchema, Type } from '@sinclair/typebox';
 import { type AgentTool, type AgentToolResult, textResult } from '../agent-tool.js';
+import { type AskFirst, allProjects, type MemoryQuestion } from './ask-first.js';
 import type { Memory, MemoryCategory, MemoryStore, MemoryTarget } from './memory-store.js';
 
 export interface MemoryToolArguments {
@@ -31,10 +32,15 @@ export const oneOf = (...values: string[]): TSchema => Type.Unsafe({ type: 'stri
 const targetSchema = oneOf('memory', 'user', 'failure');
 const categorySchema = oneOf('failure', 'correction', 'insight', 'preference', 'convention', 'tool-quirk');
 const contentSchema = Type.String({ minLength: 1, maxLength: 4_000 });
+/** Where a search looks. Without it, in the project of the conversation. */
+export const otherProjectSchema = Type.Optional(
+  Type.String({ description: `Id of another project, or "${allProjects}". The user is asked first` }),
+);
 const standardLimit = 10;
 
 /** `project`: the project that new memories belong to. */
-export function createMemoryTools(store: MemoryStore, project: string | undefined): AgentTool[] {
+export function createMemoryTools(store: MemoryStore, project: string | undefined, askFirst: AskFirst): AgentTool[] {
+  const about = (target: MemoryTarget): MemoryQuestion['about'] => (target === 'user' ? 'user' : 'project');
   return [
     {
       name: 'memory_add',
@@ -46,17 +52,22 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
         category: Type.Optional(categorySchema),
         failure_reason: Type.Optional(Type.String({ maxLength: 2_000 })),
       }),
-      async execute(_toolCallId, args) {
+      async execute(toolCallId, args, signal) {
         const { target, content, category, failure_reason } = args as MemoryToolArguments['memory_add'];
-        const added = store.add({
+        const memory = {
           // What is known of the user holds in every project, and outlives each.
           project: target === 'user' ? null : (project ?? null),
           target,
           category: category ?? null,
           content: content.trim(),
           failure_reason: failure_reason ?? null,
+        };
+        if (store.has(memory)) return report(1, 'This is remembered already.');
+        const words = [memory.content, failure_reason].filter(Boolean).join('\n');
+        return askFirst({ toolCallId, toolName: 'memory_add', about: about(target), words, signal }, async () => {
+          store.add(memory);
+          return report(1, 'Saved.');
         });
-        return report(1, added ? 'Saved.' : 'This is remembered already.');
       },
     },
     {
@@ -64,10 +75,14 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       label: 'Replace memory',
       description: 'Replace a memory that changed. `old_text` is a piece of it that no other memory holds.',
       parameters: Type.Object({ target: targetSchema, old_text: contentSchema, content: contentSchema }),
-      async execute(_toolCallId, args) {
+      async execute(toolCallId, args, signal) {
         const { target, old_text, content } = args as MemoryToolArguments['memory_replace'];
-        store.replace(store.findOne(target, old_text).id, content.trim());
-        return report(1, 'Replaced.');
+        const { id } = store.findOne(target, old_text, project);
+        const words = content.trim();
+        return askFirst({ toolCallId, toolName: 'memory_replace', about: about(target), words, signal }, async () => {
+          store.replace(id, words);
+          return report(1, 'Replaced.');
+        });
       },
     },
     {
@@ -77,7 +92,7 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       parameters: Type.Object({ target: targetSchema, old_text: contentSchema }),
       async execute(_toolCallId, args) {
         const { target, old_text } = args as MemoryToolArguments['memory_remove'];
-        store.remove(store.findOne(target, old_text).id);
+        store.remove(store.findOne(target, old_text, project).id);
         return report(1, 'Removed.');
       },
     },
@@ -87,17 +102,23 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       description: 'Search what was saved in earlier conversations.',
       parameters: Type.Object({
         query: Type.String({ minLength: 1, maxLength: 1_000 }),
-        project: Type.Optional(Type.String()),
+        project: otherProjectSchema,
         target: Type.Optional(targetSchema),
         category: Type.Optional(categorySchema),
         limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })),
       }),
-      async execute(_toolCallId, args) {
-        const search = args as MemoryToolArguments['memory_search'];
+      async execute(toolCallId, args, signal) {
+        const { project: wanted = project, ...search } = args as MemoryToolArguments['memory_search'];
         if (store.isEmpty()) return report(0, 'No memories in extended store yet.', { success: false });
-        const found = store.search({ limit: standardLimit, ...search });
-        if (found.length === 0) return report(0, 'No memories match this query.');
-        return report(found.length, found.map(describeMemory).join('\n'));
+        const find = async () => {
+          const everywhere = wanted === allProjects;
+          const found = store.search({ limit: standardLimit, ...search, project: wanted, everywhere });
+          if (found.length === 0) return report(0, 'No memories match this query.');
+          return report(found.length, found.map(describeMemory).join('\n'));
+        };
+        if (wanted === project) return find();
+        const words = search.query;
+        return askFirst({ toolCallId, toolName: 'memory_search', about: 'otherProjects', words, signal }, find);
       },
     },
   ];

@@ -1,10 +1,11 @@
 import { Type } from '@sinclair/typebox';
 import { type AgentTool, textResult } from '../agent-tool.js';
+import type { AskFirst } from './ask-first.js';
 import { type MemoryToolArguments, oneOf } from './memory-tools.js';
 import { type ProcedureStore, replaceSection } from './procedure-store.js';
 
 /** Lets the agent keep procedures of its own. Installed skills are no business of this tool. */
-export function createProcedureTool(store: ProcedureStore): AgentTool {
+export function createProcedureTool(store: ProcedureStore, askFirst: AskFirst): AgentTool {
   return {
     name: 'skill_manage',
     label: 'Manage procedures',
@@ -18,7 +19,14 @@ export function createProcedureTool(store: ProcedureStore): AgentTool {
       section: Type.Optional(Type.String({ maxLength: 200, description: 'Heading of the section to patch' })),
       content: Type.Optional(Type.String({ maxLength: 40_000 })),
     }),
-    execute: async (_toolCallId, args) => textResult(manage(store, args as MemoryToolArguments['skill_manage'])),
+    async execute(toolCallId, args, signal) {
+      const request = args as MemoryToolArguments['skill_manage'];
+      const act = async () => textResult(manage(store, request));
+      const { action, name, description, scope, section, content } = request;
+      if (action === 'view' || action === 'delete') return act();
+      const words = [name, description, scope, section, content].filter(Boolean).join('\n');
+      return askFirst({ toolCallId, toolName: 'skill_manage', about: 'procedure', words, signal }, act);
+    },
   };
 }
 

@@ -4,7 +4,8 @@ import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../agent-tool.js';
 import { messageText } from '../messages.js';
 import { parseTranscriptEntries, type TranscriptMessage } from '../transcript.js';
-import { type MemoryToolArguments, oneOf, report } from './memory-tools.js';
+import { type AskFirst, allProjects } from './ask-first.js';
+import { type MemoryToolArguments, oneOf, otherProjectSchema, report } from './memory-tools.js';
 import { countTerms, searchTerms } from './search-terms.js';
 
 export interface TranscriptPlace {
@@ -25,37 +26,53 @@ interface Excerpt {
 const excerptCharacters = 400;
 const standardLimit = 10;
 
-export function createSessionSearchTool(
-  listTranscripts: () => TranscriptPlace[],
-  wordsOf = (text: string) => text,
-): AgentTool {
+export function createSessionSearchTool({
+  project: ownProject,
+  listTranscripts,
+  wordsOf = (text) => text,
+  askFirst,
+}: {
+  project: string | undefined;
+  listTranscripts(): TranscriptPlace[];
+  wordsOf?(text: string): string;
+  askFirst: AskFirst;
+}): AgentTool {
   return {
     name: 'session_search',
     label: 'Search conversations',
     description: 'Search past conversations. Gives short excerpts.',
     parameters: Type.Object({
       query: Type.String({ minLength: 1, maxLength: 1_000 }),
-      project: Type.Optional(Type.String()),
+      project: otherProjectSchema,
       role: Type.Optional(oneOf('user', 'assistant')),
       limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })),
     }),
-    async execute(_toolCallId, args, signal) {
-      const { query, project, role, limit = standardLimit } = args as MemoryToolArguments['session_search'];
-      const terms = searchTerms(query);
-      let best: Excerpt[] = [];
-      const notSearched: TranscriptPlace[] = [];
-      for (const place of listTranscripts()) {
-        signal?.throwIfAborted();
-        if (project !== undefined && place.project !== project) continue;
-        if (place.path === undefined) notSearched.push(place);
-        else {
-          const found = await searchTranscript(place, place.path, { terms, role, wordsOf });
-          best = [...best, ...found].sort(byScoreAndTime).slice(0, limit);
+    async execute(toolCallId, args, signal) {
+      const {
+        query,
+        project = ownProject,
+        role,
+        limit = standardLimit,
+      } = args as MemoryToolArguments['session_search'];
+      const search = async () => {
+        const terms = searchTerms(query);
+        let best: Excerpt[] = [];
+        const notSearched: TranscriptPlace[] = [];
+        for (const place of listTranscripts()) {
+          signal?.throwIfAborted();
+          if (project !== allProjects && place.project !== project) continue;
+          if (place.path === undefined) notSearched.push(place);
+          else {
+            const found = await searchTranscript(place, place.path, { terms, role, wordsOf });
+            best = [...best, ...found].sort(byScoreAndTime).slice(0, limit);
+          }
         }
-      }
-      const answer =
-        best.length > 0 ? best.map(describeExcerpt).join('\n\n') : 'No past conversation matches this query.';
-      return report(best.length, [answer, ...describeMissing(notSearched)].join('\n\n'));
+        const answer =
+          best.length > 0 ? best.map(describeExcerpt).join('\n\n') : 'No past conversation matches this query.';
+        return report(best.length, [answer, ...describeMissing(notSearched)].join('\n\n'));
+      };
+      if (project === ownProject) return search();
+      return askFirst({ toolCallId, toolName: 'session_search', about: 'otherProjects', words: query, signal }, search);
     },
   };
 }

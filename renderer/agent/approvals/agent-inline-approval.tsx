@@ -42,7 +42,11 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         <pre className="code">{plainText(JSON.stringify(input, null, 2) ?? '')}</pre>
       </details>
       {!isSeen && (
-        <button type="button" className="text-btn to-beginning" onClick={() => block.current?.scrollIntoView()}>
+        <button
+          type="button"
+          className="text-btn to-beginning"
+          onClick={() => block.current?.closest('section')?.scrollIntoView()}
+        >
           {t('agent.approval.seeWhole')}
         </button>
       )}

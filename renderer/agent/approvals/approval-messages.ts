@@ -91,6 +91,27 @@ export const approvalMessages = {
   ],
   'approval.skillScript.access.directory.read': ['只读目录：{{path}}', 'Read-only directory: {{path}}'],
   'approval.skillScript.access.directory.write': ['读写目录：{{path}}', 'Read-write directory: {{path}}'],
+  'approval.memory.user.title': ['记住关于你的这件事？', 'Remember this about you?'],
+  'approval.memory.user.summary': [
+    'Agent 会在你所有项目的新对话中参考它。',
+    'The Agent will go by it in new conversations of all your projects.',
+  ],
+  'approval.memory.procedure.title': ['记住这个做法？', 'Remember how to do this?'],
+  'approval.memory.procedure.summary': [
+    'Agent 可以在你的所有项目中照此去做。',
+    'The Agent may follow it in all your projects.',
+  ],
+  'approval.memory.skill.title': ['写入你的 Skills？', 'Write this into your Skills?'],
+  'approval.memory.skill.summary': [
+    'Agent 可以在你的所有项目中照此去做。',
+    'The Agent may follow it in all your projects.',
+  ],
+  'approval.memory.otherProjects.title': ['查找你的其他项目？', 'Look through your other projects?'],
+  'approval.memory.otherProjects.summary': [
+    'Agent 会读到其他项目的对话和记忆中与此相关的内容：',
+    'The Agent will read what their conversations and memories say of this:',
+  ],
+  'approval.memory.allowSession': ['本对话都允许', 'Allow in this chat'],
   'approval.assetCatalog.collect.title': ['将这个素材存入素材库？', 'Save this asset to the library?'],
   'approval.assetCatalog.collect.named': ['将“{{name}}”存入素材库？', 'Save “{{name}}” to the library?'],
   'approval.assetCatalog.collect.summary': [

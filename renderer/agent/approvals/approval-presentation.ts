@@ -130,6 +130,12 @@ function noticeTexts(notice: ApprovalNotice, t: Translate): ApprovalPresentation
         title: t('approval.skillScript.access.title', { skill: notice.skillName }),
         summary: t('approval.skillScript.access.summary', { permissions: scriptPermissions(notice, t) }),
       };
+    case 'memory':
+      return {
+        title: t(`approval.memory.${notice.about}.title`),
+        summary: t(`approval.memory.${notice.about}.summary`),
+        sessionGrantLabel: t('approval.memory.allowSession'),
+      };
     case 'assetCatalog.collect':
       return {
         title: notice.name

@@ -3,11 +3,12 @@ import { isRecord } from '../../../shared/values/is-record.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { plainText } from './plain-text.js';
 
-/** The very words that a yes lets through: a command, the call of a script, or what is typed into a page. */
+/** The very words that a yes lets through: a command, the call of a script, what is typed into a page or remembered. */
 export function wordsToAllow(input: unknown): string | undefined {
   if (!isRecord(input)) return undefined;
-  const { command, entry, arguments: operands, value, values } = input;
+  const { command, words, entry, arguments: operands, value, values } = input;
   if (typeof command === 'string') return command;
+  if (typeof words === 'string') return words;
   if (typeof entry === 'string') return [entry, ...listOf(operands).map(quoted)].join(' ');
   if (typeof value === 'string') return value;
   return listOf(values).join('\n') || undefined;
@@ -16,7 +17,7 @@ export function wordsToAllow(input: unknown): string | undefined {
 const listOf = (values: unknown) => (Array.isArray(values) ? values.map(String) : []);
 const quoted = (operand: string) => (/^[\w./:=@%+,-]+$/.test(operand) ? operand : JSON.stringify(operand));
 
-const blank = String.raw`(?:(?!\n)[\p{White_Space}\p{Default_Ignorable_Code_Point}\u2800])`;
+const blank = String.raw`(?:(?!\n)[\p{White_Space}\u115f\u1160\u2800\u3164\uffa0])`;
 /** What would push the words behind it out of sight. */
 const gaps = new RegExp(String.raw`(\n(?:${blank}*\n){3,}|${blank}{40,})`, 'u');
 

@@ -10,6 +10,7 @@ import {
   parseInteractionRequest,
   parseInteractionResponse,
 } from '../approvals/interaction-request.js';
+import { plainText } from '../approvals/plain-text.js';
 import { copyMessage } from '../composer/composer-clipboard.js';
 import { TimelineMessageBody } from '../composer/timeline-message-body.js';
 import { type ComposerReference, composerReference } from '../references/composer-reference.js';
@@ -20,6 +21,7 @@ import { AgentErrorNotice } from '../timeline/agent-error-notice.js';
 import { AgentProcessDisclosure } from '../timeline/agent-process-disclosure.js';
 import { AgentToolActivityItem } from '../timeline/agent-tool-activity-item.js';
 import { MessageResponse } from '../timeline/message-response.js';
+import { rememberedWords } from '../timeline/remembered-words.js';
 import { type ActivityItem, interactionToolName, isSameItem, type TimelineItem } from '../timeline/timeline-items.js';
 
 interface TimelineEntryProps {
@@ -56,6 +58,19 @@ function EntryContent({ item, awaitingApproval, references, onOpenMembership }: 
   const { activity } = item;
   if (activity.toolName === interactionToolName) return <AnsweredInteraction item={item} references={references} />;
   if (activity.kind === 'assistant') return <AgentAssistantItem item={item} onOpenMembership={onOpenMembership} />;
+  const remembered = rememberedWords(activity);
+  if (remembered !== undefined) {
+    return (
+      <div className="event">
+        <Icon name="agent" />
+        <p className="event__words">
+          {t(activity.toolName === 'memory_remove' ? 'agent.forgotten' : 'agent.remembered', {
+            words: plainText(remembered),
+          })}
+        </p>
+      </div>
+    );
+  }
   if (activity.kind === 'tool') {
     return (
       <AgentToolActivityItem

@@ -3,6 +3,7 @@ import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-ex
 import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { persistedConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
+import { rememberedWords } from './remembered-words.js';
 import { isSameItem, type TimelineInput, type TimelineItem, timelineItems } from './timeline-items.js';
 
 const at = (second: number) => new Date(Date.UTC(2030, 0, 1) + second * 1_000).toISOString();
@@ -47,6 +48,22 @@ test('a conversation of nothing but notices is empty', () => {
   expect(items({ messages })).toEqual([]);
   const shown = [message(6, '已恢复 PI Session 0a1b2c3d。'), message(7, 'PI Session 命令：help', { kind: 'event' })];
   expect(shape(items({ messages: shown }))).toEqual(['m6', 'm7']);
+});
+
+test('what the agent remembers stands between its steps, in words', () => {
+  const remember = (toolName: string, input: object) => ({ toolName, input: JSON.stringify(input, null, 2) });
+  const activities = [
+    activity(1),
+    activity(2, remember('memory_add', { target: 'memory', content: 'The logo is blue' })),
+    activity(3, remember('skill_manage', { action: 'view', name: 'poster' })),
+    activity(4, remember('memory_search', { query: 'logo' })),
+    activity(5, remember('skill_manage', { action: 'create', name: 'poster', content: 'Draw' })),
+    activity(6, { toolName: 'memory_replace', input: '{ "content": "cut' }),
+  ];
+  expect(shape(items({ activities }))).toEqual([['a1'], 'a2', ['a3', 'a4'], 'a5', 'a6']);
+  expect(activities.map(rememberedWords)).toEqual([
+    ...[undefined, 'The logo is blue', undefined, undefined, 'poster\nDraw', '{ "content": "cut'],
+  ]);
 });
 
 test('deliveries that follow one another are one line with their sum', () => {

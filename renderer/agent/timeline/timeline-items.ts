@@ -3,6 +3,7 @@ import type { TimelineMessage } from '../../../shared/contracts/workspace.js';
 import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { isRuntimeSessionNotice } from './activity-texts.js';
 import { withJoinedDeliveries } from './joined-deliveries.js';
+import { rememberedWords } from './remembered-words.js';
 import { timeOf } from './time-of.js';
 
 export interface ActivityItem {
@@ -189,7 +190,7 @@ function isProcessStep(item: TimelineItem): item is ActivityItem {
   if (status !== 'completed') return false;
   // Without a word, the model has only called a tool: what that cost belongs to the step.
   if (kind === 'assistant') return Boolean(thinking) || !content?.trim();
-  return kind === 'tool' && toolName !== interactionToolName;
+  return kind === 'tool' && toolName !== interactionToolName && rememberedWords(item.activity) === undefined;
 }
 
 function withProcesses(items: TimelineItem[], runPending: boolean): TimelineItem[] {

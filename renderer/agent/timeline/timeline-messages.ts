@@ -13,6 +13,8 @@ export const timelineMessages = {
   'agent.tool.attemptFailed': ['尝试未成功', 'Attempt unsuccessful'],
   'agent.tool.completed': ['已完成', 'Done'],
   'agent.tool.stateWithElapsed': ['{{state}}，用时 {{elapsed}}', '{{state}}, took {{elapsed}}'],
+  'agent.remembered': ['已记住：{{words}}', 'Remembered: {{words}}'],
+  'agent.forgotten': ['已忘记：{{words}}', 'Forgotten: {{words}}'],
   'agent.input': ['输入', 'Input'],
   'agent.result': ['结果', 'Result'],
   'agent.errorDetails': ['错误详情', 'Error details'],

@@ -21,6 +21,7 @@ import { agentResponseWithoutSessionTitle } from '../../modules/conversation/age
 import { piSessionStorageLocation, prepareSessionTranscript } from '../../modules/conversation/session-storage.js';
 import type { Services } from '../../store/store-services.js';
 import { buildAmbrelSystemPrompt } from '../prompt/ambrel-system-prompt.js';
+import { askForMemory } from '../tools/ask-for-memory.js';
 import { compactMemoryExtensionToolDefinitions, memoryExtensionPath } from '../tools/memory-extension-tools.js';
 import { createPiCustomTools } from '../tools/pi-custom-tools.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
@@ -148,6 +149,7 @@ async function loadResources(
     project: services.projectWorkspaceQueries.get(sessionId).id,
     listTranscripts: () => listSearchableTranscripts(context),
     wordsOf: (text) => ownWords(agentResponseWithoutSessionTitle(text)),
+    askFirst: askForMemory(context),
   };
   const resourceLoader = new ResourceLoader({
     cwd,
@@ -167,7 +169,7 @@ async function loadResources(
 
 type TranscriptPlace = ReturnType<MemoryExtensionOptions['listTranscripts']>[number];
 
-/** All conversations of the workspace, for an agent that looks for what was said before. */
+/** All conversations of the workspace. An agent searches those of its project; for others the user is asked. */
 function listSearchableTranscripts({
   services,
   agentDataRoot,

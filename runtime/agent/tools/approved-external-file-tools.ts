@@ -16,6 +16,7 @@ import {
   createProjectWriteToolDefinitions,
   ProjectExternalWriteApprovalRequired,
   type ProjectWriteToolOptions,
+  wordsOfChange,
 } from '../../project-tools/project-write-tools.js';
 import {
   type ApprovedFilesystemOperation,
@@ -87,6 +88,7 @@ function withApprovedAccess(
           toolName: tool.name,
           path,
           access,
+          ...(access === 'write' && { words: wordsOfChange(args) }),
           signal,
           kept: withoutImages,
           operation: () => toolsFor(path)[index]!.execute(toolCallId, { ...args, path }, signal, ...rest),

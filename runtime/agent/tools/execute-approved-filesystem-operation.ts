@@ -10,6 +10,8 @@ export interface ApprovedFilesystemOperation<T> {
   /** Absolute and without links, so that it means the same place afterwards. */
   path: string;
   access: 'read' | 'write';
+  /** What would be written there. */
+  words?: string;
   signal?: AbortSignal;
   operation(): Promise<T>;
   /** What is kept of the result with the run; all of it unless given. */
@@ -40,7 +42,7 @@ const texts: Readonly<Record<'read' | 'write', AccessTexts>> = {
 
 /** Asks the user for exactly this place outside the project, and then acts. */
 export async function executeApprovedFilesystemOperation<T>(request: ApprovedFilesystemOperation<T>): Promise<T> {
-  const { context, toolCallId, toolName, path, access, operation, kept } = request;
+  const { context, toolCallId, toolName, path, access, words, operation, kept } = request;
   const { riskClass, title, summary, label } = texts[access];
   const approval = await context.approvalRuntime.request({
     agentRunId: context.runId,
@@ -49,7 +51,7 @@ export async function executeApprovedFilesystemOperation<T>(request: ApprovedFil
     modelToolName: toolName,
     title,
     riskClass,
-    input: { path, access },
+    input: { path, access, ...(words !== undefined && { words }) },
     signal: request.signal ?? context.signal,
     capability: `system.file.${access}.external`,
     executionOwner: 'tool_loop',

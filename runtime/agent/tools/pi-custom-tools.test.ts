@@ -158,11 +158,24 @@ describe('files', () => {
     expect(steps().map(({ status }) => status)).toEqual(['completed', 'completed', 'cancelled']);
   });
 
+  it('of skills that hold in every project are written when the user has seen their words', async () => {
+    const { execute, folder, asked, answer } = open();
+    const path = join(folder, 'pi-agent', 'skills', 'send', 'SKILL.md');
+    const writing = expect(execute('write', { path, content: 'Send it' })).rejects.toThrow('declined');
+    expect(await asked()).toMatchObject({
+      notice: { kind: 'memory', about: 'skill' },
+      input: { words: expect.stringMatching(/SKILL\.md\n\nSend it$/) },
+    });
+    answer('deny');
+    await writing;
+    expect(existsSync(path)).toBe(false);
+  });
+
   it('elsewhere are written where the user was told', async () => {
     const { execute, folder, asked, answer } = open();
     const path = join(folder, 'new', 'deep', 'note.txt');
     const writing = execute('write', { path: join('..', '..', 'new', 'deep', 'note.txt'), content: 'Tea' });
-    expect(await asked()).toMatchObject({ riskClass: 'R5', input: { path, access: 'write' } });
+    expect(await asked()).toMatchObject({ riskClass: 'R5', input: { path, access: 'write', words: 'Tea' } });
     expect(existsSync(join(folder, 'new'))).toBe(false);
     answer('allow_once');
     await writing;

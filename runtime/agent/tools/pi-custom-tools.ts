@@ -3,7 +3,7 @@ import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definiti
 import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
-import type { CommitProjectFile } from '../../project-tools/project-write-tools.js';
+import type { CommitProjectFile, ProjectWriteToolOptions } from '../../project-tools/project-write-tools.js';
 import { SeenFiles } from '../../project-tools/seen-files.js';
 import { skillIntakeDir } from '../../skills/custom-skill-intake.js';
 import { activePackageRootDir } from '../../skills/skill-package-manager.js';
@@ -16,6 +16,7 @@ import {
 import { filterAgentTools } from '../prompt/agent-definition-runtime.js';
 import { createAmbrelTool } from './ambrel-tool.js';
 import { approvedExternalReadTools, approvedExternalWriteTools } from './approved-external-file-tools.js';
+import { askForMemory } from './ask-for-memory.js';
 import { createCustomSkillIntakeTool } from './custom-skill-intake-tool.js';
 import { createElevatedShellTool } from './elevated-shell-tool.js';
 import { createPiBrowserTool } from './pi-browser-tool.js';
@@ -69,7 +70,15 @@ export function createPiCustomTools({
   const definition = services.sessionSettings.getAgentDefinition(sessionId);
   const ownFolder = agentUsesProjectWorkspace(definition) ? [] : [cwd];
   const managedRoots = [customSkills, skillIntake, ...ownFolder];
-  const writeOptions = { projectRoot: cwd, managedRoots, pathAliases, seenFiles };
+  const ask = askForMemory(context);
+  const writeOptions: ProjectWriteToolOptions = {
+    projectRoot: cwd,
+    managedRoots,
+    pathAliases,
+    seenFiles,
+    askForManaged: ({ root, ...change }, act) =>
+      ownFolder.includes(root) ? act() : ask({ ...change, about: 'skill' }, act),
+  };
   const tools = [
     ...approvedExternalReadTools(context, readOptions),
     createProjectBashToolDefinition(cwd, runCommand(context)),
