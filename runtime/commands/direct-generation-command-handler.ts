@@ -79,6 +79,11 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
       const left = providerExecutions.listLeftOrders(vevaviDocumentIdentity.resolveVevaviId(sessionId));
       await generate(dependencies, sessionId, paidResultCall(left.find(({ execution }) => execution.id === orderId)));
     },
+    'vevavi.giveUpPaidResult': ({ sessionId, orderId }) => {
+      const left = providerExecutions.listLeftOrders(vevaviDocumentIdentity.resolveVevaviId(sessionId));
+      if (left.some(({ execution }) => execution.id === orderId)) providerExecutions.giveUp(orderId);
+      dependencies.notifySnapshot();
+    },
     'vevavi.directRemoveBackground': carryOut(removeBackgroundCall),
     'vevavi.directExpandImage': carryOut(expandImageCall),
   });

@@ -336,6 +336,12 @@ export class ProviderExecutionJournal extends ProviderExecutionQueries {
     return this.transition(id, owner, 'cancelled', changes);
   }
 
+  /** Ends an order because the user would rather order again than wait for it, unless somebody is at work on it. */
+  giveUp(id: string): void {
+    const owner = 'user';
+    if (this.claimLease(id, owner, 60_000)) this.markCancelled(id, owner, 'The user has given up this result');
+  }
+
   /** Marks work that exists, or may exist, at the provider, and could not be followed or delivered. */
   markNeedsAttention({
     id,

@@ -64,6 +64,9 @@ export const generationCommands = {
   'vevavi.fetchPaidResult': fromPage(
     refuse('Invalid request for a paid result', { sessionId: shownSession, orderId: id() }),
   ),
+  'vevavi.giveUpPaidResult': fromPage(
+    refuse('Invalid request for a paid result', { sessionId: shownSession, orderId: id() }),
+  ),
   'vevavi.directRemoveBackground': fromPage(
     refuse(
       'Invalid background removal parameters',

@@ -39,6 +39,8 @@ export interface AgentWorkspaceProps extends PanelSurface {
   onOpenMembership?(): void;
   /** Gets what an order has made that was paid for and has not arrived. */
   onFetchPaid?(order: OpenOrder): Promise<void>;
+  /** Lets the agent order the same again in its place. */
+  onGiveUpPaid?(order: OpenOrder): Promise<void>;
   onCreateSession(): void;
   onSelectSession(sessionId: string): void;
 }

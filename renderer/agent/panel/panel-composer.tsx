@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useContext, useMemo, useState } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { OpenOrder } from '../../../shared/contracts/application.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
@@ -99,7 +100,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
         notices={
           <>
             {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
-            {isCanvas && <PaidResultNotice onFetchPaid={props.onFetchPaid} />}
+            {isCanvas && <PaidResultNotice onFetchPaid={props.onFetchPaid} onGiveUpPaid={props.onGiveUpPaid} />}
             {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
           </>
         }
@@ -189,24 +190,32 @@ function RunNotice({
 }
 
 /** Tells of what the agent has ordered for no card that is there, and that did not arrive. At a card, that one tells. */
-function PaidResultNotice({ onFetchPaid }: Pick<AgentWorkspaceProps, 'onFetchPaid'>): ReactNode {
+function PaidResultNotice({
+  onFetchPaid,
+  onGiveUpPaid,
+}: Pick<AgentWorkspaceProps, 'onFetchPaid' | 'onGiveUpPaid'>): ReactNode {
   const { t } = useLocale();
   const order = useActiveSession(({ openOrders }) =>
     openOrders?.find(({ state, targetNodeId }) => state === 'fetchable' && targetNodeId === undefined),
   );
-  const [isFetching, setIsFetching] = useState(false);
+  const [isBusy, setIsBusy] = useState(false);
   if (!order || !onFetchPaid) return null;
-  const fetch = async () => {
-    setIsFetching(true);
-    await onFetchPaid(order);
-    setIsFetching(false);
+  const whileBusy = (act: (paid: OpenOrder) => Promise<void>) => async () => {
+    setIsBusy(true);
+    await act(order);
+    setIsBusy(false);
   };
   return (
     <div className="balance" role="status">
       <span className="note">{t('directGeneration.notHereYet')}</span>
-      <button type="button" className="btn btn--small btn--line" disabled={isFetching} onClick={() => void fetch()}>
+      <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={whileBusy(onFetchPaid)}>
         {t('directGeneration.fetchPaid')}
       </button>
+      {onGiveUpPaid && (
+        <button type="button" className="btn btn--small" disabled={isBusy} onClick={whileBusy(onGiveUpPaid)}>
+          {t('directGeneration.giveUpPaid')}
+        </button>
+      )}
     </div>
   );
 }

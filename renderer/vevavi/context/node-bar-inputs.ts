@@ -33,6 +33,8 @@ export interface PaidBarInput extends RunBarActions {
   onOpenMembership?(): void;
   /** Gets what was paid for and did not arrive. */
   onFetchPaid(): Promise<void>;
+  /** Lets the same be ordered again in its place. */
+  onGiveUpPaid(): Promise<void>;
   onApprovalRespond(answer: ApprovalAnswer): Promise<void>;
 }
 

@@ -12,6 +12,12 @@ export async function fetchPaidResult(replica: WorkspaceReplica, { id, targetNod
   );
 }
 
+/** Frees the card, or the canvas, for another order of the same. */
+export async function giveUpPaidResult(replica: WorkspaceReplica, { id }: OpenOrder): Promise<void> {
+  const sessionId = replica.getState().snapshot?.activeSession?.id;
+  if (sessionId) await replica.invoke({ type: 'vevavi.giveUpPaidResult', sessionId, orderId: id });
+}
+
 /** Opens the canvas, and gets all that was paid for there and has not arrived. */
 export async function fetchPaidResults(
   { replica, navigation }: Pick<WindowParts, 'replica' | 'navigation'>,

@@ -96,6 +96,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         openOrder={props.openOrder}
         onOpenMembership={props.onOpenMembership}
         onFetchPaid={props.onFetchPaid}
+        onGiveUpPaid={props.onGiveUpPaid}
       />
     </>
   );

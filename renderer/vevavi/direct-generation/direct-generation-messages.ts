@@ -57,6 +57,8 @@ export const directGenerationMessages = {
     '已付费但还没有取回：{{results}}。移除后可能无法再取回。',
     'Paid for, and not here yet: {{results}}. Once this is removed, it may be out of reach.',
   ],
+  'directGeneration.orderAgain': ['改为重新下单', 'Order again instead'],
+  'directGeneration.giveUpPaid': ['不再取回', 'Give it up'],
   'directGeneration.fetchPaid': ['免费取回', 'Fetch it for nothing'],
   'directGeneration.modelPicker': ['选择生成模型', 'Choose a model'],
   'directGeneration.parameterPicker': ['生成参数', 'Generation settings'],

@@ -92,27 +92,39 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
   const onGenerate = vi.fn(async () => true);
   const onApprovalRespond = vi.fn(async () => {});
   const onFetchPaid = vi.fn(async () => {});
+  const onGiveUpPaid = vi.fn(async () => {});
   const page = renderPage(
-    <DirectGenerationBar
-      node={card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } })}
-      referenceNodes={[]}
-      referenceCandidates={[]}
-      initialReferenceNodeIds={[]}
-      generationBlocked={false}
-      onAddReference={() => {}}
-      onRemoveReference={() => {}}
-      onReferenceOrderChange={() => {}}
-      onDismiss={() => {}}
-      onStop={async () => {}}
-      onDetachedChange={() => {}}
-      onGenerate={onGenerate}
-      onApprovalRespond={onApprovalRespond}
-      onFetchPaid={onFetchPaid}
-      {...input}
-    />,
+    <div className="node-bar">
+      <DirectGenerationBar
+        node={card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } })}
+        referenceNodes={[]}
+        referenceCandidates={[]}
+        initialReferenceNodeIds={[]}
+        generationBlocked={false}
+        onAddReference={() => {}}
+        onRemoveReference={() => {}}
+        onReferenceOrderChange={() => {}}
+        onDismiss={() => {}}
+        onStop={async () => {}}
+        onDetachedChange={() => {}}
+        onGenerate={onGenerate}
+        onApprovalRespond={onApprovalRespond}
+        onFetchPaid={onFetchPaid}
+        onGiveUpPaid={onGiveUpPaid}
+        {...input}
+      />
+    </div>,
   );
   const text = () => page.container.textContent;
-  return { user: pageUser(page.container), text, onGenerate, onApprovalRespond, onFetchPaid, unmount: page.unmount };
+  return {
+    user: pageUser(page.container),
+    text,
+    onGenerate,
+    onApprovalRespond,
+    onFetchPaid,
+    onGiveUpPaid,
+    unmount: page.unmount,
+  };
 }
 
 test('what was chosen is generated', async () => {
@@ -274,6 +286,13 @@ test('what was stopped but paid for is fetched with a button, whatever is writte
   await user.press('Fetch it for nothing');
   expect(onFetchPaid).toHaveBeenCalledOnce();
   expect(onGenerate).not.toHaveBeenCalled();
+});
+
+test('what cannot be fetched is given up for a new order', async () => {
+  const { user, onGiveUpPaid, onGenerate } = show({ generationRun: run('failed', 1), openOrder: 'fetchable' });
+  await user.press('Order again instead');
+  await vi.waitFor(() => expect(onGenerate).toHaveBeenCalledWith(expect.objectContaining({ prompt: 'A boat' })));
+  expect(onGiveUpPaid).toHaveBeenCalledOnce();
 });
 
 test('what was paid for and did not arrive for a reason that nobody knows is no fault of the input', () => {

@@ -133,8 +133,9 @@ export function DirectGenerationFailureStrip({
   fallback = 'directGeneration.failed',
   onOpenMembership,
   onFetchPaid,
+  onGiveUpPaid,
 }: Pick<PaidBarInput, 'openOrder' | 'onOpenMembership'> &
-  Partial<Pick<PaidBarInput, 'onFetchPaid'>> & {
+  Partial<Pick<PaidBarInput, 'onFetchPaid' | 'onGiveUpPaid'>> & {
     run?: AgentRun;
     /** Stands for a failure that does not say why. */
     fallback?: MessageKey;
@@ -165,8 +166,27 @@ export function DirectGenerationFailureStrip({
           {t('directGeneration.fetchPaid')}
         </button>
       )}
+      {isFetchable && onGiveUpPaid && <OrderAgainButton onGiveUpPaid={onGiveUpPaid} />}
       {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
     </div>
+  );
+}
+
+/** Orders what the form at the card asks for now, which the user is asked about as ever. */
+function OrderAgainButton({ onGiveUpPaid }: Pick<PaidBarInput, 'onGiveUpPaid'>): ReactNode {
+  const { t } = useLocale();
+  return (
+    <button
+      type="button"
+      className="btn btn--small"
+      onClick={async ({ currentTarget }) => {
+        const form = currentTarget.closest('.node-bar')?.querySelector('form');
+        await onGiveUpPaid();
+        form?.requestSubmit();
+      }}
+    >
+      {t('directGeneration.orderAgain')}
+    </button>
   );
 }
 

@@ -164,6 +164,7 @@ test('a mask must be as large as its picture', async () => {
       onStop={onStop}
       onApprovalRespond={async () => {}}
       onFetchPaid={async () => {}}
+      onGiveUpPaid={async () => {}}
     />
   );
   const draft = card('Remove bg');

@@ -73,6 +73,7 @@ export function PaidTool({
         openOrder={input.openOrder}
         onOpenMembership={input.onOpenMembership}
         onFetchPaid={input.onFetchPaid}
+        onGiveUpPaid={input.onGiveUpPaid}
       />
     </>
   );

@@ -204,7 +204,8 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
   const picture = pictureForTool(sources, tool.sourceVersionId);
   if (!picture) return {};
   const { sourceNode, sourceItem } = picture;
-  const { onDismiss, onOpenMembership, onFetchPaid, onApprovalRespond, onStop } = callbacks.directGeneration;
+  const { onDismiss, onOpenMembership, onFetchPaid, onGiveUpPaid, onApprovalRespond, onStop } =
+    callbacks.directGeneration;
   const paid: PaidImageInput = {
     node,
     sourceNode,
@@ -216,6 +217,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
     onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
     onOpenMembership,
     onFetchPaid,
+    onGiveUpPaid,
     onApprovalRespond,
     onStop,
     balance: scene.balance,

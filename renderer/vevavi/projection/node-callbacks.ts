@@ -4,7 +4,7 @@ import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
-import { fetchPaidResult } from '../context/paid-results.js';
+import { fetchPaidResult, giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
@@ -32,6 +32,7 @@ export interface NodeCallbacks
     | 'onDismiss'
     | 'onOpenMembership'
     | 'onFetchPaid'
+    | 'onGiveUpPaid'
     | 'onApprovalRespond'
     | 'onStop'
   >;
@@ -113,6 +114,11 @@ function nodeToolActions(context: VevaviContext, nodeId: string): NodeToolAction
 
 function directGenerationCallbacks(context: VevaviContext, nodeId: string): NodeCallbacks['directGeneration'] {
   const { view } = context;
+  const withPaidOrder = (act: typeof fetchPaidResult) => async () => {
+    const isPaid = ({ state, targetNodeId }: OpenOrder) => state === 'fetchable' && targetNodeId === nodeId;
+    const order = context.conversation?.openOrders?.find(isPaid);
+    if (order) await act(context.replica, order);
+  };
   return {
     onAddReference: (candidateId) => void connectNodes(context, [candidateId], nodeId),
     onRemoveReference: (referenceId) => void disconnect(context, referenceId, nodeId),
@@ -121,11 +127,8 @@ function directGenerationCallbacks(context: VevaviContext, nodeId: string): Node
     onGenerate: (request) => context.agent.runDirectGeneration(nodeId, request.referenceNodeIds, request),
     onDismiss: () => view.update({ dismissedBarNodeId: nodeId }),
     onOpenMembership: () => context.openMembership(),
-    async onFetchPaid() {
-      const isPaid = ({ state, targetNodeId }: OpenOrder) => state === 'fetchable' && targetNodeId === nodeId;
-      const order = context.conversation?.openOrders?.find(isPaid);
-      if (order) await fetchPaidResult(context.replica, order);
-    },
+    onFetchPaid: withPaidOrder(fetchPaidResult),
+    onGiveUpPaid: withPaidOrder(giveUpPaidResult),
     onApprovalRespond: (answer) => context.respondApproval(answer),
     onStop: async (runId) => void (await context.agent.cancelRun(runId)),
   };

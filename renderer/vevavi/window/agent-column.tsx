@@ -7,7 +7,7 @@ import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
-import { fetchPaidResult } from '../context/paid-results.js';
+import { fetchPaidResult, giveUpPaidResult } from '../context/paid-results.js';
 import { vevaviSessionsByMembership } from '../context/shown-conversation.js';
 import { useMaterialLibraryState, useWindowParts, type WindowParts } from '../context/window-parts.js';
 
@@ -37,6 +37,7 @@ export function AgentColumn({
         onModelChange={(model, thinkingLevel) => void agent.setSessionModel(model, thinkingLevel)}
         onOpenMembership={actions.openMembership}
         onFetchPaid={(order) => fetchPaidResult(parts.replica, order)}
+        onGiveUpPaid={(order) => giveUpPaidResult(parts.replica, order)}
         // The conversation is created with its first message.
         onCreateSession={() => {}}
         onSelectSession={(selectedId) => void navigation.selectAgentSession(selectedId)}

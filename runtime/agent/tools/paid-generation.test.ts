@@ -393,6 +393,17 @@ it.each([403, 404])('gives up what was paid for a card when its file is refused 
   expect(undelivered()).toBeUndefined();
 });
 
+it('orders the same again once the user has given up what cannot be fetched', async () => {
+  const { generate, media, services, vevaviId, calls } = openGeneration(delivered, delivered.replace('-1', '-2'));
+  const { providerExecutions } = services;
+  media.mockRejectedValueOnce(new Error('The disk is locked'));
+  await expect(generate()).rejects.toThrow('The disk is locked');
+  for (const { execution } of providerExecutions.listLeftOrders(vevaviId)) providerExecutions.giveUp(execution.id);
+  expect(providerExecutions.listLeftOrders(vevaviId)).toEqual([]);
+  expect(await generate()).toMatchObject({ executionId: 'remote-2' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'z-image']);
+});
+
 it('waits for all pictures of an order, not only for the first', async () => {
   const one = 'image[0]:\nurl: https://media.example/boat.png';
   const { generate } = openGeneration(
