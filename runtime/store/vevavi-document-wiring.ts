@@ -1,3 +1,4 @@
+import { readMediaSize } from '../../platform/read-media-size.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
 import { VevaviGeometryMeasurementService } from '../modules/vevavi/application/vevavi-geometry-measurement-service.js';
@@ -25,7 +26,6 @@ import { SQLiteVevaviDocumentRepository } from '../modules/vevavi/sqlite/sqlite-
 import { SQLiteVevaviHistoryReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-read-repository.js';
 import { SQLiteVevaviHistoryRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-history-repository.js';
 import { SQLiteVevaviStateReadRepository } from '../modules/vevavi/sqlite/sqlite-vevavi-state-read-repository.js';
-import { readPictureSize } from '../project-folder/read-picture-size.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { ConversationServices } from './conversation-wiring.js';
 import type { StoreContext } from './store-context.js';
@@ -154,8 +154,7 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
         persist: false,
       }),
 
-    withPictureSize: (asset) =>
-      asset.kind === 'image' && !asset.width ? { ...asset, ...readPictureSize(asset.localPath) } : asset,
+    withMediaSize: (asset) => (asset.width ? asset : { ...asset, ...readMediaSize(asset.kind, asset.localPath) }),
     listTogether: (work) => services.assetFabric.writeTogether(work),
     recordImportedArtifact: ({ sessionId, nodeId, asset, sourceNodeIds }) =>
       services.artifactVersionRecording.record({

@@ -61,7 +61,7 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     },
     bindArtifactVersionFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
     bindMaterialFile: ({ nodeId, item, ...binding }) => writeFile(nodeId, item.name, item.id, binding),
-    withPictureSize: (asset) => asset,
+    withMediaSize: (asset) => asset,
     listTogether: (work) => work(),
     recordImportedArtifact: ({ nodeId, asset }) => record(nodeId, asset),
     recordArtifactVersion: ({ vevaviNodeId, item }) => record(vevaviNodeId, item),

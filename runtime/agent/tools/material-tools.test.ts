@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
+import { mp4Film, webmFilm } from '../../../platform/film-fixture.js';
 import { installSampleMusic } from '../../components/music-package-fixture.js';
 import { createMusicPackageForSession } from '../../components/session-music-package.js';
 import type { PreparedVevaviNodeWork } from '../../modules/vevavi-agent/vevavi-agent-context.js';
@@ -77,18 +78,26 @@ it('publishes a file of the project once for each call, with its origin', async 
   expect(cards()).toHaveLength(3);
 });
 
-it('publishes no picture that is damaged or none', async () => {
-  const { call, cards, projectRoot } = openAgentTools(createMaterialTools);
+it('publishes no picture, film or sound that nobody could open', async () => {
+  const { call, cards, projectRoot, vevaviId, services } = openAgentTools(createMaterialTools);
   const whole = await sharp({ create: { width: 40, height: 30, channels: 3, background: '#248' } })
     .png()
     .toBuffer();
   const write = (name: string, content: string | Buffer) => writeFileSync(join(projectRoot, name), content);
-  write('cut.png', whole.subarray(0, 60));
-  write('page.png', '<html></html>');
-  for (const name of ['cut.png', 'page.png']) {
-    await expect(call('project_file_publish', { projectRelativePath: name })).rejects.toThrow(
-      `${name} is not a sound picture`,
-    );
+  const sound = Buffer.from('RIFF\xff\xff\xff\xffWAVE and its beginning', 'latin1');
+  const refused: [name: string, content: string | Buffer, reason: string][] = [
+    ['cut.png', whole.subarray(0, 60), 'cut.png is damaged'],
+    ['page.png', '<html></html>', 'page.png is damaged, or no picture'],
+    ['stopped.mp4', mp4Film({ isFinished: false }), 'The film is incomplete: the command that wrote it did not end'],
+    ['cut.mov', mp4Film().subarray(0, -9), 'The film is incomplete'],
+    ['stopped.webm', webmFilm({ state: 'stopped' }), 'The film is incomplete'],
+    ['page.mp4', '<html></html>', 'page.mp4 is no film'],
+    ['stopped.wav', sound, 'The sound is incomplete'],
+    ['stopped.m4a', mp4Film({ isFinished: false }), 'The sound is incomplete'],
+  ];
+  for (const [name, content, reason] of refused) {
+    write(name, content);
+    await expect(call('project_file_publish', { projectRelativePath: name })).rejects.toThrow(reason);
   }
   expect(cards()).toEqual([]);
   write('whole.png', whole);
@@ -96,12 +105,24 @@ it('publishes no picture that is damaged or none', async () => {
     status: 'delivered',
     frame: { x: 170, y: 140, width: 155, height: 117 },
   });
+  write('upright.mp4', mp4Film({ width: 90, height: 160 }));
+  write('live.webm', webmFilm({ width: 90, height: 160, state: 'live' }));
+  for (const name of ['upright.mp4', 'live.webm']) {
+    const { frame } = await call('project_file_publish', { projectRelativePath: name });
+    expect(frame).toMatchObject({ width: 101, height: 179 });
+  }
+  // A card has it already, which does not make it whole.
+  const { directory, vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  writeFileSync(join(vevaviRoot, 'cut.mov'), mp4Film({ isFinished: false }));
+  await expect(call('project_file_publish', { projectRelativePath: `${directory}/cut.mov` })).rejects.toThrow(
+    'The film is incomplete',
+  );
 });
 
 it('publishes a file from the folder of the canvas on the card that it has', async () => {
   const { call, card, cards, vevaviId, services } = openAgentTools(createMaterialTools);
   const { directory, vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
-  writeFileSync(join(vevaviRoot, 'cut.mov'), 'film');
+  writeFileSync(join(vevaviRoot, 'cut.mov'), mp4Film());
   writeFileSync(join(vevaviRoot, 'notes.md'), 'Rain');
   for (const name of ['cut.mov', 'notes.md', 'cut.mov']) {
     const { nodeId } = await call('project_file_publish', { projectRelativePath: `${directory}/${name}` });
@@ -113,7 +134,7 @@ it('publishes a file from the folder of the canvas on the card that it has', asy
 it('keeps the extension of a file that it publishes under a title', async () => {
   const { call, card, projectRoot } = openAgentTools(createMaterialTools);
   mkdirSync(join(projectRoot, 'films'));
-  writeFileSync(join(projectRoot, 'films', 'cut.MOV'), 'film');
+  writeFileSync(join(projectRoot, 'films', 'cut.MOV'), mp4Film());
   const publish = (title: string) =>
     call('project_file_publish', { projectRelativePath: 'films/cut.MOV', title }, title);
   const { nodeId, projectFile } = await publish('Spot v1.2');

@@ -1,8 +1,9 @@
-import { posix, relative, resolve } from 'node:path';
+import { basename, posix, relative, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { PlacedCollection } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
-import { assertSoundPicture } from '../../modules/artifact-verification/assert-sound-picture.js';
+import { assertWholeMedium } from '../../modules/artifact-verification/assert-whole-medium.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -50,9 +51,10 @@ export function createPublishTool(context: PiRunContext): AgentTool {
 
 async function publishOnce(context: PiRunContext, toolCallId: string, input: PublishInput): Promise<unknown> {
   return deliverOnce(context, { toolCallId, toolName, input }, async (settle) => {
-    const ownCard = findCardOf(context, input);
-    if (ownCard && (scopedTarget(context, input.targetNodeId) ?? ownCard) === ownCard) {
-      const answer = answerWithCard(context, input, ownCard);
+    const own = findCardOf(context, input);
+    if (own && (scopedTarget(context, input.targetNodeId) ?? own.nodeId) === own.nodeId) {
+      await assertWholeMedium(vevaviFileKind(own.path), own.path, basename(own.path));
+      const answer = answerWithCard(context, input, own.nodeId);
       settle(answer);
       return answer;
     }
@@ -88,7 +90,7 @@ async function publish(
     ...file,
     ...(input.title !== undefined && { name: titleAsFileName(input.title, projectRelativePath) }),
   });
-  if (item.kind === 'image') await assertSoundPicture(item.localPath!, posix.basename(projectRelativePath));
+  await assertWholeMedium(item.kind, item.localPath!, posix.basename(projectRelativePath));
   const targetNodeId = scopedTarget(context, input.targetNodeId);
   const options = {
     title,
@@ -105,13 +107,18 @@ async function publish(
 }
 
 /** The card of a file in the folder of the canvas, which is made as soon as somebody looks there. */
-function findCardOf({ services, sessionId, vevaviId }: PiRunContext, file: PublishInput): string | undefined {
+function findCardOf(
+  { services, sessionId, vevaviId }: PiRunContext,
+  { projectRelativePath }: PublishInput,
+): { nodeId: string; path: string } | undefined {
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   const workspace = services.vevaviWorkspacePersistence.get(vevaviId);
   if (!folder || !workspace) return undefined;
-  const path = relative(workspace.vevaviRoot, resolve(folder.path, file.projectRelativePath));
+  const path = resolve(folder.path, projectRelativePath);
+  const name = relative(workspace.vevaviRoot, path);
   services.vevaviFileScan.scan(vevaviId);
-  return services.vevaviDocuments.listCardFileNames(vevaviId).find(({ filePath }) => filePath === path)?.id;
+  const card = services.vevaviDocuments.listCardFileNames(vevaviId).find(({ filePath }) => filePath === name);
+  return card && { nodeId: card.id, path };
 }
 
 /** Another card for the same file, or another version of it, would say nothing new. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { posix } from 'node:path';
 import { forEachAtOnce } from '../../../platform/for-each-at-once.js';
+import { readMediaSize } from '../../../platform/read-media-size.js';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
@@ -13,7 +14,6 @@ import { type AssetLabel, inspectRuntimeAssetFile } from '../../project-folder/a
 import { readFileIdentity } from '../../project-folder/identify-file.js';
 import { deliverArtifactToProject } from '../../project-folder/project-artifact-delivery.js';
 import { canonicalProjectRoot, projectRelativePath } from '../../project-folder/project-paths.js';
-import { readPictureSize } from '../../project-folder/read-picture-size.js';
 import { requireProjectFolder } from '../../project-folder/require-project-folder.js';
 import type { AssetFabricGateway } from '../asset-fabric/asset-fabric.js';
 import type { ProjectFileCandidateInput } from '../assets/artifact-version.js';
@@ -76,7 +76,7 @@ export class ProjectArtifactDeliveryService {
       name: this.#deps.safeAssetLabel(name?.trim() || posix.basename(normalizeProjectFilePath(path))),
       kind: mediaKind,
       localPath,
-      ...(mediaKind === 'image' && readPictureSize(localPath)),
+      ...readMediaSize(mediaKind, localPath),
       ...inspectRuntimeAssetFile(localPath),
     };
   }

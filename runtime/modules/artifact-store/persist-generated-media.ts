@@ -1,3 +1,4 @@
+import { readMediaSize } from '../../../platform/read-media-size.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   MAX_GENERATED_IMAGE_BYTES,
@@ -139,7 +140,7 @@ async function itemOf(
     localPath,
     size,
     contentHash: sha256,
-    ...(kind === 'image' && (await imageSize(localPath))),
+    ...(kind === 'image' ? await imageSize(localPath) : readMediaSize(kind, localPath)),
   };
 }
 

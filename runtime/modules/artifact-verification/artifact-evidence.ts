@@ -1,3 +1,4 @@
+import { sourceOf } from '../../../platform/byte-source.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { imageTransformLimits } from '../../../shared/contracts/image-transform.js';
 import { assertSafeHtml } from '../../../shared/files/html-safety.js';
@@ -17,7 +18,7 @@ async function evidenceOfKind(item: ArtifactItem, bytes: Buffer): Promise<Eviden
     case 'image':
       return imageEvidence(item, bytes);
     case 'video':
-      return videoEvidence(bytes);
+      return videoEvidence(sourceOf(bytes));
     case 'audio':
       return { format: audioFormat(bytes), containerHeader: true };
     case 'html':

@@ -1,49 +1,34 @@
+import type { ByteSource } from '../../../platform/byte-source.js';
+import { boxesOf, elementsOf, findPart, webmParts } from '../../../platform/film-containers.js';
+
 /** What the container says of itself. The pictures in it are not decoded. */
-export function videoEvidence(bytes: Buffer): Record<string, unknown> {
-  if (bytes.length >= 16 && bytes.toString('latin1', 4, 8) === 'ftyp') return boxEvidence(bytes);
-  if (bytes.length >= 12 && bytes.readUInt32BE(0) === 0x1a45dfa3) return webmEvidence(bytes);
+export function videoEvidence(source: ByteSource): Record<string, unknown> {
+  const head = source.read(0, 12);
+  if (head.toString('latin1', 4, 8) === 'ftyp') return boxEvidence(source);
+  if (head.toString('hex', 0, 4) === webmParts.header) return webmEvidence(source);
   throw new Error('Video is not a supported MP4, QuickTime, or WebM container');
 }
 
-function webmEvidence(bytes: Buffer): Record<string, unknown> {
-  const segment = Buffer.from([0x18, 0x53, 0x80, 0x67]);
-  if (!bytes.subarray(4, 1024 ** 2).includes(segment)) throw new Error('WebM video lacks a Segment structure');
+function webmEvidence(source: ByteSource): Record<string, unknown> {
+  const segment = findPart(elementsOf(source, { start: 0, end: source.size }), webmParts.segment);
+  if (!segment) throw new Error('WebM video lacks a Segment structure');
+  const [first] = elementsOf(source, segment);
+  // Live recordings leave the length open, too, but no room for an index that is written last.
+  if (segment.isOpen && first?.type === webmParts.void) throw new Error('WebM video was never finished');
   return { format: 'webm', ebmlHeader: true, segment: true, fullyStructured: true };
 }
 
-/** MP4 and QuickTime files are a row of boxes, each beginning with its length. A file that was cut short ends within one. */
-function boxEvidence(bytes: Buffer): Record<string, unknown> {
-  const types: string[] = [];
-  for (let offset = 0; offset < bytes.length; ) {
-    const { type, size } = readBox(bytes, offset);
-    types.push(type);
-    offset += size;
-  }
+/** MP4 and QuickTime files are a row of boxes. One that was cut short ends within one. */
+function boxEvidence(source: ByteSource): Record<string, unknown> {
+  const types = [...boxesOf(source, { start: 0, end: source.size })].map(({ type }) => type);
   if (!['ftyp', 'moov', 'mdat'].every((type) => types.includes(type))) {
     throw new Error('Video container lacks the required ftyp, moov, or mdat integrity structure');
   }
-  const majorBrand = bytes.toString('latin1', 8, 12);
+  const majorBrand = source.read(8, 4).toString('latin1');
   return {
     format: majorBrand === 'qt  ' ? 'quicktime' : 'mp4',
     majorBrand,
     topLevelBoxes: types.slice(0, 64),
     fullyStructured: true,
   };
-}
-
-function readBox(bytes: Buffer, offset: number): { type: string; size: number } {
-  const left = bytes.length - offset;
-  if (left < 8) throw new Error('Video container contains a truncated box header');
-  const type = bytes.toString('latin1', offset + 4, offset + 8);
-  let size = bytes.readUInt32BE(offset);
-  let headerSize = 8;
-  if (size === 1) {
-    headerSize = 16;
-    if (left < headerSize) throw new Error('Video container contains a truncated extended box header');
-    size = Number(bytes.readBigUInt64BE(offset + 8));
-  }
-  // The last one may leave its length open.
-  if (size === 0) size = left;
-  if (size < headerSize || size > left) throw new Error(`Video container box ${type} has invalid boundaries`);
-  return { type, size };
 }

@@ -59,7 +59,7 @@ export interface VevaviNodeCreationServiceDependencies {
     | 'insertImportedNodes'
     | 'bindArtifactVersionFile'
     | 'bindMaterialFile'
-    | 'withPictureSize'
+    | 'withMediaSize'
     | 'listTogether'
     | 'recordImportedArtifact'
     | 'markVersionUsed'
@@ -160,7 +160,7 @@ export class VevaviNodeCreationService {
   }: ImportedAssetsInput): { nodeIds: string[] } {
     if (givenAssets.length === 0) return { nodeIds: [] };
     const { createId, host } = this.#deps;
-    const assets = givenAssets.map(host.withPictureSize);
+    const assets = givenAssets.map(host.withMediaSize);
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
     const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
@@ -197,7 +197,7 @@ export class VevaviNodeCreationService {
     // Every file is copied before the first is listed.
     const managed: ImportedAsset[] = [];
     const copy = async ([index, asset]: [number, ImportedAsset]) => {
-      managed[index] = host.withPictureSize(await host.manageLibraryImport(asset));
+      managed[index] = host.withMediaSize(await host.manageLibraryImport(asset));
     };
     // Each waits for the disk, so several take hardly longer than one.
     await forEachAtOnce([...assets.entries()], copy, copiesAtOnce);

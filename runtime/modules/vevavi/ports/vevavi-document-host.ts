@@ -40,8 +40,8 @@ export interface VevaviDocumentHost extends VevaviHost {
     fileJournal: VevaviFileJournalEntry[];
   }): void;
 
-  /** Adds the size of a picture that came without one, as large ones do. */
-  withPictureSize(asset: ImportedAsset): ImportedAsset;
+  /** Adds the size of a picture or film that came without one, as films and large pictures do. */
+  withMediaSize(asset: ImportedAsset): ImportedAsset;
   /** Serves work that lists many assets, or none if one fails. */
   listTogether<T>(work: () => T): T;
   recordImportedArtifact(input: {

@@ -1,28 +1,16 @@
-import { closeSync, openSync, readSync } from 'node:fs';
-import type { Size } from '../../shared/contracts/foundation.js';
+import type { Size } from '../shared/contracts/foundation.js';
+import { type ByteSource, lookInto } from './byte-source.js';
 
 /**
  * How large a picture is, as people see it, from the first bytes of its file alone. Nothing for what is no picture, or
  * of another format than PNG, JPEG, GIF and WebP.
  */
 export function readPictureSize(path: string): Size | undefined {
-  const file = openSync(path, 'r');
-  try {
-    const size = sizeOf((offset, length) => {
-      const bytes = Buffer.alloc(length);
-      readSync(file, bytes, 0, length, offset);
-      return bytes;
-    });
-    return size && size.width > 0 && size.height > 0 ? size : undefined;
-  } finally {
-    closeSync(file);
-  }
+  const size = lookInto(path, sizeOf);
+  return size && size.width > 0 && size.height > 0 ? size : undefined;
 }
 
-/** Zeros stand for what lies behind the end of the file. */
-type Read = (offset: number, length: number) => Buffer;
-
-function sizeOf(read: Read): Size | undefined {
+function sizeOf({ read }: ByteSource): Size | undefined {
   const head = read(0, 30);
   if (head.readUInt32BE(0) === 0x89504e47) return { width: head.readUInt32BE(16), height: head.readUInt32BE(20) };
   if (head.toString('latin1', 0, 4) === 'GIF8') return { width: head.readUInt16LE(6), height: head.readUInt16LE(8) };
@@ -41,7 +29,7 @@ function sizeOfWebp(head: Buffer): Size | undefined {
 
 const mostSegments = 1_000;
 
-function sizeOfJpeg(read: Read): Size | undefined {
+function sizeOfJpeg(read: ByteSource['read']): Size | undefined {
   let isTurned = false;
   let offset = 2;
   for (let count = 0; count < mostSegments; count++) {

@@ -2,8 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { temporaryFolder } from '../../platform/temporary-folder.js';
-import { readPictureSize } from './read-picture-size.js';
+import { mp4Film, webmFilm } from './film-fixture.js';
+import { readMediaSize } from './read-media-size.js';
+import { temporaryFolder } from './temporary-folder.js';
 
 const picture = () => sharp({ create: { width: 300, height: 200, channels: 3, background: 'red' } });
 
@@ -18,13 +19,13 @@ it.each([
 ])('reads the size of a %s', async (name, image) => {
   const file = join(temporaryFolder(), name);
   writeFileSync(file, await image.toBuffer());
-  expect(readPictureSize(file)).toEqual({ width: 300, height: 200 });
+  expect(readMediaSize('image', file)).toEqual({ width: 300, height: 200 });
 });
 
 it('takes a photograph as people see it', async () => {
   const file = join(temporaryFolder(), 'photograph.jpg');
   writeFileSync(file, await picture().withMetadata({ orientation: 6 }).jpeg().toBuffer());
-  expect(readPictureSize(file)).toEqual({ width: 200, height: 300 });
+  expect(readMediaSize('image', file)).toEqual({ width: 200, height: 300 });
 });
 
 it('knows nothing of other files, or of a picture that is cut short', async () => {
@@ -32,6 +33,21 @@ it('knows nothing of other files, or of a picture that is cut short', async () =
   const jpeg = await picture().jpeg().toBuffer();
   for (const content of ['', 'text', jpeg.subarray(0, 40)]) {
     writeFileSync(file, content);
-    expect(readPictureSize(file)).toBeUndefined();
+    expect(readMediaSize('image', file)).toBeUndefined();
+  }
+});
+
+it.each([
+  ['mp4', mp4Film({ width: 300, height: 200 })],
+  ['mp4 from a phone that was held upright', mp4Film({ width: 200, height: 300, isTurned: true })],
+  ['webm', webmFilm({ width: 300, height: 200 })],
+  ['recorded webm', webmFilm({ width: 300, height: 200, state: 'live' })],
+])('reads the size of a film: %s', (name, film) => {
+  const file = join(temporaryFolder(), name);
+  writeFileSync(file, film);
+  expect(readMediaSize('video', file)).toEqual({ width: 300, height: 200 });
+  for (const content of ['', 'text', film.subarray(0, 40), Buffer.alloc(100)]) {
+    writeFileSync(file, content);
+    expect(readMediaSize('video', file)).toBeUndefined();
   }
 });
