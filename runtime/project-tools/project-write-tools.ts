@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { relative, resolve } from 'node:path';
 import type { AgentTool, AgentToolResult } from '../../packages/agent-loop/agent-tool.js';
 import { createEditToolDefinition, type EditOperations } from '../../packages/agent-loop/file-tools/edit-tool.js';
 import { createWriteToolDefinition, type WriteOperations } from '../../packages/agent-loop/file-tools/write-tool.js';
@@ -86,7 +86,7 @@ export function createProjectWriteToolDefinitions(
       const target = resolve(projectRoot, path);
       const owner = managed.find((root) => isNativePathInside(root, target));
       if (owner === undefined) return tool.execute(toolCallId, args, signal, ...context);
-      const words = `${path}\n\n${wordsOfChange(written)}`;
+      const words = `${relative(owner, target)}\n\n${wordsOfChange(written)}`;
       return askForManaged({ toolCallId, toolName: tool.name, root: owner, words, signal }, async () => {
         // The first skill of the user may be the first file there.
         mkdirSync(owner, { recursive: true });

@@ -19,6 +19,10 @@ export function rememberedWords({ kind, status, toolName = '', input = '' }: Age
   const args = parseJson(input);
   if (!isRecord(args)) return input;
   if (args.action === 'view') return undefined;
-  const words = tellingArguments[toolName]?.map((name) => args[name]).filter(Boolean);
-  return words?.join('\n');
+  // A step that the user was asked about has the words of the question.
+  const names = ['words', ...(tellingArguments[toolName] ?? [])];
+  return names
+    .map((name) => args[name])
+    .filter(Boolean)
+    .join('\n');
 }

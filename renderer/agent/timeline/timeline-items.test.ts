@@ -59,10 +59,11 @@ test('what the agent remembers stands between its steps, in words', () => {
     activity(4, remember('memory_search', { query: 'logo' })),
     activity(5, remember('skill_manage', { action: 'create', name: 'poster', content: 'Draw' })),
     activity(6, { toolName: 'memory_replace', input: '{ "content": "cut' }),
+    activity(7, remember('memory_add', { words: 'Asked for' })),
   ];
-  expect(shape(items({ activities }))).toEqual([['a1'], 'a2', ['a3', 'a4'], 'a5', 'a6']);
+  expect(shape(items({ activities }))).toEqual([['a1'], 'a2', ['a3', 'a4'], 'a5', 'a6', 'a7']);
   expect(activities.map(rememberedWords)).toEqual([
-    ...[undefined, 'The logo is blue', undefined, undefined, 'poster\nDraw', '{ "content": "cut'],
+    ...[undefined, 'The logo is blue', undefined, undefined, 'poster\nDraw', '{ "content": "cut', 'Asked for'],
   ]);
 });
 
