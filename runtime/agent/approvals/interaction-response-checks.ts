@@ -10,7 +10,7 @@ import { completeGenerationInteractionRequest } from '../../../shared/generation
 import { isRecord } from '../../../shared/values/is-record.js';
 
 const maxMessageLength = commandLimits.messageLength;
-const maxValues = 256;
+const maxValues = 640;
 const maxResponseLength = 64_000;
 
 /** Refuses an answer that does not fit the form that the user was shown. */

@@ -68,7 +68,10 @@ interface DraftIntent {
   generation?: VevaviNodeGenerationSpec;
 }
 
-/** What the user has approved in a form holds over what the model says. */
+/**
+ * What the user has approved in a form holds over what the model says. One step may stand for many Drafts, each with
+ * sources of its own: it gives their order, and none can come in that it does not have.
+ */
 function confirmedIntent(
   context: PiRunContext,
   { interactionStepId, requestedKind, generation, sourceNodeIds = [] }: NewNode,
@@ -78,7 +81,11 @@ function confirmedIntent(
   const settings = confirmedGenerationSettings(context, interactionStepId, requestedKind);
   if (!settings) throw new Error(`Interaction step settings are unavailable: ${interactionStepId}`);
   const { sourceNodeIds: confirmedSources = sourceNodeIds, ...confirmed } = settings;
-  return { sourceNodeIds: confirmedSources, generation: { kind: requestedKind, ...generation, ...confirmed } };
+  const own = confirmedSources.filter((id) => sourceNodeIds.includes(id));
+  return {
+    sourceNodeIds: own.length ? own : confirmedSources,
+    generation: { kind: requestedKind, ...generation, ...confirmed },
+  };
 }
 
 function createDraft(
@@ -99,7 +106,14 @@ function createDraft(
       ...(generation && { generation }),
       initial: { ...(title && { title }), ...(prompt && { prompt }) },
     });
-    return { nodeId, status: 'created', nodeType: 'draft', lifecycle: 'draft', ...cardFrame(context, nodeId) };
+    return {
+      nodeId,
+      status: 'created',
+      nodeType: 'draft',
+      lifecycle: 'draft',
+      sourceNodeIds,
+      ...cardFrame(context, nodeId),
+    };
   });
 }
 

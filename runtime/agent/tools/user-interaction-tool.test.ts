@@ -106,7 +106,12 @@ describe('paid generation', () => {
 
     const { nodeId } = await call('vevavi_create_node', { text: 'A sketch' });
     const fields = [select('m', 'AI model', 'z-image'), select('ratio', '画幅', '1:1', '16:9')];
-    const step = { id: 'draw', title: 'Draw', fields, references: [{ nodeId, label: 'Sketch' }] };
+    const { nodeId: photo } = await call('vevavi_create_node', { text: 'A photo' });
+    const references = [
+      { nodeId, label: 'Sketch' },
+      { nodeId: photo, label: 'Photo' },
+    ];
+    const step = { id: 'draw', title: 'Draw', fields, references };
     const submitted = call('request_user_interaction', { title: 'Lighthouse', steps: [step] });
     await asked();
     answer('allow_once', {
@@ -118,7 +123,7 @@ describe('paid generation', () => {
 
     const created = await call('vevavi_create_node', { ...draft, interactionStepId: 'draw', sourceNodeIds: [] });
     expect(card(created.nodeId)).toMatchObject({
-      sources: [nodeId],
+      sources: [nodeId, photo],
       data: {
         title: 'Lighthouse',
         draft: {
@@ -133,6 +138,10 @@ describe('paid generation', () => {
         },
       },
     });
+    // One step for many pictures: each Draft gets its own of the photos, and none that the user has not seen in the plan.
+    const { nodeId: other } = await call('vevavi_create_node', { text: 'Another photo' });
+    const one = { ...draft, interactionStepId: 'draw', sourceNodeIds: [other, photo] };
+    expect(await call('vevavi_create_node', one)).toMatchObject({ sourceNodeIds: [photo] });
     expect(() => assertCurrentRunAutomaticGeneration(context)).toThrow('selected manual generation');
     const doubting = { ...context, generationExecutionPolicy: { withdrawnAt: '2999' } };
     expect(() => assertCurrentRunAutomaticGeneration(doubting)).toThrow('no generation execution-mode choice');

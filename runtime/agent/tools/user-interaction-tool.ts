@@ -37,14 +37,14 @@ const step = closedObject({
   ),
   tool: Type.Optional(textOf(0, 240)),
   cost: Type.Optional(oneOf(['free', 'paid', 'unknown'])),
-  dependsOnStepIds: Type.Optional(listOf(textOf(1, 120), 0, 16)),
+  dependsOnStepIds: Type.Optional(listOf(textOf(1, 120), 0, 40)),
   fields: Type.Optional(listOf(field, 0, 16)),
 });
 
 const parameters = closedObject({
   title: textOf(1, 240),
   description: Type.Optional(textOf(0, 2_000)),
-  steps: listOf(step, 1, 16),
+  steps: listOf(step, 1, 40),
   confirmLabel: Type.Optional(textOf(0, 80)),
   cancelLabel: Type.Optional(textOf(0, 80)),
 });
