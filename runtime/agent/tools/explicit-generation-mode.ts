@@ -8,17 +8,26 @@ interface ModeWords {
   words: RegExp;
 }
 
+/** "Generate", "run", or "generate all of the pictures", before "automatically". */
+const generate =
+  '(?:generate|run)(?: (?:it|them|all|everything|this|that|these|those|both|each|of|the|my|our|\\d+|two|three|four|five|six|images?|pictures?|photos?|posters?|videos?|films?|clips?|drafts?|results?|rest)){0,4}';
+
 const modes: readonly ModeWords[] = [
   {
     mode: 'manual',
     other: 'automatic',
-    words: /((?:generate|run) manually|manual (?:mode|generation)|手动(?:执行|生成|模式))|\bmanual(?:ly)?\b|手动/g,
+    words: new RegExp(
+      `(${generate} manually|manual (?:mode|generation)|手动(?:执行|生成|模式))|\\bmanual(?:ly)?\\b|手动`,
+      'g',
+    ),
   },
   {
     mode: 'automatic',
     other: 'manual',
-    words:
-      /((?:generate|run) automatically|automatic (?:mode|generation)|自动(?:执行|生成|模式))|\bautomatic(?:ally)?\b|自动/g,
+    words: new RegExp(
+      `(${generate} automatically|automatic (?:mode|generation)|自动(?:执行|生成|模式))|\\bautomatic(?:ally)?\\b|自动`,
+      'g',
+    ),
   },
 ];
 
@@ -32,11 +41,21 @@ const filler =
 const directNegation = new RegExp(`(?:${negation.source})(?:${filler.source})*$`);
 
 /** A whole request, as it stands between commas and words such as "and": only these few forms, with anything after them. */
-const automaticRequest =
-  /(?:^|[,.;:!?。、\n]|\b(?:and|then)\b|并且?|然后|后) ?(?:(?:please|just|now|请|帮我|给我|分别|直接) ?)*(?:(?:generate|run) automatically\b|(?:(?:use|choose|run in|switch to|in|with) )?(?:the )?automatic (?:mode|generation)\b|(?:使用|采用|选择?|用|进入|开启)?自动(?:执行|生成|模式))/;
+const automaticRequest = new RegExp(
+  [
+    '(?:^|[,.;:!?。、\\n]|\\b(?:and|then)\\b|并且?|然后|后) ?',
+    '(?:(?:please|just|now|you (?:can|may)|请|帮我|给我|分别|直接|全部|都) ?)*',
+    `(?:${generate} automatically\\b|(?:(?:use|choose|run in|switch to|in|with) )?(?:the )?automatic (?:mode|generation)\\b|`,
+    '(?:使用|采用|选择?|用|进入|开启)?自动(?:执行|生成|模式))',
+  ].join(''),
+);
 /** "Only make the drafts": who wants no more than that generates by hand. */
 const draftsOnly =
-  /\b(?:(?:only|just) (?:make|create|prepare)|(?:make|create|prepare) (?:only|just)) (?:me )?(?:the |some |a )?drafts?\b|\bdrafts only\b|[只仅](?:需要?|要)?(?:创建|新建|制作|准备|做|建)草稿/;
+  /\b(?:(?:only|just) (?:make|create|prepare)|(?:make|create|prepare) (?:only|just)) (?:me )?(?:the |some |a )?drafts?\b|\bdrafts only\b|(?<!\b(?:not|than) )\b(?:only|just) (?:the )?drafts(?= ?(?:please|for now|first)? ?(?:[,.;:!\n]|$))|(?<!不)[只仅](?:需要?|要)?(?:创建|新建|制作|准备|做|建)?草稿/;
+
+/** "And don't ask me again": who says so has no doubt. It must stand by itself, since "Don't ask me to …" is another wish. */
+const unasked =
+  /(?<=^|[,.;:!?。、\n] ?|\b(?:and|but|please|just) |\bautomatically |自动(?:执行|生成|模式)|[请也都])(?:(?:do not|don't|dont|never|without|no need to) ask(?:ing)?(?: me)?(?: (?:again|anything|first|any questions|every time|each time|for (?:my )?(?:confirmation|approval|permission)))*|no (?:more |further )?questions(?: asked)?|(?:不用|不要|不必|无需|别)再?(?:问|确认)我?了?)(?= ?(?:[,.;:!?。、\n]|$|and\b|just\b|直接))/g;
 
 /** Words that refuse or doubt in the sentence that names the mode, whatever they are about. */
 const refusalOrDoubt =
@@ -74,7 +93,8 @@ const normalized = (message: string) =>
     .replace(/[‘’]/g, "'")
     .replace(/[^\S\n]+/g, ' ')
     .toLowerCase()
-    .trim();
+    .trim()
+    .replace(unasked, '');
 
 /** A message of the user, with the mode that they have chosen by a button, if any: that says more than the words. */
 export interface SaidOfGeneration {
