@@ -1,3 +1,4 @@
+import { exactRecord, list, text as valueText, wholeNumber } from '../../shared/contracts/value-tests.js';
 import { usualExecuteTimeoutMs } from '../ambrel-cli/ambrel-cli-approval.js';
 import { refuseAssetsInPrompt } from '../ambrel-cli/ambrel-cli-arguments.js';
 import { ambrelCliLimits } from '../ambrel-cli/ambrel-cli-limits.js';
@@ -59,7 +60,14 @@ export type OrderBasis = {
   state: string;
 };
 
-export type AmbrelCliExecuteOutput = {
+/** What the service says of an order besides the media that it has made. */
+export type AmbrelOrderFacts = {
+  powerConsumption?: number;
+  /** Some of what was ordered has failed, with these reasons in the words of the service. */
+  notMade?: { count: number; reasons: string[] };
+};
+
+export type AmbrelCliExecuteOutput = Pick<AmbrelOrderFacts, 'notMade'> & {
   status: 'delivered';
   executionId: string;
   powerPointsConsumption?: number;
@@ -102,6 +110,7 @@ const outputFields = [
   'executionId',
   'powerPointsConsumption',
   'powerConsumption',
+  'notMade',
   'nodeId',
   'nodeIds',
   'artifactCount',
@@ -181,7 +190,7 @@ function normalizeFallback(value: unknown): AmbrelCliFallback {
 }
 
 export function normalizeAmbrelCliExecuteOutput(value: unknown): AmbrelCliExecuteOutput {
-  const { powerConsumption, ...output } = objectInput(value, 'ambrel.cli.execute output');
+  const { powerConsumption, notMade, ...output } = objectInput(value, 'ambrel.cli.execute output');
   const nodeIds = Array.isArray(output.nodeIds) ? output.nodeIds : [];
   const versionIds = Array.isArray(output.artifactVersionIds) ? output.artifactVersionIds : [];
   const consumption = output.powerPointsConsumption ?? powerConsumption;
@@ -197,6 +206,7 @@ export function normalizeAmbrelCliExecuteOutput(value: unknown): AmbrelCliExecut
     versionIds.length === output.artifactCount &&
     Array.isArray(output.projectFiles) &&
     output.projectFiles.every(isProjectFile) &&
+    (notMade === undefined || isNotMade(notMade)) &&
     (powerConsumption === undefined || powerConsumption === consumption);
   if (!isValid) throw new Error('ambrel.cli.execute output is invalid');
   if (consumption !== undefined && !(Number.isFinite(consumption) && Number(consumption) >= 0)) {
@@ -210,7 +220,7 @@ export function normalizeAmbrelCliExecuteOutput(value: unknown): AmbrelCliExecut
   if (/localPath|runtimeLocator|absolutePath|signedUrl|authorization|accessToken/i.test(text)) {
     throw new Error('ambrel.cli.execute output contains Runtime data');
   }
-  return JSON.parse(text);
+  return { ...JSON.parse(text), ...(notMade !== undefined && { notMade }) };
 }
 
 /** What a generated file keeps of how it was made. */
@@ -274,6 +284,8 @@ const duration =
 
 const isCostDirection = (value: unknown): value is AmbrelCliFallback['costDirection'] =>
   ['lower', 'same', 'higher', 'unknown'].includes(value as string);
+
+const isNotMade = exactRecord({ count: wholeNumber(1), reasons: list(valueText()) });
 
 const isDistinct = (values: readonly unknown[]): boolean =>
   values.length > 0 && values.every(isFilledText) && new Set(values).size === values.length;

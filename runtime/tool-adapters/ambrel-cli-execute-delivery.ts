@@ -4,6 +4,7 @@ import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
 import { presentAgentError } from '../../shared/failures/present-agent-error.js';
+import { isRecord } from '../../shared/values/is-record.js';
 import { messageOf } from '../../shared/values/message-of.js';
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
 import type { GeneratedMediaNetwork } from '../infrastructure/network/generated-media-network.js';
@@ -25,9 +26,11 @@ import type { ToolEffectExecution, ToolOutcome } from '../tool-runtime/tool-effe
 import {
   type AmbrelCliExecuteInput,
   type AmbrelCliExecuteOutput,
+  type AmbrelOrderFacts,
   ambrelCliArtifactRecipeParameters,
   normalizeAmbrelCliExecuteOutput,
 } from './ambrel-cli-execute-contract.js';
+import { ResultGoneError } from './ambrel-cli-execute-result.js';
 
 export interface AmbrelCliDeliveryParts {
   database: SQLiteConnection;
@@ -80,19 +83,19 @@ export async function stageAndDeliverMedia(
   const { executions, artifactDeliveries, conversationCopy, workspaceCopy } = parts;
   const { execution, recordId, owner } = leased;
   const { sessionId } = execution;
-  const { executionId = '', powerConsumption, media } = result;
-  const consumption = powerConsumption === undefined ? {} : { powerConsumption };
+  const { executionId = '', media } = result;
+  const facts = factsOf(result);
   const mediaKinds = media.map(({ kind }) => kind);
   const { phase } = executions.requireRecord(recordId);
   if (phase === 'submitted' || phase === 'polling') {
-    const remote = { providerStatus: result.providerStatus, mediaKinds, ...consumption };
+    const remote = { providerStatus: result.providerStatus, mediaKinds, ...facts };
     executions.recordRemoteSucceeded(recordId, owner, remote);
   }
   if (executions.requireRecord(recordId).phase === 'remote_succeeded') executions.beginStaging(recordId, owner);
 
   const items = await downloadMedia(parts, leased, result);
   if (executions.requireRecord(recordId).phase === 'staging') {
-    executions.markStaged(recordId, owner, { itemIds: items.map(({ id }) => id), mediaKinds });
+    executions.markStaged(recordId, owner, { itemIds: items.map(({ id }) => id), mediaKinds, ...facts });
   }
   if (executions.requireRecord(recordId).phase === 'staged') executions.beginFinalizing(recordId, owner);
   const record = executions.requireRecord(recordId);
@@ -115,12 +118,12 @@ export async function stageAndDeliverMedia(
       parameters: ambrelCliArtifactRecipeParameters(input),
       event: isOfCard ? undefined : conversationCopy('ambrel.savedToVevavi', { count: items.length }),
     });
-    const output = terminalResultFromDelivery({ executionId, ...consumption, ...delivery });
+    const output = terminalResultFromDelivery({ executionId, ...facts, ...delivery });
     parts.notifySnapshot(sessionId);
     return completeProviderAndReceipt(parts, leased, output);
   } catch (error) {
     // The cards may be there although the folder of the project could not take its copies.
-    const replayed = await replayDeliveredExecution(parts, leased, consumption);
+    const replayed = await replayDeliveredExecution(parts, leased);
     if (replayed) return replayed;
     throw needsRecovery(parts, leased, 'artifact_delivery_failed', {
       cause: error,
@@ -129,6 +132,14 @@ export async function stageAndDeliverMedia(
         `Media from remote execution ${executionId} was saved, but Vevavi delivery failed; recover this execution instead of generating again`,
     });
   }
+}
+
+function factsOf({ powerConsumption, mediaFailures = [] }: AmbrelCliRunResult): AmbrelOrderFacts {
+  const reasons = [...new Set(mediaFailures.flatMap(({ error }) => error ?? []))];
+  return {
+    ...(powerConsumption !== undefined && { powerConsumption }),
+    ...(mediaFailures.length > 0 && { notMade: { count: mediaFailures.length, reasons } }),
+  };
 }
 
 /** The user looks for these files by what they show. Room is left for the number, the extension and what copies add. */
@@ -198,8 +209,11 @@ function needsRecovery(
 ): unknown {
   if (isInterrupted()) return cause;
   const message = normalizeAgentToolBatchError(messageOf(cause, otherwise));
-  if (code === 'artifact_staging_failed' && wasLost) executions.markFailed({ id, owner, code, message });
-  else executions.markNeedsAttention({ id, owner, code, message });
+  if (code === 'artifact_staging_failed' && wasLost) {
+    executions.markFailed({ id, owner, code, message });
+    return new ResultGoneError(message, cause);
+  }
+  executions.markNeedsAttention({ id, owner, code, message });
   return new DomainError(codeFor(cause), describe(message), undefined, { cause });
 }
 
@@ -213,11 +227,10 @@ function codeFor(cause: unknown): string {
 export async function replayDeliveredExecution(
   parts: AmbrelCliDeliveryParts,
   leased: LeasedExecution,
-  consumption: { powerConsumption?: number } = {},
 ): Promise<ToolOutcome | undefined> {
   const { executions, versions, projectFiles } = parts;
   const { execution, recordId, owner } = leased;
-  const { externalExecutionId, sessionId } = executions.requireRecord(recordId);
+  const { externalExecutionId, sessionId, result } = executions.requireRecord(recordId);
   if (!externalExecutionId) return undefined;
   // Another conversation of the canvas may have ordered and delivered it.
   const delivered = [...new Set([sessionId, execution.sessionId])].flatMap((id) =>
@@ -230,9 +243,15 @@ export async function replayDeliveredExecution(
   });
   const copies = await projectFiles.syncGeneratedArtifactsToProject(execution.sessionId, items, { strict: false });
   walkToFinalizing(executions, recordId, owner, items);
+  const { powerConsumption, notMade } = (isRecord(result) ? result : {}) as AmbrelOrderFacts;
   const nodeIds = [...new Set(delivered.map(({ vevaviNodeId }) => vevaviNodeId))];
   const delivery = { nodeId: nodeIds[0]!, nodeIds, items, projectFiles: copies };
-  const output = terminalResultFromDelivery({ executionId: externalExecutionId, ...consumption, ...delivery });
+  const output = terminalResultFromDelivery({
+    executionId: externalExecutionId,
+    powerConsumption,
+    notMade,
+    ...delivery,
+  });
   parts.notifySnapshot(execution.sessionId);
   return completeProviderAndReceipt(parts, leased, output);
 }
@@ -264,13 +283,13 @@ function walkToFinalizing(
 export function terminalResultFromDelivery({
   executionId,
   powerConsumption,
+  notMade,
   nodeId,
   nodeIds,
   items,
   projectFiles,
-}: {
+}: AmbrelOrderFacts & {
   executionId: string;
-  powerConsumption?: number;
   nodeId: string;
   nodeIds: readonly string[];
   items: readonly ArtifactItem[];
@@ -280,6 +299,7 @@ export function terminalResultFromDelivery({
     status: 'delivered',
     executionId,
     ...(powerConsumption !== undefined && { powerPointsConsumption: powerConsumption }),
+    ...(notMade && { notMade }),
     nodeId,
     nodeIds,
     artifactCount: items.length,

@@ -64,10 +64,10 @@ export function judgeAmbrelCliResult(
   if (apiError) {
     const { code } = ambrelCliRuntimeErrorDetail(result)!;
     const message = ambrelApiFailureDiagnostic(result);
-    const error = new DomainError(code, message);
     if (isKnown && code === notFound) {
-      return { kind: 'lost', code: 'execution_not_found', message, error };
+      return { kind: 'lost', code: 'execution_not_found', message, error: new ResultGoneError(message) };
     }
+    const error = new DomainError(code, message);
     if (isKnown) return { kind: 'attention', code: 'provider_query_failed', message, error };
     return isRefusal(result) ? { kind: 'failed', code, message, error } : unknown(message);
   }
@@ -145,6 +145,13 @@ export class UnreachableServiceError extends DomainError {
     const reason = outcome instanceof Error ? outcome.message : reasonOf(outcome);
     const message = `Ambrel could not be asked for remote execution ${executionId} (${reason}); recover this execution instead of generating again`;
     super('ambrel_remote_recovery_required', normalizeAgentToolBatchError(message), undefined, { cause: outcome });
+  }
+}
+
+/** What was made is not to be had any more. Generating again is another order. */
+export class ResultGoneError extends DomainError {
+  constructor(message: string, cause?: unknown) {
+    super('ambrel_result_gone', message, undefined, { cause });
   }
 }
 

@@ -75,6 +75,7 @@ const detailCodes = {
   result_unavailable: [
     'tool_result_persistence_rejected',
     'ambrel_delivery_missing',
+    'ambrel_result_gone',
     'direct_expand_source_unavailable',
     'direct_remove_background_source_unavailable',
     'direct_remove_background_mask_unavailable',

@@ -63,6 +63,7 @@ const detailStems = {
   ambrel_request_timeout: 'ambrelRequestTimeout',
   ambrel_request_restricted: 'ambrelRequestRestricted',
   ambrel_resource_not_found: 'ambrelResourceNotFound',
+  ambrel_result_gone: 'ambrelResultGone',
   ambrel_resource_limit_exceeded: 'ambrelResourceLimitExceeded',
   ambrel_operation_conflict: 'ambrelOperationConflict',
   ambrel_order_outdated: 'ambrelOrderOutdated',

@@ -497,6 +497,12 @@ export const errorMessages = {
     '检查账户状态和请求；如果持续出现，请联系 Ambrel 支持',
     'Review the account state and request; contact Ambrel support if it continues',
   ],
+  'agentError.detail.ambrelResultGone.title': ['服务上已没有这个结果', 'The result no longer exists'],
+  'agentError.detail.ambrelResultGone.message': [
+    '服务上已没有这个结果。要重新生成吗？',
+    'The service no longer has this result. Generate it again?',
+  ],
+  'agentError.detail.ambrelResultGone.guidance': ['重新生成会消耗算力点。', 'Generating again costs points.'],
   'agentError.detail.ambrelResourceNotFound.title': ['找不到 Ambrel 资源', 'Ambrel resource not found'],
   'agentError.detail.ambrelResourceNotFound.message': [
     '所选的 Ambrel 模型、预设或账户资源已不可用。',

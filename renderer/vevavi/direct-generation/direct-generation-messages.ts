@@ -57,6 +57,7 @@ export const directGenerationMessages = {
     '已付费但还没有取回：{{results}}。移除后可能无法再取回。',
     'Paid for, and not here yet: {{results}}. Once this is removed, it may be out of reach.',
   ],
+  'directGeneration.partlyMade': ['收到 {{arrived}} / {{ordered}}。', '{{arrived}} of {{ordered}} arrived.'],
   'directGeneration.orderAgain': ['改为重新下单', 'Order again instead'],
   'directGeneration.giveUpPaid': ['不再取回', 'Give it up'],
   'directGeneration.fetchPaid': ['免费取回', 'Fetch it for nothing'],

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
@@ -286,6 +287,13 @@ test('what was stopped but paid for is fetched with a button, whatever is writte
   await user.press('Fetch it for nothing');
   expect(onFetchPaid).toHaveBeenCalledOnce();
   expect(onGenerate).not.toHaveBeenCalled();
+});
+
+test('a part that could not be made is told of, with the reason', async () => {
+  const output = { artifactCount: 2, notMade: { count: 2, reasons: ['Refused by the safety filter'] } };
+  const step = { toolName: 'ambrel.cli.execute', toolCallId: 'direct-image-1', status: 'completed', output };
+  const { text } = show({ generationRun: run('completed', 1, { steps: [step as AgentToolCall] }) });
+  expect(text()).toContain('2 of 4 arrived. Refused by the safety filter');
 });
 
 test('what cannot be fetched is given up for a new order', async () => {

@@ -14,6 +14,7 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
+import { type PartlyMade, partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 
 // What every bar that costs something shows of its run.
@@ -150,6 +151,8 @@ export function DirectGenerationFailureStrip({
   // Nobody is to change their words, and pay again, for a result that only has to be fetched.
   const isFailed = failure !== undefined && failure.category !== 'cancelled' && !isOnlyLate;
   if (openOrder === 'uncertain') return <UncertainOrderStrip />;
+  const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
+  if (partlyMade && !isFetchable) return <PartlyMadeStrip {...partlyMade} />;
   if (!isFailed && !isFetchable) return null;
   const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
   // What the service says itself needs no guess at what would help.
@@ -168,6 +171,16 @@ export function DirectGenerationFailureStrip({
       )}
       {isFetchable && onGiveUpPaid && <OrderAgainButton onGiveUpPaid={onGiveUpPaid} />}
       {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
+    </div>
+  );
+}
+
+function PartlyMadeStrip({ arrived, ordered, reasons }: PartlyMade): ReactNode {
+  const { t } = useLocale();
+  return (
+    <div className="bar bar--status" role="status">
+      <Icon name="warning" />
+      <p>{[t('directGeneration.partlyMade', { arrived, ordered }), ...reasons].join(' ')}</p>
     </div>
   );
 }

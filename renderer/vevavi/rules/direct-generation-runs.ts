@@ -85,6 +85,24 @@ export function pointsTakenBy({ steps }: AgentRun): number | undefined {
   return points as number | undefined;
 }
 
+/** How much of the latest order of a run has arrived, when some of it could not be made. */
+export function partlyMadeBy({ steps }: Pick<AgentRun, 'steps'>): PartlyMade | undefined {
+  const { output } = steps.findLast(isPaidWork) ?? {};
+  const { artifactCount: arrived, notMade } = isRecord(output) ? output : {};
+  if (typeof arrived !== 'number' || !isRecord(notMade) || typeof notMade.count !== 'number') return undefined;
+  return { arrived, ordered: arrived + notMade.count, reasons: textsOf(notMade.reasons) };
+}
+
+export interface PartlyMade {
+  arrived: number;
+  ordered: number;
+  /** The words of the service. */
+  reasons: string[];
+}
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+
 const liveStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
 
 /** What the bar of a card shows: the generation under way, or how the latest one has ended. */
@@ -97,27 +115,30 @@ export function directGenerationRunForNode(
   const live = ofNode.find(({ status }) => liveStatuses.has(status));
   if (live) return live;
   const [latest] = ofNode;
-  const failed = failedAgentOrder(nodeId, runs);
-  return failed && (!latest || latest.createdAt < failed.createdAt) ? failed : latest;
+  const troubled = troubledAgentOrder(nodeId, runs);
+  return troubled && (!latest || latest.createdAt < troubled.createdAt) ? troubled : latest;
 }
 
-/** The agent's latest order for a card, if it has failed, as a run of its own: that of the agent goes on, and may end well. */
-function failedAgentOrder(nodeId: string, runs: readonly AgentRun[]): AgentRun | undefined {
+/**
+ * The agent's latest order for a card, if it has failed or brought only a part, as a run of its own: that of the agent goes
+ * on, and may end well.
+ */
+function troubledAgentOrder(nodeId: string, runs: readonly AgentRun[]): AgentRun | undefined {
   const orders = runs
     .filter((run) => !isDirectGenerationRun(run))
     .flatMap((run) => run.steps.filter(isPaidWork).map((step) => ({ run, step })))
     .filter(({ step }) => targetNodeId(step.input) === nodeId)
     .sort((one, other) => (one.step.createdAt < other.step.createdAt ? -1 : 1));
   const { run, step } = orders.at(-1) ?? {};
-  if (!run || step?.status !== 'failed') return undefined;
-  const { createdAt, updatedAt, error: detail } = step;
-  return { ...run, status: 'failed', detail, createdAt, updatedAt, steps: [step], refusals: refusalsIn(detail) };
+  if (!run || !step) return undefined;
+  const { status, createdAt, updatedAt, error: detail } = step;
+  if (status !== 'failed' && !partlyMadeBy({ steps: [step] })) return undefined;
+  return { ...run, status, detail, createdAt, updatedAt, steps: [step], refusals: refusalsIn(detail) };
 }
 
 /** The words of the service, which a failed order keeps beside ours. */
 function refusalsIn(error: string | undefined): string[] {
   const failure = parseJsonText(error);
   const { values } = isRecord(failure) && isRecord(failure.runtimeError) ? failure.runtimeError : {};
-  const reasons = isRecord(values) && Array.isArray(values.reasons) ? values.reasons : [];
-  return [...new Set(reasons.filter((reason) => typeof reason === 'string'))];
+  return [...new Set(isRecord(values) ? textsOf(values.reasons) : [])];
 }

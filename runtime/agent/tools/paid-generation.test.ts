@@ -413,6 +413,17 @@ it('waits for all pictures of an order, not only for the first', async () => {
   expect(await generate()).toMatchObject({ artifactCount: 2 });
 });
 
+it('says how much of an order could not be made, and why', async () => {
+  const { generate, journal } = openGeneration(
+    `${delivered}\nimage[1]:\nstatus: failed\nerror: Refused by the safety filter, which needs authorization`,
+  );
+  const notMade = { count: 1, reasons: ['Refused by the safety filter, which needs authorization'] };
+  expect(await generate()).toMatchObject({ artifactCount: 1, notMade });
+  expect(journal()).toMatchObject([{ phase: 'committed', result: { notMade } }]);
+  // The journal answers from now on, and says the same.
+  expect(await generate({ mode: 'execute', args: ['status', 'remote-1'] })).toMatchObject({ notMade });
+});
+
 it('orders a film that takes long only once, however often it is asked for', async () => {
   const running = 'executionId: remote-1\nstatus: running';
   const { generate, calls } = openGeneration(running, running, running, delivered);
