@@ -34,9 +34,16 @@ it('gives a track a card of its own, once for each call', async () => {
     openAgentTools(createMaterialTools);
   installSampleMusic(folder);
   context.musicPackage = createMusicPackageForSession(services, folder)(sessionId);
+  const data = { eyebrow: '', title: 'Scene' };
+  for (let column = 0; column < 20; column++) {
+    const position = { x: column * 300, y: 0 };
+    services.vevaviNodeCreations.addNode({ sessionOrVevaviId: sessionId, kind: 'instruction', data, position });
+  }
   const placed = await call('music_use', { trackId: 'rain' }, 'once');
   expect(await call('music_use', { trackId: 'rain' }, 'once')).toEqual(placed);
-  expect(cards()).toHaveLength(1);
+  expect(cards()).toHaveLength(21);
+  // Near the others, however many there are.
+  expect(placed.frame.y).toBeLessThan(500);
   expect(card(placed.nodeIds[0]).data.items).toMatchObject([{ name: 'Rain.ogg', kind: 'audio' }]);
   // Commands find it there.
   expect(existsSync(join(projectRoot, placed.projectFile.projectRelativePath))).toBe(true);

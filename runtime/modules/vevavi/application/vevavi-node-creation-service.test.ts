@@ -125,15 +125,15 @@ describe('imported files', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('stand beside their sources, or else in a grid that counts every node', () => {
-    const { addNodes, creations, trash, vevaviId, sessionId, node } = openVevaviContent();
+  it('stand beside their sources, or else where any new card would', () => {
+    const { addNodes, creations, sessionId, node } = openVevaviContent();
+    addNodes({ id: 'a' });
     const add = (id: string, sourceNodeIds?: string[]) =>
       node(creations.addImportedAssets({ sessionId, assets: [image(id)], sourceNodeIds })!).position;
-    expect(add('first')).toEqual({ x: 170, y: 140 });
-    addNodes({ id: 'a' }, { id: 'b' }, { id: 'c' });
-    trash.remove(vevaviId, ['a']);
-    expect(add('fifth')).toEqual({ x: 530, y: 420 });
-    expect(add('beside', ['b'])).toEqual({ x: 1_000, y: 1 });
+    expect([add('alone'), add('beside', ['a'])]).toEqual([
+      { x: 1_000, y: 0 },
+      { x: 1_000, y: 1 },
+    ]);
   });
 
   it('are undone together when one of them fails', () => {

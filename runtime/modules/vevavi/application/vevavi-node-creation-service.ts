@@ -8,7 +8,7 @@ import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persiste
 import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
-import { besideAll, firstPlace, isWithinVevavi } from '../domain/vevavi-position.js';
+import { besideAll, isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
@@ -163,7 +163,7 @@ export class VevaviNodeCreationService {
     const assets = givenAssets.map(host.withMediaSize);
     const vevaviId = host.getVevaviId(sessionId);
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, givenSourceNodeIds);
-    const anchor = position ?? this.#importAnchor(vevaviId, sourceNodeIds);
+    const anchor = position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
     const cards = importedAssetNodePositions(assets, anchor, position ? 'center' : 'start');
     const positions = host.vevaviPositionsClearOfHidden(vevaviId, cards);
     const dataOf = importedNodeData(host);
@@ -219,7 +219,8 @@ export class VevaviNodeCreationService {
     const { documents, createId, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
-    const position = this.#unlessPastEdge(vevaviId, besideAll(documents.listActiveDocumentNodes(vevaviId), 420));
+    const place = besideAll(documents.listActiveDocumentNodes(vevaviId), 420);
+    const position = isWithinVevavi(place) ? place : host.nextVevaviNodePosition(vevaviId);
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
@@ -304,19 +305,6 @@ export class VevaviNodeCreationService {
       },
     });
     return plan.nodes.map(idOf);
-  }
-
-  /** The place beside the sources, or the next one of a simple grid. */
-  #importAnchor(vevaviId: string, sourceNodeIds: readonly string[]): Point {
-    const { documents, host } = this.#deps;
-    if (sourceNodeIds.length > 0) return host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
-    const count = documents.countNodes(vevaviId);
-    const place = { x: firstPlace.x + (count % 3) * 360, y: firstPlace.y + Math.floor(count / 3) * 280 };
-    return this.#unlessPastEdge(vevaviId, place);
-  }
-
-  #unlessPastEdge(vevaviId: string, place: Point): Point {
-    return isWithinVevavi(place) ? place : this.#deps.host.nextVevaviNodePosition(vevaviId);
   }
 }
 
