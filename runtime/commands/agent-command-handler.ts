@@ -68,20 +68,19 @@ async function tellAgent(
     sessionId,
     runId,
     userText,
-    agentText: generationMode ? withAutomaticMode(agentText) : agentText,
+    agentText: generationMode ? withAutomaticMode(agentText, selectedNodeIds) : agentText,
     ...shown,
   });
   await steerInput(runId, input.content, () => services.agentInputs.markInjected(runId, input.id));
 }
-
-/** Leaves room for the mode. */
-const longestText = maxAgentTextLength - withAutomaticMode('').length;
 
 /** The text with what the user has selected, or sees, by now. */
 function asAgentReads(
   { vevaviAgentContext, sessionSettings }: AgentCommandDependencies['services'],
   { sessionId, content, selectedNodeIds, workspaceContext }: RuntimeCommandOf<'agent.input'>,
 ): { agentText?: string; references?: MessageReference[] } {
+  // Leaves room for the mode.
+  const longestText = maxAgentTextLength - withAutomaticMode('', selectedNodeIds).length;
   const references =
     selectedNodeIds && vevaviAgentContext.resolveReferences(sessionId, selectedVevaviReferences(selectedNodeIds));
   const shown = references && { references: messageReferences(references) };

@@ -4,6 +4,7 @@ import type { DurableActivityInput } from '../../modules/agent-execution/applica
 import { type ApprovalRequestInput, PiApprovalService } from '../approvals/pi-approval-service.js';
 import { withAutomaticMode } from '../prompt/run-prompt.js';
 import { runApproved } from '../tools/approved-call.js';
+import { currentRunGenerationExecutionMode } from '../tools/generation-execution-policy.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { answer } from '../transcripts/transcript-fixture.js';
 import { resumeQueuedAgent, runAgent } from './execute-pi-prompt.js';
@@ -93,6 +94,31 @@ it('generates as the user says meanwhile, whatever cards say', async () => {
     return open(opened);
   });
   expect(modes).toEqual([undefined, 'automatic', 'automatic', undefined, 'manual', 'automatic']);
+});
+
+it('generates by itself only from the cards of a dialog that was started during a task', async () => {
+  const { createContext, answering, input } = openPiRuns();
+  const context = createContext();
+  const seen: unknown[] = [];
+  let policy: PiRunContext['generationExecutionPolicy'];
+  const write = () => {
+    for (const text of ['Use the manual mode', withAutomaticMode('No hat', ['photo', 'mask']), 'Red', 'Wait, ask me']) {
+      input(context.runId, text);
+      const opened = { ...context, generationExecutionPolicy: policy };
+      seen.push(
+        [['photo', 'mask'], ['photo', 'other'], []].map((ids) => currentRunGenerationExecutionMode(opened, ids)),
+      );
+    }
+    return 'A cat';
+  };
+  const open = answering(write, words('A red cat'));
+  await runAgent(context, (opened) => {
+    policy = opened.generationExecutionPolicy;
+    return open(opened);
+  });
+  const manual = ['manual', 'manual', 'manual'];
+  const ofDialog = ['automatic', 'manual', 'manual'];
+  expect(seen).toEqual([manual, ofDialog, ofDialog, [undefined, undefined, undefined]]);
 });
 
 it.each<Partial<RunTask>>([

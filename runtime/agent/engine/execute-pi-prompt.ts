@@ -3,9 +3,10 @@ import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js'
 import type { Services } from '../../store/store-services.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
 import { tellPages } from '../approvals/tell-pages.js';
-import { composePromptForRun, saysAutomatic } from '../prompt/run-prompt.js';
+import { automaticModeOf, composePromptForRun } from '../prompt/run-prompt.js';
 import {
   type GenerationExecutionPolicy,
+  inferExplicitGenerationExecutionMode,
   inferLatestGenerationExecutionMode,
   takesBackGenerationMode,
 } from '../tools/generation-execution-policy.js';
@@ -152,17 +153,30 @@ function statedGenerationPolicy(
   runId: string,
   services: Services<'agentRuns' | 'agentRunUpdates' | 'agentInputs'>,
 ): GenerationExecutionPolicy {
+  const listAdded = () =>
+    services.agentInputs.listAll(runId).map(({ content, createdAt }) => {
+      const chosen = automaticModeOf(content);
+      return {
+        words: ownWords(content),
+        createdAt,
+        // What the user has started in a dialog says nothing of the task that it has joined.
+        ownNodeIds: chosen?.nodeIds.length ? chosen.nodeIds : undefined,
+        ...(chosen && { chosenMode: 'automatic' as const }),
+      };
+    });
+  const listOfTask = () => listAdded().filter(({ ownNodeIds }) => !ownNodeIds);
   return {
     get explicitMode() {
-      const added = services.agentInputs.listAll(runId).map(({ content }) => ({
-        words: ownWords(content),
-        ...(saysAutomatic(content) && { chosenMode: 'automatic' as const }),
-      }));
-      return inferLatestGenerationExecutionMode([findFirstWords(runId, services), ...added]);
+      return inferLatestGenerationExecutionMode([findFirstWords(runId, services), ...listOfTask()]);
+    },
+    get automaticNodeIds() {
+      const added = listAdded();
+      const isOver = ({ words, ownNodeIds }: (typeof added)[number]) =>
+        !ownNodeIds && (takesBackGenerationMode(words) || inferExplicitGenerationExecutionMode(words) === 'manual');
+      return added.slice(added.findLastIndex(isOver) + 1).flatMap(({ ownNodeIds = [] }) => ownNodeIds);
     },
     get withdrawnAt() {
-      const inputs = services.agentInputs.listAll(runId);
-      return inputs.findLast(({ content }) => takesBackGenerationMode(ownWords(content)))?.createdAt;
+      return listOfTask().findLast(({ words }) => takesBackGenerationMode(words))?.createdAt;
     },
   };
 }

@@ -1,6 +1,7 @@
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
+import { parseJson } from '../../../shared/values/parse-json.js';
 import type { PendingVevaviExecution } from '../../modules/vevavi-agent/pending-vevavi-execution.js';
 import { promptBlock, promptJson } from '../../modules/vevavi-agent/prompt-block.js';
 import type {
@@ -58,12 +59,30 @@ export function composePromptForRun(
   ].join('\n\n');
 }
 
-const generationModeBlock = (mode: keyof typeof generationModes) =>
-  promptBlock('AMBREL_GENERATION_MODE', [`Execution mode stated by the user: ${generationModes[mode]}`]);
+const generationModeBlock = (mode: keyof typeof generationModes, nodeIds: readonly string[] = []) =>
+  promptBlock('AMBREL_GENERATION_MODE', [
+    ...(nodeIds.length ? [`${onlyForCards}${promptJson(nodeIds)}`] : []),
+    `Execution mode stated by the user: ${generationModes[mode]}`,
+  ]);
+const onlyForCards = 'Only for what is made from these cards: ';
 
-/** A message to an agent at work, with which the user has chosen that it generates by itself. */
-export const withAutomaticMode = (message: string): string => `${message}\n\n${generationModeBlock('automatic')}`;
-export const saysAutomatic = (message: string): boolean => message.endsWith(generationModeBlock('automatic'));
+/**
+ * A message to an agent at work, with which the user has chosen that it generates by itself: from the cards of this
+ * message, whatever holds for the rest of the task.
+ */
+export const withAutomaticMode = (message: string, nodeIds?: readonly string[]): string =>
+  `${message}\n\n${generationModeBlock('automatic', nodeIds)}`;
+
+/** The cards for which such a message has chosen the mode; none for the whole task. Nothing for any other message. */
+export function automaticModeOf(message: string): { nodeIds: string[] } | undefined {
+  if (message.endsWith(generationModeBlock('automatic'))) return { nodeIds: [] };
+  const line = message.split('\n').at(-3) ?? '';
+  if (!line.startsWith(onlyForCards)) return undefined;
+  const nodeIds = parseJson(line.slice(onlyForCards.length)) as string[];
+  return Array.isArray(nodeIds) && message.endsWith(generationModeBlock('automatic', nodeIds))
+    ? { nodeIds }
+    : undefined;
+}
 
 /**
  * Words a message to an agent at work, sent with another selection. Where that would be longer than such a message may

@@ -2,9 +2,21 @@ import type { VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import { type GenerationOptionName, generationOptionNames } from '../../../shared/generation/direct-model.js';
 import { generationModel, generationOptionValue } from '../../../shared/generation/generation-interaction-fields.js';
 import { ambrelCliModelRoute } from '../../ambrel-cli/ambrel-cli-routing.js';
+import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
 import type { AmbrelCliExecuteInput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
 import { currentRevision, madeMeanwhile, outdatedOrder } from '../../tool-adapters/order-basis.js';
 import type { PiRunContext } from './pi-run-context.js';
+
+const shownBy = ({ data }: Pick<VevaviDocumentNode, 'data'>): string[] =>
+  data.items?.flatMap(({ assetRef }) => assetRef?.versionId ?? []) ?? [];
+
+/** The cards whose files go along. None when something goes along that no card shows. */
+export function cardsSent({ services, vevaviId }: PiRunContext, versionIds: readonly string[] = []): string[] {
+  if (!versionIds.length) return [];
+  const cards = services.vevaviDocuments.listActiveDocumentNodes(vevaviId);
+  const sent = versionIds.map((versionId) => cards.find((card) => shownBy(card).includes(versionId))?.id);
+  return sent.includes(undefined) ? [] : (sent as string[]);
+}
 
 type Order = Pick<AmbrelCliExecuteInput, 'args' | 'assetVersionIds' | 'targetNodeId' | 'fallback'>;
 
@@ -21,8 +33,6 @@ export function assertCardsKnown(
   // Another program may have changed a picture just now.
   vevaviFileScan.scan(vevaviId);
   const cards = vevaviDocuments.listActiveDocumentNodes(vevaviId);
-  const shownBy = ({ data }: (typeof cards)[number]) =>
-    data.items?.flatMap(({ assetRef }) => assetRef?.versionId ?? []) ?? [];
 
   const target = cards.find(({ id }) => id === targetNodeId);
   const made = target && currentRevision(services, target);

@@ -19,7 +19,7 @@ import { fetchUndelivered } from '../../tool-adapters/fetch-undelivered.js';
 import { assertOrderBasis, readOrderBasis } from '../../tool-adapters/order-basis.js';
 import type { ApprovalRequestInput } from '../approvals/approval-runtime.js';
 import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
-import { assertCardsKnown, assertConfirmedSettings, orderedSettings } from './ambrel-tool-cards.js';
+import { assertCardsKnown, assertConfirmedSettings, cardsSent, orderedSettings } from './ambrel-tool-cards.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
@@ -149,7 +149,7 @@ async function generate(
   { toolCallId, params, signal }: { toolCallId: string; params: PaidParameters; signal?: AbortSignal },
 ): Promise<AgentToolResult> {
   const { approvalRuntime, capabilityRuntime, runId: agentRunId, sessionId, services, vevaviId } = context;
-  if (!fetchesOrder(params)) assertCurrentRunAutomaticGeneration(context);
+  if (!fetchesOrder(params)) assertCurrentRunAutomaticGeneration(context, cardsSent(context, params.assetVersionIds));
   const { meantVersionIds = [], ...order } = params;
   const wanted = paidInput(context, order);
   const fetched = fetchesOrder(wanted) ? wanted : fetchInstead(context, wanted);
@@ -195,7 +195,7 @@ async function generate(
   }
 }
 
-type PaidParameters = Pick<Static<typeof parameters>, 'args' | 'meantVersionIds'>;
+type PaidParameters = Pick<Static<typeof parameters>, 'args' | 'assetVersionIds' | 'meantVersionIds'>;
 
 /** `status <id>` orders nothing. It brings what was ordered before. */
 const fetchesOrder = ({ args }: { args: readonly string[] }) => args[0] === 'status';

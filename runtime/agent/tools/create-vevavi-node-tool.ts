@@ -95,7 +95,7 @@ function createDraft(
   { generation, sourceNodeIds }: DraftIntent,
 ): AgentToolResult {
   const { services, sessionId } = context;
-  if (args.prompt || requestedKind || generation) assertCurrentRunGenerationChoice(context);
+  if (args.prompt || requestedKind || generation) assertCurrentRunGenerationChoice(context, sourceNodeIds);
   const [title, prompt] = [args.title?.trim(), args.prompt?.trim()];
   const input = { title, requestedKind, interactionStepId, prompt, generation, sourceNodeIds };
   return vevaviMutation(context, { toolCallId, toolName, input }, () => {

@@ -8,6 +8,8 @@ export type GenerationExecutionMode = NonNullable<InteractionResponse['execution
 export interface GenerationExecutionPolicy {
   /** What the user's message says about it. */
   explicitMode?: GenerationExecutionMode;
+  /** The cards from which the user wants things generated automatically, whatever holds for the rest of the task. */
+  automaticNodeIds?: readonly string[];
   /** When the user has last written something that takes back what they had chosen before. */
   withdrawnAt?: string;
 }
