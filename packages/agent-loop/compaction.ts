@@ -5,7 +5,10 @@ import type { ModelView } from './model-view.js';
 import { promptElement } from './prompt-element.js';
 import type { TranscriptMessage } from './transcript.js';
 
-const longestQuotedMessage = 8_000;
+/** Letters of a result, a call, or data that a message of the user carries. */
+const longestQuotedData = 8_000;
+/** Letters that the user can send at once: rules and briefs must reach the summary whole. */
+const longestQuotedWords = 12_000;
 
 const instructions = `You condense the earlier part of a conversation between a user and an agent that works with tools. The agent will go on with your summary in place of that part, so it must find there everything that it still needs.
 
@@ -107,14 +110,22 @@ async function summarise(summary: string, part: string, caller: ModelCaller): Pr
 function quoteMessage(message: AgentMessage): string {
   const speaker = message.role === 'toolResult' ? `Result of ${message.toolName}` : message.role;
   const calls = toolCallsOf(message).map((call) => `Calls ${call.name} with ${clip(JSON.stringify(call.arguments))}`);
-  const said = [clip(messageText(message)), ...calls].join('\n');
+  const text = messageText(message);
+  const said = [message.role === 'user' ? clipCarriedData(text) : clip(text), ...calls].join('\n');
   return `[${speaker}]\n${said.replace(/^/gm, '  ')}`;
 }
 
+/** Behind the words of the user may stand blocks such as `[SELECTION]` … `[/SELECTION]`, which nobody has written. */
+function clipCarriedData(text: string): string {
+  const blocks = text.search(/\n\n\[([A-Z_]+)\]\n.*\n\[\/\1\](?:\n|$)/s);
+  if (blocks < 0) return clip(text, longestQuotedWords);
+  return clip(text.slice(0, blocks), longestQuotedWords) + clip(text.slice(blocks));
+}
+
 /** Keeps both ends: results often name their outcome last. */
-function clip(text: string): string {
-  if (text.length <= longestQuotedMessage) return text;
-  const half = longestQuotedMessage / 2;
+function clip(text: string, longest = longestQuotedData): string {
+  if (text.length <= longest) return text;
+  const half = longest / 2;
   return `${text.slice(0, half)}\n[…]\n${text.slice(-half)}`;
 }
 
