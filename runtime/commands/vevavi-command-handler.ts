@@ -86,9 +86,10 @@ function countingActions({ services }: VevaviCommandDependencies) {
 function nodeActions(dependencies: VevaviCommandDependencies) {
   const { services } = dependencies;
   return {
-    'vevavi.node.update': ({ sessionId, nodeId, title, description }) => {
-      const updates = [{ nodeId, title, description }];
+    'vevavi.node.update': ({ sessionId, nodeId, title, description, prompt, generation, sourceNodeIds }) => {
+      const updates = [{ nodeId, title, description, prompt, generation }];
       services.vevaviNodeContentMutations.update({ sessionOrVevaviId: sessionId, updates });
+      if (sourceNodeIds) services.vevaviRelations.order(sessionId, nodeId, sourceNodeIds);
       return { nodeIds: [nodeId] };
     },
     'vevavi.node.revision.setCurrent': ({ sessionId, nodeId, revisionId }) => {

@@ -117,7 +117,7 @@ export function vevaviManifestInCheckpoint(
       id,
     );
     const ids = new Set(nodes.map((row) => row.id));
-    const edges = select('SELECT id, source, target FROM vevavi_edges WHERE vevavi_id = ?', id);
+    const edges = select('SELECT id, source, target FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', id);
     const [view] = select('SELECT * FROM vevavi_views WHERE vevavi_id = ?', id);
     return {
       schema: 'ambrel.vevavi.v2',

@@ -1,4 +1,4 @@
-import { draftApiTool, draftImageTransform, generationFields } from './card-data.js';
+import { draftApiTool, draftImageTransform, draftPromptLength, generationFields, generationSpec } from './card-data.js';
 import { commandLimits } from './command-limits.js';
 import { fromHost, fromPage, pass, refuse, shownSession } from './describe-command.js';
 import { isImageGenerationBrief } from './image-generation-brief.js';
@@ -101,11 +101,16 @@ export const canvasCommands = {
     refuse(nodeEditing, {
       ...session,
       nodeId: id(),
-      title: leftToService(text(120), kindOf(optional(anyText))),
+      title: optional(leftToService(text(120), kindOf(optional(anyText)))),
       description: optional(text(4_000)),
       draft: optional(leftToService(flag)),
     }),
     position,
+    pass({
+      prompt: optional(text(draftPromptLength)),
+      generation: optional(generationSpec),
+      sourceNodeIds: optional(sourceNodeIds),
+    }),
   ),
   'vevavi.node.fillText': fromPage(
     refuse('Invalid text node content', {

@@ -34,6 +34,7 @@ export const workspaceCopyEnUs = Object.freeze({
   'vevavi.reason.createGroup': 'Grouped Vevavi Nodes',
   'vevavi.reason.ungroup': 'Ungrouped Vevavi Nodes',
   'vevavi.reason.groupCollapsed': 'Changed Vevavi Group collapsed state',
+  'vevavi.reason.orderSources': 'Changed the order of references',
   'vevavi.reason.updateDraftIntent': 'Updated Draft creation intent',
   'vevavi.reason.fillDraft': 'Filled a Draft Node',
   'vevavi.reason.reviseText': 'Revised a text Node',

@@ -66,11 +66,11 @@ export function generationModel(text: string): DirectModel | undefined {
   return others.length === 0 ? model : undefined;
 }
 
-/** The option's own spelling of a value; for a duration, 5 stands for "5s". */
+/** The option's own spelling of a value; for a duration, 5 and "5 seconds" stand for "5s". */
 export function generationOptionValue(option: DirectModelOption, value: InteractionValue): string | undefined {
   const wanted = String(value).trim();
   const find = (text: string) => option.values.find((candidate) => isSameText(candidate, text));
-  return find(wanted) ?? (option.name === 'duration' ? find(`${wanted}s`) : undefined);
+  return find(wanted) ?? (option.name === 'duration' ? find(`${Number.parseInt(wanted, 10)}s`) : undefined);
 }
 
 /** Whether the form is about making something that costs power points. The agent also asks about other things. */

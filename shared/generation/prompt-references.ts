@@ -15,6 +15,29 @@ export function replaceReferenceTokens(text: string, replace: (nodeId: string, t
   return text.replace(anyToken, (token: string, nodeId: string) => replace(nodeId, token));
 }
 
+/** Names the copies of cards where the text named their originals. */
+export function renameReferences(text: string, ids: ReadonlyMap<unknown, string>): string {
+  return replaceReferenceTokens(text, (id, token) => (ids.has(id) ? promptReferenceToken(ids.get(id)!) : token));
+}
+
+/** The prompt as agents read it: each card by its id. */
+export function promptForAgent(written: string): string {
+  return replaceReferenceTokens(written, (id) => `(card ${id})`);
+}
+
+const anyAgentName = /\(card ([\w-]+)\)|\[\^\d+\]/g;
+
+/**
+ * The prompt of an agent, which names cards as it reads them, or by their marks in the message of the user: `[^2]`. What
+ * `nodeIdOf` does not know stays as it is.
+ */
+export function promptFromAgent(text: string, nodeIdOf: (mark: string) => string | undefined): string {
+  return text.replace(anyAgentName, (name: string, named?: string) => {
+    const nodeId = named ?? nodeIdOf(name);
+    return nodeId === undefined ? name : promptReferenceToken(nodeId);
+  });
+}
+
 /** The cards that the text names, in its order. */
 export function referencesNamedIn(text: string): string[] {
   return [...new Set([...text.matchAll(anyToken)].map(([, id = '']) => id))];

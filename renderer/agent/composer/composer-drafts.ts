@@ -120,6 +120,11 @@ export class ComposerDrafts {
     else this.#changed(key);
   }
 
+  /** What the user has written there beyond what it began with. */
+  written(key: string): Pick<KeptDraft, 'text' | 'initialPrompt'> | undefined {
+    return keptTexts.read<KeptDraft>(keptKey(key));
+  }
+
   /** Drops a draft that nobody can come back to. */
   forget(key: string): void {
     this.#histories.delete(key);
@@ -157,11 +162,10 @@ export class ComposerDrafts {
   }
 
   #changed(key: string): void {
-    const { present, initialPrompt, initialText } = this.#history(key);
-    const { text } = present;
-    if (text)
-      keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt, initialText } satisfies KeptDraft);
-    else keptTexts.forget(keptKey(key));
+    const { present, initialPrompt, initialText = '' } = this.#history(key);
+    // The card itself keeps what it asks for.
+    if (present.text.trim() === initialText.trim()) keptTexts.forget(keptKey(key));
+    else keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt, initialText } satisfies KeptDraft);
     this.#listeners.tell();
   }
 }

@@ -53,9 +53,13 @@ export interface DirectGenerationRequest {
   referenceNodeIds: string[];
 }
 
-export interface DirectGenerationBarInput extends PaidBarInput, ReferenceInput {
-  /** The order that the user last gave to the references. */
-  initialReferenceNodeIds: string[];
+/** Bars that say what a draft is to become. */
+export interface DraftBarInput {
+  /** Settles when a draft has got what was entered at its bar. */
+  onEntered(): Promise<void>;
+}
+
+export interface DirectGenerationBarInput extends PaidBarInput, ReferenceInput, DraftBarInput {
   /** A card before this one has still to be generated. */
   generationBlocked: boolean;
   generationRun?: AgentRun;
@@ -64,7 +68,7 @@ export interface DirectGenerationBarInput extends PaidBarInput, ReferenceInput {
   onGenerate(request: DirectGenerationRequest): Promise<boolean>;
 }
 
-export interface TextGenerationBarInput extends ReferenceInput, RunBarActions {
+export interface TextGenerationBarInput extends ReferenceInput, RunBarActions, DraftBarInput {
   models: ModelOption[];
   defaultModel: string;
   historicalPrompt?: string;

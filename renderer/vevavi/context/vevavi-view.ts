@@ -39,7 +39,6 @@ export interface VevaviViewState {
   dismissedImageToolDraftId?: string;
   /** The card of the tool that was opened last, until it is set to work. */
   unusedToolDraftId?: string;
-  referenceOrders: ReadonlyMap<string, string[]>;
   /** Where the user has left each canvas. Snapshots know of it only after the next whole one. */
   viewports: ReadonlyMap<string, VevaviViewport>;
 

@@ -22,25 +22,19 @@ import {
   initialPrompt,
   modelParameters,
   parameterText,
-  recipeOf,
 } from './direct-generation-model.js';
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, isUnderWay, PaidRunApproval, PaidRunProgress } from './paid-run.js';
 import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
+import type { GenerationSettings } from './store-entries.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
+import { useLeaving } from './use-leaving.js';
 
 export interface DirectGenerationBarProps extends DirectGenerationBarInput {
   onDetachedChange(detached: boolean): void;
-}
-
-/** What the user has set at a card. */
-interface GenerationSettings {
-  /** Counts as long as the card itself asks for the same model as then. */
-  model?: { id: string; insteadOf: string };
-  parameters?: Record<string, string>;
 }
 
 /** Makes the picture or the film of a card with a model of the user's choice, without the agent. */
@@ -54,8 +48,14 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const entry = useCardEntry<GenerationSettings>(entryKey, {});
   const { model: chosen, parameters } = entry.values;
   const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;
+  const change = (id: string, changed?: Record<string, string>) => {
+    entry.change({ model: { id, insteadOf: firstModel.id }, parameters: changed });
+    void props.onEntered();
+  };
   const generate = async (request: DirectGenerationRequest) => {
     setBusy(true);
+    // What is paid for is what the card asks for.
+    await props.onEntered();
     if (await props.onGenerate(request)) {
       entry.forget();
       composerDrafts.forget(entryKey);
@@ -87,8 +87,8 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         candidates={candidates}
         model={model}
         parameters={modelParameters(node, model, parameters)}
-        onModelChange={({ id }) => entry.change({ model: { id, insteadOf: firstModel.id }, parameters: undefined })}
-        onParametersChange={(changed) => entry.change({ parameters: changed })}
+        onModelChange={({ id }) => change(id)}
+        onParametersChange={(changed) => change(model.id, changed)}
         onGenerate={(request) => void generate(request)}
       />
       <DirectGenerationFailureStrip
@@ -123,11 +123,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const referenceIds = referenceNodes.map(({ id }) => id);
   const prompt = useBarPrompt(props.entryKey, {
     ownPrompt: initialPrompt(node, referenceIds),
-    givenOrder: props.initialReferenceNodeIds.length ? props.initialReferenceNodeIds : recipeOf(node).sourceNodeIds,
     referenceIds,
-    onOrderChange: props.onReferenceOrderChange,
   });
-  const orderedReferences = prompt.order.flatMap((id) => referenceNodes.find((reference) => reference.id === id) ?? []);
   const written = prompt.text.trim();
   const hasWords = replaceReferenceTokens(written, () => '').trim() !== '';
   const picker = useDetachablePicker(bar, props.onDetachedChange);
@@ -138,8 +135,9 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
     onOutsideDismiss: close,
     pointerCapture: true,
   });
+  const leaving = useLeaving(() => void props.onEntered());
   const toggle = (which: OpenPicker) => setOpen(open === which ? undefined : which);
-  const outlook = generationOutlook({ model, written, parameters, node, references: orderedReferences });
+  const outlook = generationOutlook({ model, written, parameters, node, references: referenceNodes });
   const canGenerate = !generationBlocked && !outlook.isRefused && (hasWords || model.promptRequired === false);
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
 
@@ -156,10 +154,11 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
       style={{ ...picker.frame, '--list-height': picker.listHeight && `${picker.listHeight}px` } as CSSProperties}
       aria-label={t('directGeneration.label')}
       onKeyDown={onKeyDown}
+      {...leaving}
       onSubmit={(event) => {
         event.preventDefault();
         if (!canGenerate) return;
-        props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: prompt.order });
+        props.onGenerate({ modelId: model.id, prompt: written, parameters, referenceNodeIds: referenceIds });
       }}
     >
       <div className="generation-bar__windows">
@@ -186,7 +185,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         {cardsForModel(node, referenceNodes).includes(node) && <Subject {...props} />}
         {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
         <ReferenceChips
-          referenceNodes={orderedReferences}
+          referenceNodes={referenceNodes}
           onInsert={(nodeId) => {
             prompt.insertReference(nodeId);
             requestAnimationFrame(() => editor.current?.focus());

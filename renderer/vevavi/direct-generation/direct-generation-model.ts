@@ -4,9 +4,14 @@ import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { isMadeByTool } from '../../../shared/generation/cards-for-model.js';
 import { directImageModels } from '../../../shared/generation/direct-image-models.js';
-import type { DirectModel, DirectModelOption } from '../../../shared/generation/direct-model.js';
+import {
+  type DirectModel,
+  type DirectModelOption,
+  generationOptionNames,
+} from '../../../shared/generation/direct-model.js';
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
-import { generationModel, generationOptionValue } from '../../../shared/generation/generation-interaction-fields.js';
+import { draftParameters, parameterFor, usualModel } from '../../../shared/generation/draft-settings.js';
+import { generationModel } from '../../../shared/generation/generation-interaction-fields.js';
 import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { currentRevision, nodeContentKind, nodeDraft } from '../rules/node-content.js';
@@ -15,8 +20,6 @@ import { placeholderNodeTitles } from '../rules/reference-nodes.js';
 import { type RevisionRecipe, recipeArgument, revisionRecipe } from '../rules/revision-recipe.js';
 
 // What the bar of a card begins with: as the card was made last, or as its draft asks for.
-
-const usualImageModel = 'gpt-image-2';
 
 export function candidateModels(node: VevaviNode, referenceNodes: VevaviNode[]): readonly DirectModel[] {
   const draft = nodeDraft(node);
@@ -43,8 +46,7 @@ export function isTextCard(node: VevaviNode): boolean {
 
 export function initialModel(node: VevaviNode, candidates: readonly DirectModel[]): DirectModel {
   const found = modelOfDraft(node) ?? modelOfRecipe(recipeOf(node), candidates);
-  const usual = candidates.find(({ id }) => id === usualImageModel);
-  return candidates.find(({ id }) => id === found?.id) ?? usual ?? candidates[0]!;
+  return candidates.find(({ id }) => id === found?.id) ?? usualModel(candidates[0]?.mediaType ?? 'image');
 }
 
 function modelOfRecipe(recipe: RevisionRecipe, candidates: readonly DirectModel[]): DirectModel | undefined {
@@ -102,27 +104,20 @@ function saysOrigin(description: string): boolean {
 
 export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(currentRevision(node));
 
-const sizeOptions = ['image-size', 'video-size', 'resolution'] as const;
-
-/** The options as the user has entered them, or else as the card was made last or asks for. */
+/** The options as the user has entered them, or else as the card asks for, or was made last. */
 export function modelParameters(
   node: VevaviNode,
   { options }: DirectModel,
   entered: Readonly<Record<string, string>> = {},
 ): Record<string, string> {
-  const generation = nodeDraft(node)?.generation;
   const recipe = recipeOf(node);
-  const fromDraft = (name: string) => generation?.parameters?.[name];
-  const fromRecipe = (name: string) => recipeArgument(recipe, `--${name}`);
-  // Models name their sizes differently.
-  const sizes = [...sizeOptions.map(fromDraft), ...sizeOptions.map(fromRecipe), generation?.resolution];
-  const valueFor = (option: DirectModelOption) => {
-    const { name, defaultValue } = option;
-    const isSize = sizeOptions.some((size) => size === name);
-    const values = [entered[name], fromDraft(name), fromRecipe(name), ...(isSize ? sizes : [])];
-    const known = values.find((value) => value !== undefined);
-    return known === undefined ? defaultValue : (generationOptionValue(option, known) ?? defaultValue);
-  };
+  const made = generationOptionNames.flatMap((name) => {
+    const value = recipeArgument(recipe, `--${name}`);
+    return value === undefined ? [] : [[name, value]];
+  });
+  const sources = [entered, draftParameters(nodeDraft(node)?.generation), Object.fromEntries(made)];
+  const valueFor = (option: DirectModelOption) =>
+    sources.map((source) => parameterFor(option, source)).find(Boolean) ?? option.defaultValue;
   return Object.fromEntries(options.map((option) => [option.name, valueFor(option)]));
 }
 

@@ -4,11 +4,13 @@ import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { translate } from '../../app/locale/translate.js';
 import { approval, run } from '../../testing/conversation-states.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import type { DirectGenerationBarInput } from '../context/node-bar-inputs.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
 import { DirectGenerationBar } from './direct-generation-bar.js';
 import {
   candidateModels,
@@ -17,8 +19,9 @@ import {
   modelParameters,
   parameterText,
 } from './direct-generation-model.js';
-import { insertReferenceToken, placeReferenceTokens, referenceOrder } from './prompt-reference-tokens.js';
-import { writeInBar } from './use-bar-prompt.js';
+import { insertReferenceToken, placeReferenceTokens } from './prompt-reference-tokens.js';
+import { storeEntries } from './store-entries.js';
+import { barKey, writeInBar } from './use-bar-prompt.js';
 import { directGenerationPickerBounds } from './use-detachable-picker.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
@@ -35,12 +38,8 @@ const pictureItem = (id: string) =>
 
 const [x, y] = [promptReferenceToken('x'), promptReferenceToken('y')];
 
-test('references stand where the text names them, and go to the model in that order, or in one that the user gave', () => {
-  const text = placeReferenceTokens('Put [^2] beside [^1].', ['y', 'x', 'z']);
-  expect(text).toBe(`Put ${y} beside ${x}.`);
-  const referenceIds = ['x', 'y', 'z'];
-  expect(referenceOrder(text, { referenceIds, given: [] })).toEqual(['y', 'x', 'z']);
-  expect(referenceOrder(text, { referenceIds, given: ['z', 'x', 'gone'] })).toEqual(['z', 'x', 'y']);
+test('references stand where the text names them by their number', () => {
+  expect(placeReferenceTokens('Put [^2] beside [^1].', ['x', 'y'])).toBe(`Put ${y} beside ${x}.`);
   expect(insertReferenceToken(`A ${x} boat`, 'x')).toBe(`A boat ${x} `);
 });
 
@@ -100,11 +99,11 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
         node={card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } })}
         referenceNodes={[]}
         referenceCandidates={[]}
-        initialReferenceNodeIds={[]}
         generationBlocked={false}
         onAddReference={() => {}}
         onRemoveReference={() => {}}
         onReferenceOrderChange={() => {}}
+        onEntered={async () => {}}
         onDismiss={() => {}}
         onStop={async () => {}}
         onDetachedChange={() => {}}
@@ -141,23 +140,18 @@ test('what was chosen is generated', async () => {
     modelId: 'nano-banana-pro',
     prompt: `A boat ${y}`,
     parameters: expect.objectContaining({ 'aspect-ratio': '16:9', batch: '1' }),
-    referenceNodeIds: ['y', 'x'],
+    referenceNodeIds: ['x', 'y'],
   });
 });
 
 test('what was entered at a card is there again after a failure and when its bar comes back, until it was sent', async () => {
-  const node = card('kept', { draft: { requestedKind: 'image', prompt: 'A boat' } });
+  const node = card('kept', { contentKind: 'image', prompt: 'A boat' });
   const onGenerate = vi.fn(async () => false);
-  const order = { current: [] as string[] };
   const open = () =>
     show({
       node,
       onGenerate,
       referenceNodes: [card('x', { title: 'Jar' }), card('y', { title: 'Ferry' })],
-      initialReferenceNodeIds: order.current,
-      onReferenceOrderChange: (nodeIds) => {
-        order.current = nodeIds;
-      },
     });
   const { user, unmount } = open();
   await user.press('GPT Image 2');
@@ -192,6 +186,26 @@ test('what is being written at a card stays when the agent makes its picture ane
   expect(open('A red boat')).toContain('A red boat');
   writeInBar('made anew', ' at dawn');
   expect(open('A green boat')).toContain('A red boat at dawn');
+});
+
+test('a draft gets what was entered at its bar, unless others have changed it since; a finished card gets nothing', async () => {
+  const asks = (id: string, prompt: string) => card(id, { draft: { requestedKind: 'image', prompt } });
+  const invoke = vi.fn(async () => ({}));
+  const store = (...nodes: VevaviNode[]) =>
+    storeEntries({ conversation: { id: 'session', nodes }, invoke } as unknown as VevaviContext);
+  const bar = show({ node: asks('asking', 'A blue boat'), onEntered: () => store(asks('asking', 'A blue boat')) });
+  await bar.user.press('GPT Image 2');
+  await bar.user.press('Nano Banana Pro');
+  const command = { type: 'vevavi.node.update', sessionId: 'session', nodeId: 'asking' };
+  const generation = { kind: 'image', model: 'nano-banana-pro' };
+  expect(invoke.mock.calls).toEqual([[{ ...command, generation }]]);
+
+  writeInBar('asking', ' at dawn');
+  await store(asks('asking', 'A red boat'), card('asking', { contentKind: 'image' }));
+  expect(invoke).toHaveBeenCalledOnce();
+  bar.unmount();
+  expect(invoke.mock.lastCall).toEqual([{ ...command, prompt: 'A blue boat at dawn' }]);
+  await vi.waitFor(() => expect(composerDrafts.written(barKey('asking'))).toBeUndefined());
 });
 
 test.each<[string, Partial<DirectGenerationBarInput>, string]>([

@@ -1,20 +1,12 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react';
-import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts, type Typing } from '../../agent/composer/composer-drafts.js';
 import { useNewest } from '../../app/ui/use-newest.js';
-import {
-  insertReferenceToken,
-  placeReferenceTokens,
-  referenceOrder,
-  withoutLostReferences,
-} from './prompt-reference-tokens.js';
+import { insertReferenceToken, placeReferenceTokens, withoutLostReferences } from './prompt-reference-tokens.js';
 
 export interface BarPrompt {
   /** The prompt, with a token for each reference that it names. */
   text: string;
   caret: number;
-  /** All references, as they go to the model. */
-  order: string[];
   write(text: string, caret: number, typing?: Typing): void;
   undo(): boolean;
   redo(): void;
@@ -24,10 +16,8 @@ export interface BarPrompt {
 interface BarPromptInput {
   /** What the card itself asks for. */
   ownPrompt: string;
-  /** The references in the order that the user gave them last. */
-  givenOrder: readonly string[];
+  /** The order is that in which the model gets them. */
   referenceIds: readonly string[];
-  onOrderChange(nodeIds: string[]): void;
 }
 
 /** The key under which the bar of a card keeps what the user enters there. */
@@ -41,27 +31,21 @@ export function writeInBar(nodeId: string, text: string): void {
 
 /** What the user writes at a card, until it is sent. Until then it begins with what the card asks for. */
 export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
-  const { ownPrompt, referenceIds, givenOrder, onOrderChange } = input;
+  const { ownPrompt, referenceIds } = input;
   const newest = useNewest(input);
   // Before the first letter can come.
   useLayoutEffect(() => {
-    const { referenceIds: ids, givenOrder: given } = newest.current;
-    const order = referenceOrder(ownPrompt, { referenceIds: ids, given });
-    composerDrafts.takeInitialPrompt(key, ownPrompt, placeReferenceTokens(ownPrompt, order));
+    composerDrafts.takeInitialPrompt(key, ownPrompt, placeReferenceTokens(ownPrompt, newest.current.referenceIds));
   }, [key, ownPrompt, newest]);
 
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(key));
   const text = withoutLostReferences(draft.text, referenceIds);
-  const order = referenceOrder(text, { referenceIds, given: givenOrder });
   const write = (changed: string, caret = changed.length, typing?: Typing) => {
     composerDrafts.write(key, { text: changed, caret, attachments: [] }, typing);
-    const named = referencesNamedIn(changed);
-    if (named.join() !== referencesNamedIn(text).join()) onOrderChange([...new Set([...named, ...order])]);
   };
   return {
     text,
     caret: draft.caret,
-    order,
     write,
     undo: () => composerDrafts.undo(key),
     redo: () => composerDrafts.redo(key),

@@ -14,19 +14,24 @@ export interface CardEntry<Values> {
  */
 export function useCardEntry<Values extends object>(cardKey: string, initial: Values): CardEntry<Values> {
   const [, redraw] = useReducer((changes: number) => changes + 1, 0);
-  const key = keyOf(cardKey);
-  const read = () => keptTexts.read<Partial<Values>>(key);
+  const { read, forget } = cardEntry<Values>(cardKey);
   return {
     values: { ...initial, ...read() },
     change(changes) {
-      keptTexts.keep(key, { ...read(), ...changes });
+      keptTexts.keep(keyOf(cardKey), { ...read(), ...changes });
       redraw();
     },
-    forget: () => keptTexts.forget(key),
+    forget,
   };
 }
 
+/** What was entered at a card, as functions read it. */
+export const cardEntry = <Values extends object>(cardKey: string) => ({
+  read: () => keptTexts.read<Partial<Values>>(keyOf(cardKey)),
+  forget: () => keptTexts.forget(keyOf(cardKey)),
+});
+
 /** Whether the user has entered anything there that was not carried out. */
-export const hasCardEntry = (cardKey: string): boolean => keptTexts.read(keyOf(cardKey)) !== undefined;
+export const hasCardEntry = (cardKey: string): boolean => cardEntry(cardKey).read() !== undefined;
 
 const keyOf = (cardKey: string) => `bar:${cardKey}`;

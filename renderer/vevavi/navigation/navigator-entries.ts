@@ -1,7 +1,9 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { holdsWords } from '../../../shared/values/find-words.js';
 import { translate } from '../../app/locale/translate.js';
+import { nodeDraft } from '../rules/node-content.js';
 import { nodeKindLabel, nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 
@@ -11,7 +13,8 @@ export function navigatorSearchText(node: VevaviNode, locale: AppLocale): string
   const { description, eyebrow, items = [] } = data;
   const title = nodeTitle(node, (key, values) => translate(locale, key, values));
   const kinds = [nodeKindLabel(kind, eyebrow, locale), nodeListLabel(node, locale)];
-  const texts = [title, description, eyebrow, ...kinds, ...items.map(({ name }) => name)];
+  const prompt = replaceReferenceTokens(nodeDraft(node)?.prompt ?? '', () => '');
+  const texts = [title, description, prompt, eyebrow, ...kinds, ...items.map(({ name }) => name)];
   return texts.filter(Boolean).join(' ');
 }
 

@@ -193,6 +193,7 @@ const textBar = {
   busy: false,
   onAddReference: () => {},
   onRemoveReference: () => {},
+  onEntered: async () => {},
   onGenerate: async () => true,
   onDismiss: () => {},
   onStop,

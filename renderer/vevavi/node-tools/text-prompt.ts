@@ -7,8 +7,10 @@ import { revisionRecipe } from '../rules/revision-recipe.js';
 export { withoutGenerationSettings };
 
 export function initialTextPrompt(node: VevaviNode, historicalPrompt = ''): string {
+  const asked = nodeDraft(node)?.prompt;
+  if (asked !== undefined) return withoutGenerationSettings(asked);
   const recipe = revisionRecipe(currentRevision(node));
-  const written = [nodeDraft(node)?.prompt, node.data.prompt, recipe.prompt].find(Boolean) ?? '';
+  const written = [node.data.prompt, recipe.prompt].find(Boolean) ?? '';
   return withoutGenerationSettings(written) || historicalPrompt.trim();
 }
 

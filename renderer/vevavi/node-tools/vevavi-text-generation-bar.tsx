@@ -10,7 +10,9 @@ import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { BarPopover } from '../direct-generation/bar-popover.js';
 import { PaidRunProgress } from '../direct-generation/paid-run.js';
 import { ReferenceChips, ReferencePicker } from '../direct-generation/reference-chips.js';
+import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
+import { useLeaving } from '../direct-generation/use-leaving.js';
 import { currentRevision } from '../rules/node-content.js';
 import { initialTextModel, initialTextPrompt } from './text-prompt.js';
 import { PaidSubmit, ToolBar } from './tool-bar.js';
@@ -20,11 +22,12 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
   const { node, models, busy, onGenerate, onDismiss } = props;
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
-  const entry = useCardEntry(`write ${node.id}`, {
+  const entry = useCardEntry<TextRequest>(textKey(node.id), {
     prompt: initialTextPrompt(node, props.historicalPrompt),
     modelId: initialTextModel(props),
   });
   const { prompt, modelId } = entry.values;
+  const leaving = useLeaving(() => void props.onEntered());
   if (busy || sending) {
     return (
       <PaidRunProgress label={t('contentKind.text')} run={props.run} onStop={props.onStop} onDismiss={onDismiss} />
@@ -40,7 +43,10 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
             className="btn btn--small"
             aria-label={t('directGeneration.modelPicker')}
             value={modelId}
-            onChange={(event) => entry.change({ modelId: event.target.value })}
+            onChange={(event) => {
+              entry.change({ prompt, modelId: event.target.value });
+              void props.onEntered();
+            }}
           >
             {models.map(({ id, label }) => (
               <option key={id} value={id}>
@@ -54,6 +60,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
         onSubmit={async () => {
           if (!prompt.trim() || !modelId) return;
           setSending(true);
+          await props.onEntered();
           if (await onGenerate({ prompt: prompt.trim(), modelId })) entry.forget();
           setSending(false);
         }}
@@ -66,6 +73,7 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
           aria-label={t('directGeneration.textPlaceholder')}
           value={prompt}
           onChange={(event) => entry.change({ prompt: event.target.value })}
+          {...leaving}
         />
       </ToolBar>
       {props.run?.status === 'completed' && <AnswerInWords node={node} run={props.run} />}

@@ -1,18 +1,21 @@
 import type { ReactNode } from 'react';
+import { referencesNamedIn, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { nodeDraft } from '../rules/node-content.js';
+import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 
 /** An empty picture box, as in a layout, until something fills it. */
 export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
   const { requestedKind, prompt } = nodeDraft({ data }) ?? {};
-  if (requestedKind === 'text' && data.description) {
+  if (requestedKind === 'text' && (data.description || prompt)) {
     return (
       <section className="draft draft--prompt">
         <Icon name="edit" />
-        <p>{data.description}</p>
+        <p>{data.description || prompt}</p>
       </section>
     );
   }
@@ -28,7 +31,7 @@ export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
     return (
       <section className="draft draft--prompt" aria-label={t('node.contentNotCreated')}>
         <Icon name={icon} />
-        <p>{prompt}</p>
+        <p>{referencesNamedIn(prompt).length ? <PromptWithTitles prompt={prompt} /> : prompt}</p>
       </section>
     );
   }
@@ -40,6 +43,17 @@ export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
         </span>
       )}
     </section>
+  );
+}
+
+/** The prompt with the titles of the cards that it names. */
+function PromptWithTitles({ prompt }: { prompt: string }): ReactNode {
+  const { t } = useLocale();
+  return useActiveVevavi(({ nodes }) =>
+    replaceReferenceTokens(prompt, (id) => {
+      const node = nodes.find((card) => card.id === id);
+      return node ? referenceDisplayTitle(node, t) : '';
+    }),
   );
 }
 

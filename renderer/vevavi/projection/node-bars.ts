@@ -59,7 +59,6 @@ export interface NodeBarsScene
     | 'referenceGeneration'
     | 'dismissedBarNodeId'
     | 'dismissedImageToolDraftId'
-    | 'referenceOrders'
   >;
 }
 
@@ -99,17 +98,15 @@ export function nodeBars(input: NodeBarsInput): NodeBars {
 
 function generationBars(input: NodeBarsInput): NodeBars {
   const { scene, node, callbacks } = input;
-  const { nodes, edges, view, sessionId } = scene;
+  const { nodes, edges, sessionId } = scene;
   const { onDismiss } = callbacks.directGeneration;
   if (isDirectGenerationTargetNode(node)) {
     const references = referenceInput(input);
-    const isReference = (id: string) => references.referenceNodes.some((reference) => reference.id === id);
     return {
       directGeneration: {
         ...references,
         ...callbacks.directGeneration,
         balance: scene.balance,
-        initialReferenceNodeIds: (view.referenceOrders.get(node.id) ?? []).filter(isReference),
         generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
         ...paidRunOf(input),
       },
@@ -163,6 +160,7 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
     busy,
     onGenerate: (request) => generateText(context, node.id, request),
     run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : latest,
+    onEntered: callbacks.directGeneration.onEntered,
     onDismiss: callbacks.directGeneration.onDismiss,
     onStop: callbacks.directGeneration.onStop,
   };

@@ -6,6 +6,7 @@ import type { CreativeNodeData } from '../context/creative-node-data.js';
 import type { DirectGenerationBarInput, NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
 import { fetchPaidResult, giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { storeEntries } from '../direct-generation/store-entries.js';
 import { moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import type { CardResize } from '../node/content-card.js';
@@ -28,6 +29,7 @@ export interface NodeCallbacks
     | 'onAddReference'
     | 'onRemoveReference'
     | 'onReferenceOrderChange'
+    | 'onEntered'
     | 'onGenerate'
     | 'onDismiss'
     | 'onOpenMembership'
@@ -122,8 +124,11 @@ function directGenerationCallbacks(context: VevaviContext, nodeId: string): Node
   return {
     onAddReference: (candidateId) => void connectNodes(context, [candidateId], nodeId),
     onRemoveReference: (referenceId) => void disconnect(context, referenceId, nodeId),
-    onReferenceOrderChange: (order) =>
-      view.update(({ referenceOrders }) => ({ referenceOrders: new Map(referenceOrders).set(nodeId, order) })),
+    onReferenceOrderChange(sourceNodeIds) {
+      const { conversation, invoke } = context;
+      if (conversation) void invoke({ type: 'vevavi.node.update', sessionId: conversation.id, nodeId, sourceNodeIds });
+    },
+    onEntered: () => storeEntries(context, nodeId),
     onGenerate: (request) => context.agent.runDirectGeneration(nodeId, request.referenceNodeIds, request),
     onDismiss: () => view.update({ dismissedBarNodeId: nodeId }),
     onOpenMembership: () => context.openMembership(),

@@ -87,14 +87,11 @@ function nodesOfRuns(runs: readonly AgentRun[], isMeant: (run: AgentRun) => bool
 function useNodeCallbacks(context: VevaviContext, nodes: VevaviNode[]): (nodeId: string) => NodeCallbacks {
   const [records] = useState(() => new Map<string, NodeCallbacks>());
   useEffect(() => {
-    const { referenceOrders } = context.view.getState();
     // Each card has one by now, so that only more records than cards can mean that a card has left.
-    if (records.size <= nodes.length && !referenceOrders.size) return;
+    if (records.size <= nodes.length) return;
     const present = new Set(nodes.map(({ id }) => id));
     for (const id of records.keys()) if (!present.has(id)) records.delete(id);
-    const kept = [...referenceOrders].filter(([id]) => present.has(id));
-    if (kept.length < referenceOrders.size) context.view.update({ referenceOrders: new Map(kept) });
-  }, [context, records, nodes]);
+  }, [records, nodes]);
   return useMemo(
     () => (nodeId) => {
       const record = records.get(nodeId) ?? createNodeCallbacks(context, nodeId);
@@ -128,7 +125,6 @@ function useSelectedNodeBars(
     referenceGeneration: state.referenceGeneration,
     dismissedBarNodeId: state.dismissedBarNodeId,
     dismissedImageToolDraftId: state.dismissedImageToolDraftId,
-    referenceOrders: state.referenceOrders,
   }));
   return useMemo(() => {
     const [nodeId] = view.selectedNodeIds.length === 1 ? view.selectedNodeIds : [];

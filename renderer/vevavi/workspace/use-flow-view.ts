@@ -15,6 +15,7 @@ import { useNodeDrag } from '../flow/use-node-drag.js';
 import { showArrivals } from '../navigation/node-navigation.js';
 import { vevaviNodeTypes } from '../node/creative-node.js';
 import { useNodeProjection } from '../projection/use-node-projection.js';
+import { useKeptWords } from './use-kept-words.js';
 import { useNodeSizeReports } from './use-node-size-reports.js';
 import { useVevaviKeys } from './use-vevavi-keys.js';
 import { useVevaviSelection } from './use-vevavi-selection.js';
@@ -38,6 +39,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     interactionMode: state.interactionMode,
   }));
   useVevaviChange(context, vevaviId);
+  useKeptWords(context);
   useHiddenNodesLeaveSelection(context, nodes);
   useOutsideFiles(context);
   useAgentWorkView(context);

@@ -11,7 +11,6 @@ export const initialViewState: VevaviViewState = {
   interactionMode: 'select',
   zoomPercent: 100,
   rubberBandActive: false,
-  referenceOrders: new Map(),
   viewports: new Map(),
   trashOpen: false,
   trashLoading: false,

@@ -68,7 +68,10 @@ function semanticFields({ target, inputs }: VevaviRequest): SemanticField[] {
   const generationPath = 'target.currentContent.previousGeneration';
   return [
     ...textField('target', target, 'description'),
-    ...inputs.flatMap((input, index) => textField(`inputs[${index}]`, input, 'description')),
+    ...inputs.flatMap((input, index) => [
+      ...textField(`inputs[${index}]`, input, 'description'),
+      ...textField(`inputs[${index}].draft`, input.draft, 'prompt'),
+    ]),
     ...textField(generationPath, generation, 'userIntent'),
     ...textField(generationPath, generation, 'effectivePrompt'),
   ];

@@ -3,15 +3,25 @@ import type { AgentTool, AgentToolResult } from '../../../packages/agent-loop/in
 import { cutText } from '../../../platform/file-names.js';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import { draftSettings } from '../../../shared/generation/draft-settings.js';
 import { cardFrame } from './card-frame.js';
 import { resolutions } from './confirmed-generation-settings.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
+import { draftPrompt } from './draft-prompt.js';
 import { assertCurrentRunGenerationChoice, confirmedGenerationSettings } from './generation-execution-policy.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { vevaviMutation } from './vevavi-tool-steps.js';
 
 const toolName = 'vevavi_create_node';
 const generatedKind = ['image', 'video'] as const;
+
+export const draftGeneration = closedObject({
+  kind: oneOf(generatedKind),
+  model: Type.Optional(textOf(1, 160)),
+  aspectRatio: Type.Optional(oneOf(vevaviGenerationAspectRatios)),
+  resolution: Type.Optional(oneOf(resolutions)),
+  durationSeconds: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
+});
 
 const parameters = closedObject({
   title: Type.Optional(textOf(1, 160)),
@@ -29,15 +39,7 @@ const parameters = closedObject({
   prompt: Type.Optional(
     textOf(1, 12_000, 'The editable generation prompt persisted on an image/video Draft. Do not put it in text.'),
   ),
-  generation: Type.Optional(
-    closedObject({
-      kind: oneOf(generatedKind),
-      model: Type.Optional(textOf(1, 160)),
-      aspectRatio: Type.Optional(oneOf(vevaviGenerationAspectRatios)),
-      resolution: Type.Optional(oneOf(resolutions)),
-      durationSeconds: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
-    }),
-  ),
+  generation: Type.Optional(draftGeneration),
   sourceNodeIds: Type.Optional(listOf(Type.String({ minLength: 1 }), 0, 100)),
 });
 
@@ -96,14 +98,16 @@ function createDraft(
 ): AgentToolResult {
   const { services, sessionId } = context;
   if (args.prompt || requestedKind || generation) assertCurrentRunGenerationChoice(context, sourceNodeIds);
-  const [title, prompt] = [args.title?.trim(), args.prompt?.trim()];
-  const input = { title, requestedKind, interactionStepId, prompt, generation, sourceNodeIds };
+  const title = args.title?.trim();
+  const prompt = args.prompt && draftPrompt(context, args.prompt.trim(), sourceNodeIds);
+  const settings = generation && draftSettings(generation);
+  const input = { title, requestedKind, interactionStepId, prompt, generation: settings, sourceNodeIds };
   return vevaviMutation(context, { toolCallId, toolName, input }, () => {
     const nodeId = services.vevaviNodeCreations.addDraft({
       sessionOrVevaviId: sessionId,
       sourceNodeIds,
       ...(requestedKind && { requestedKind }),
-      ...(generation && { generation }),
+      ...(settings && { generation: settings }),
       initial: { ...(title && { title }), ...(prompt && { prompt }) },
     });
     return {

@@ -132,7 +132,6 @@ describe('paid generation', () => {
           generation: {
             kind: 'image',
             model: 'z-image',
-            aspectRatio: '16:9',
             parameters: { 'aspect-ratio': '16:9', batch: '2' },
           },
         },

@@ -2,8 +2,9 @@ import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import type { VevaviInspection } from '../../modules/vevavi-agent/vevavi-inspection.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
-import { createVevaviNodeTool } from './create-vevavi-node-tool.js';
+import { createVevaviNodeTool, draftGeneration } from './create-vevavi-node-tool.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
+import { writtenByAgent } from './draft-prompt.js';
 import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { readableInspection } from './readable-inspection.js';
@@ -23,11 +24,17 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
     canvasChangeTool(context, {
       name: 'vevavi_update_nodes',
       label: 'Update Vevavi Nodes',
-      description: 'Update editable fields on one or more Vevavi Nodes.',
+      description:
+        'Update editable fields on one or more Vevavi Nodes. The text of an image/video Draft is its prompt; generation changes only the settings that you name.',
       promptSnippet: 'Update Vevavi Nodes',
       parameters: closedObject({
         updates: listOf(
-          closedObject({ nodeId, title: Type.Optional(textOf(0, 160)), text: Type.Optional(textOf(0, 12_000)) }),
+          closedObject({
+            nodeId,
+            title: Type.Optional(textOf(0, 160)),
+            text: Type.Optional(textOf(0, 12_000)),
+            generation: Type.Optional(draftGeneration),
+          }),
           1,
           100,
         ),
@@ -35,7 +42,10 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
       change: ({ updates }) =>
         services.vevaviNodeContentMutations.update({
           sessionOrVevaviId: sessionId,
-          updates: updates.map(({ text, ...update }) => ({ ...update, description: text })),
+          updates: updates.map(({ text, ...update }) => ({
+            ...update,
+            ...(text !== undefined && writtenByAgent(context, update.nodeId, text)),
+          })),
           revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
         }),
     }),

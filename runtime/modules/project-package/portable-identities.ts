@@ -1,3 +1,4 @@
+import { renameReferences } from '../../../shared/generation/prompt-references.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { isText } from '../../project-folder/outside-values.js';
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
@@ -68,7 +69,7 @@ export function createIdentityRewriter(identities: PortableIdentities): <Value>(
     for (const [from, to] of ids) if (from !== to) changed.set(from, to);
   }
   const rewrite = (value: unknown): unknown => {
-    if (isText(value)) return changed.get(value) ?? value;
+    if (isText(value)) return changed.get(value) ?? renameReferences(value, changed);
     if (Array.isArray(value)) return value.map(rewrite);
     if (!isRecord(value)) return value;
     return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, rewrite(member)]));

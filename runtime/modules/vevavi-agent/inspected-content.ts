@@ -1,6 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { NodeRevision, VevaviNode, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
+import { promptForAgent } from '../../../shared/generation/prompt-references.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { compactText } from './compact-text.js';
 import { normalizedVevaviGenerationProvenance } from './vevavi-agent-projection.js';
@@ -30,7 +31,8 @@ export function semanticPrompt(node: VevaviNode): string | undefined {
   const generationPrompt = normalizedVevaviGenerationProvenance(recipe)?.effectivePrompt;
   // A note says itself what it asks for.
   const note = node.kind === 'instruction' ? node.data.description : undefined;
-  return compactText(draftOf(node)?.prompt || node.data.prompt || generationPrompt || recipePrompt || note, 4_000);
+  const prompt = draftOf(node)?.prompt || node.data.prompt || generationPrompt || recipePrompt || note;
+  return compactText(prompt && promptForAgent(prompt), 4_000);
 }
 
 export function nodeModality(node: VevaviNode): string {

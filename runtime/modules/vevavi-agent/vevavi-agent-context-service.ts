@@ -1,6 +1,7 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import { isRequestedKind } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { promptForAgent } from '../../../shared/generation/prompt-references.js';
 import { untitledNodeTitle, vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import { cloneToolJson } from '../../kernel/tool-json.js';
 import { initialGoal } from '../conversation/session-creation-service.js';
@@ -16,6 +17,7 @@ import { resolveVevaviAgentAssets, type VevaviAgentAssetSources } from './vevavi
 import type {
   PreparedVevaviNodeWork,
   VevaviAgentItems,
+  VevaviDraftContext,
   VevaviReferenceContext,
   VevaviTargetContext,
   VevaviTextFill,
@@ -103,6 +105,7 @@ export class VevaviAgentContextService {
         kind: node.kind,
         contentKind: node.data.contentKind,
         description: node.data.description?.trim() || undefined,
+        draft: draftContext(node),
         ...this.#items(sessionId, vevaviId, node),
       });
     });
@@ -243,6 +246,13 @@ export class VevaviAgentContextService {
       assets: resolveVevaviAgentAssets(this.#deps, { sessionId, vevaviId, items, filePath: file?.vevaviRelativePath }),
     };
   }
+}
+
+function draftContext(node: VevaviNode): VevaviDraftContext | undefined {
+  const draft = draftOf(node);
+  if (!draft) return undefined;
+  const { requestedKind, prompt, generation } = draft;
+  return { requestedKind, prompt: prompt && promptForAgent(prompt), generation };
 }
 
 /** Pages have not measured every card yet, and whoever arranges them must know how much room each takes. */

@@ -55,12 +55,20 @@ export interface VevaviTargetContext {
   state: 'draft' | 'ready';
   contentKind?: string;
   description?: string;
-  draft?: { requestedKind?: RequestedKind; generation?: VevaviNodeGenerationSpec };
+  /** The prompt is what the run is told. */
+  draft?: Omit<VevaviDraftContext, 'prompt'>;
   currentContent: {
     revisionId?: string;
     revisionNumber?: number;
     contentKind?: string;
   } & VevaviAgentItems & { previousGeneration?: VevaviGenerationProvenance };
+}
+
+/** What a card is to become, as it stands there now. */
+export interface VevaviDraftContext {
+  requestedKind?: RequestedKind;
+  prompt?: string;
+  generation?: VevaviNodeGenerationSpec;
 }
 
 /** A card that a run takes as input. */
@@ -72,6 +80,7 @@ export interface VevaviReferenceContext extends VevaviAgentItems {
   kind: VevaviNodeKind;
   contentKind?: string;
   description?: string;
+  draft?: VevaviDraftContext;
 }
 
 export interface PreparedVevaviNodeWork extends VevaviNodeWork {

@@ -1,7 +1,8 @@
 import type { ArtifactItem, AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviEdge, VevaviNodeData, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
+import type { VevaviEdge, VevaviNodeData, VevaviNodeDraft, VevaviRelation } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
+import { promptReferenceToken, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
@@ -10,6 +11,8 @@ import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { joinGroupsAround } from '../vevavi/application/join-groups-around.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
+import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
+import { relationKey } from '../vevavi/domain/relation-graph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -98,11 +101,7 @@ export class VevaviFragmentImportService {
     const { mutateVevavi, projectFiles, createId } = this.#deps;
     const { sessionId, vevaviId, reason, fragment } = prepared;
     const origin = prepared.chooseOrigin();
-    const edges = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
-      id: createId(),
-      source: ids.get(sourceNodeId)!,
-      target: ids.get(targetNodeId)!,
-    }));
+    const edges = this.#relationsOf(prepared, ids).map((relation) => ({ id: createId(), ...relation }));
     const withoutOwnFile: ArtifactItem[] = [];
     mutateVevavi({
       vevaviId,
@@ -140,6 +139,30 @@ export class VevaviFragmentImportService {
     };
   }
 
+  /**
+   * The relations of the copies, in the order in which the originals have them. On its own canvas, a copy is made from the
+   * same cards as the original.
+   */
+  #relationsOf({ vevaviId, sourceVevaviId, fragment }: PreparedVevaviFragment, ids: CardIds): VevaviRelation[] {
+    const { documents } = this.#deps;
+    const copied = fragment.edges.map(({ sourceNodeId, targetNodeId }) => ({
+      source: ids.get(sourceNodeId)!,
+      target: ids.get(targetNodeId)!,
+    }));
+    if (sourceVevaviId !== vevaviId) return copied;
+    const present = projectVevaviContentEdges(
+      documents.listActiveNodeKinds(vevaviId),
+      documents.listDocumentEdges(vevaviId),
+    );
+    const isCopied = new Set(copied.map(relationKey));
+    // The originals may have been changed since they were copied: among the copies, what was copied counts.
+    const kept = present.flatMap(({ source, target }) => {
+      const relation = { source: ids.get(source) ?? source, target: ids.get(target)! };
+      return ids.has(target) && (!ids.has(source) || isCopied.delete(relationKey(relation))) ? [relation] : [];
+    });
+    return [...kept, ...copied.filter((relation) => isCopied.has(relationKey(relation)))];
+  }
+
   /** Copies an item as a new version. What has no file, such as a result that never came, is copied as it is. */
   #copyItem({ sessionId, sourceVevaviId, sourceFiles }: PreparedVevaviFragment, nodeId: string, item: ArtifactItem) {
     const { versionWrites, createId, host } = this.#deps;
@@ -163,9 +186,11 @@ export class VevaviFragmentImportService {
   }
 
   #originOf({ vevaviId, sourceVevaviId }: PreparedVevaviFragment): CardOrigin {
+    const { documents, host } = this.#deps;
     const isElsewhere = sourceVevaviId !== vevaviId;
-    if (sourceVevaviId === undefined) return { isElsewhere };
-    return { isElsewhere, badge: this.#deps.host.copy('asset.badge.reusedReference') };
+    if (sourceVevaviId === undefined) return { isElsewhere, titleOf: () => '' };
+    const titleOf = (nodeId: string) => documents.findNodeRecord(sourceVevaviId, nodeId)?.data.title ?? '';
+    return { isElsewhere, titleOf, badge: host.copy('asset.badge.reusedReference') };
   }
 
   #insert(
@@ -225,6 +250,8 @@ function withTextsOfLostFiles(prepared: PreparedVevaviFragment): PreparedVevaviF
 /** The place from which the copied cards come. */
 interface CardOrigin {
   isElsewhere: boolean;
+  /** How a card is called there that was not copied along. */
+  titleOf(nodeId: string): string;
   /** What is written on media that stand on a canvas of this workspace already. */
   badge?: string;
 }
@@ -238,7 +265,7 @@ function textOf({ kind, data }: VevaviFragmentNode): string | undefined {
 }
 
 /** Where the data of a card name something that was copied with it, those of the copy name the copy. */
-function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin): Map<string, VevaviNodeData> {
+function newData(cards: readonly NewCard[], { isElsewhere, titleOf, badge }: CardOrigin): Map<string, VevaviNodeData> {
   const itemIds = new Map<unknown, string>();
   const versionIds = new Map<unknown, string | undefined>();
   for (const { source, items = [] } of cards) {
@@ -248,6 +275,13 @@ function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin):
       versionIds.set(original.assetRef?.versionId, item.assetRef?.versionId);
     }
   }
+  const cardIds = new Map(cards.map(({ id, source }) => [source.sourceNodeId, id]));
+  const rename = (prompt: string) =>
+    replaceReferenceTokens(prompt, (nodeId, token) => {
+      const copy = cardIds.get(nodeId);
+      if (copy !== undefined) return promptReferenceToken(copy);
+      return isElsewhere ? titleOf(nodeId) : token;
+    });
   return new Map(
     cards.map(({ id, source: { data }, items }) => {
       const { referenceArtifactItemId, draft, ...kept } = data;
@@ -259,7 +293,7 @@ function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin):
           ...(items && { items }),
           ...(items?.length && badge && { eyebrow: referenceSet(items.length), badge }),
           ...(reference !== undefined && { referenceArtifactItemId: reference }),
-          ...(draft !== undefined && { draft: draftFor(draft, versionIds, isElsewhere) }),
+          ...(draft !== undefined && { draft: draftFor(draft, { versionIds, rename, isElsewhere }) }),
         },
       ];
     }),
@@ -272,12 +306,20 @@ function newData(cards: readonly NewCard[], { isElsewhere, badge }: CardOrigin):
  */
 function draftFor(
   draft: VevaviNodeDraft,
-  versionIds: ReadonlyMap<unknown, string | undefined>,
-  isElsewhere: boolean,
+  {
+    versionIds,
+    rename,
+    isElsewhere,
+  }: {
+    versionIds: ReadonlyMap<unknown, string | undefined>;
+    rename(prompt: string): string;
+    isElsewhere: boolean;
+  },
 ): VevaviNodeDraft {
   // The fragment may come from anybody.
   if (typeof draft !== 'object' || draft === null) return draft;
   const members = Object.entries(draft).flatMap(([name, value]: [string, unknown]) => {
+    if (name === 'prompt' && typeof value === 'string') return [[name, rename(value)]];
     if (typeof value !== 'object' || value === null || !('sourceVersionId' in value)) return [[name, value]];
     const sourceVersionId = versionIds.get(value.sourceVersionId) ?? (isElsewhere ? undefined : value.sourceVersionId);
     return sourceVersionId === undefined ? [] : [[name, { ...value, sourceVersionId }]];

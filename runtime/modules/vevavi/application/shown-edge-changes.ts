@@ -1,5 +1,6 @@
 import type { VevaviEdge, VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
+import { listsByKey } from '../../../../shared/values/lists-by-key.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 
@@ -21,13 +22,20 @@ export function readVevaviGraph(
  * relations of a node that comes back would tell them nothing. Those that went with one of their nodes are left out.
  */
 export function shownEdgeChanges(before: VevaviGraph, after: VevaviGraph): VevaviChange[] {
-  const earlier = projectVevaviContentEdges(before.nodes, before.edges);
-  const present = projectVevaviContentEdges(after.nodes, after.edges);
-  const [earlierIds, presentIds, nodeIds] = [earlier, present, after.nodes].map(idsOf) as [IdSet, IdSet, IdSet];
-  const removed = earlier.filter(
-    ({ id, source, target }) => !presentIds.has(id) && nodeIds.has(source) && nodeIds.has(target),
-  );
-  const added = present.filter(({ id }) => !earlierIds.has(id));
+  const nodeIds = idsOf(after.nodes);
+  const known = ({ source, target }: VevaviEdge) => nodeIds.has(source) && nodeIds.has(target);
+  const earlier = byTarget(projectVevaviContentEdges(before.nodes, before.edges).filter(known));
+  const present = byTarget(projectVevaviContentEdges(after.nodes, after.edges));
+  const removed: VevaviEdge[] = [];
+  const added: VevaviEdge[] = [];
+  // Their order counts: whatever follows the first difference is told anew.
+  for (const target of new Set([...earlier.keys(), ...present.keys()])) {
+    const [was, is] = [earlier.get(target) ?? [], present.get(target) ?? []];
+    const same = was.findIndex(({ id }, place) => is[place]?.id !== id);
+    const from = same < 0 ? was.length : same;
+    removed.push(...was.slice(from));
+    added.push(...is.slice(from));
+  }
   return [
     ...(removed.length > 0 ? [{ type: 'edges.removed' as const, edgeIds: removed.map(({ id }) => id) }] : []),
     ...added.map((edge) => ({ type: 'edge.upsert' as const, edge })),
@@ -55,6 +63,8 @@ export function inTheirPlaces(
     return beforeNodeId ? { ...change, beforeNodeId } : change;
   });
 }
+
+const byTarget = (edges: readonly VevaviEdge[]) => listsByKey(edges.map((edge) => [edge.target, edge]));
 
 type IdSet = ReadonlySet<string>;
 

@@ -58,7 +58,7 @@ export class VevaviNodeContentMutationService {
     this.#deps = deps;
   }
 
-  /** Titles, descriptions and badges. The last update given for a node counts. */
+  /** Titles, descriptions and badges, and what drafts are to become. The last update given for a node counts. */
   update({ sessionOrVevaviId, updates, revision }: VevaviContentUpdate): { updatedNodeIds: string[] } {
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);

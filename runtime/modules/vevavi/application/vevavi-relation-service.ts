@@ -59,6 +59,23 @@ export class VevaviRelationService {
     return { disconnected: plan.removals.map(({ source, target }) => ({ source, target })) };
   }
 
+  /** The order in which a model gets the sources of a card. */
+  order(sessionOrVevaviId: string, target: string, sources: readonly string[]): void {
+    const { identity, documents, mutateVevavi, host } = this.#deps;
+    const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
+    mutateVevavi({
+      vevaviId,
+      read: () => this.#read(vevaviId, []),
+      plan: (document) => document.orderSources(target, sources),
+      reason: host.copy('vevavi.reason.orderSources'),
+      write: ({ ordered }) =>
+        this.#tellEdges(vevaviId, () => {
+          documents.deleteEdges(vevaviId, ordered);
+          for (const { source } of ordered) identity.insertEdge(vevaviId, source, target);
+        }),
+    });
+  }
+
   /** Connects the card of an agent's work, which gets further sources while it runs. */
   connectSourcesToOperation(
     sessionOrVevaviId: string,

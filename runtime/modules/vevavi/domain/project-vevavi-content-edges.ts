@@ -12,7 +12,12 @@ export function projectVevaviContentEdges(
 ): VevaviEdge[] {
   const kinds = new Map(nodes.map((node) => [node.id, node.kind]));
   const outgoing = relationsBySource(edges);
-  return nodes.filter(isContentNode).flatMap(({ id }) => contentEdgesFrom(id, kinds, outgoing));
+  const places = new Map(edges.map((edge, place) => [edge, place]));
+  return nodes
+    .filter(isContentNode)
+    .flatMap(({ id }) => contentEdgesFrom(id, kinds, outgoing))
+    .sort((one, other) => places.get(one.last)! - places.get(other.last)!)
+    .map(({ edge }) => edge);
 }
 
 /** Breadth first, so that an edge of the source's own wins over a way through operations. */
@@ -20,8 +25,8 @@ function contentEdgesFrom(
   source: string,
   kinds: ReadonlyMap<string, VevaviNode['kind']>,
   outgoing: ReadonlyMap<string, readonly VevaviEdge[]>,
-): VevaviEdge[] {
-  const found = new Map<string, VevaviEdge>();
+): { edge: VevaviEdge; last: VevaviEdge }[] {
+  const found = new Map<string, { edge: VevaviEdge; last: VevaviEdge }>();
   const expanded = new Set([source]);
   // The set grows while it is walked.
   for (const nodeId of expanded) {
@@ -31,7 +36,7 @@ function contentEdgesFrom(
       if (kind === 'operation') expanded.add(target);
       else if (kind !== undefined && kind !== 'group' && target !== source && !found.has(target)) {
         const id = nodeId === source ? edge.id : `projected:${source}:${target}`;
-        found.set(target, { id, source, target });
+        found.set(target, { edge: { id, source, target }, last: edge });
       }
     }
   }

@@ -4,6 +4,7 @@ import type {
   VevaviNodeGenerationSpec,
   VevaviNodeKind,
 } from '../../../../shared/contracts/vevavi.js';
+import { draftSettings } from '../../../../shared/generation/draft-settings.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import {
   activeNode,
@@ -20,6 +21,9 @@ export interface VevaviNodeUpdate {
   title?: string;
   description?: string;
   badge?: string;
+  /** What a draft is to become. Other cards have neither prompt nor settings. */
+  prompt?: string;
+  generation?: VevaviNodeGenerationSpec;
 }
 
 export interface VevaviNodeDataChange {
@@ -62,10 +66,12 @@ export function updateNodeMetadata(
 
 function metadataMembers(
   data: VevaviNodeData,
-  { title, description, badge }: VevaviNodeUpdate,
+  { title, description, badge, prompt, generation }: VevaviNodeUpdate,
   origin: 'user' | 'agent',
 ): Partial<VevaviNodeData> {
   const members: Partial<VevaviNodeData> = {};
+  const draft = withIntent(data, { prompt, generation });
+  if (draft) members.draft = draft;
   if (title !== undefined) members.title = singleLine(title);
   if (description !== undefined) members.description = description.trim();
   if (badge !== undefined) members.badge = singleLine(badge);
@@ -74,6 +80,21 @@ function metadataMembers(
     members.title = titleFromNodeText(members.description);
   }
   return members;
+}
+
+/** The draft with another prompt or other settings, if that changes it. */
+function withIntent(
+  { draft }: VevaviNodeData,
+  { prompt, generation }: Pick<VevaviNodeUpdate, 'prompt' | 'generation'>,
+): VevaviNodeDraft | undefined {
+  if (prompt === undefined && !generation) return undefined;
+  if (!isRecord(draft)) throw new Error('Only a card that is still to be made has a prompt and settings of its own');
+  const changed: VevaviNodeDraft = {
+    ...draft,
+    ...(prompt !== undefined && { prompt: prompt.trim() }),
+    ...(generation && { generation: draftSettings(generation, draft.generation) }),
+  };
+  return sameJsonValue(changed, draft) ? undefined : changed;
 }
 
 function dataChange({ id, data }: VevaviDocumentNode, members: Partial<VevaviNodeData>): VevaviNodeDataChange[] {
@@ -122,13 +143,14 @@ export function updateDraftIntent(
 
 /** Whatever else a caller sends along is not kept. */
 function draftGeneration(given: VevaviNodeGenerationSpec): VevaviNodeGenerationSpec {
-  const { kind, model, aspectRatio, resolution, durationSeconds } = given;
+  const { kind, model, aspectRatio, resolution, durationSeconds, parameters } = given;
   return {
     kind,
     ...(model !== undefined && { model }),
     ...(aspectRatio !== undefined && { aspectRatio }),
     ...(resolution !== undefined && { resolution }),
     ...(durationSeconds !== undefined && { durationSeconds }),
+    ...(parameters !== undefined && { parameters }),
   };
 }
 

@@ -128,6 +128,14 @@ export class VevaviDocument {
     );
   }
 
+  orderSources(target: string, sources: readonly string[], expectedRevision?: number) {
+    return this.#plan(
+      expectedRevision,
+      (state) => relations.orderSources(state, target, sources),
+      (plan) => plan.ordered.length > 0,
+    );
+  }
+
   assignNodeGroups(assignments: readonly groups.VevaviGroupAssignment[], expectedRevision?: number) {
     return this.#plan(expectedRevision, (state) => groups.assignNodeGroups(state, assignments), hasChanges);
   }

@@ -20,11 +20,12 @@ describe('edges between cards with content', () => {
     ['are those of the card itself where it has one', ['a>op', 'op>b', 'a>b'], ['e2 a>b']],
     ['do not lead back', ['a>op', 'op>a', 'a>a'], []],
     ['do not touch groups and missing nodes', ['a>g', 'g>b', 'a>x', 'x>b'], []],
+    ['are in the order in which they were stored', ['c>b', 'a>b'], ['e0 c>b', 'e1 a>b']],
     ['stop at the first card', ['a>b', 'b>op', 'op>c'], ['e0 a>b', 'projected:b:c b>c']],
     [
       'survive operations in a ring',
       ['a>op', 'op>next', 'next>op', 'next>c', 'op>b'],
-      ['projected:a:b a>b', 'projected:a:c a>c'],
+      ['projected:a:c a>c', 'projected:a:b a>b'],
     ],
   ])('%s', (_, given, expected) => {
     expect(project(...given)).toEqual(expected);

@@ -51,6 +51,22 @@ export function disconnectRelations(
   };
 }
 
+/**
+ * The relations that lead to a node, when its sources are to stand in this order; those not named come last. A source that
+ * leads there through an agent's work gets a relation of its own.
+ */
+export function orderSources(
+  { edges }: VevaviDocumentState,
+  target: string,
+  sources: readonly string[],
+): { ordered: readonly VevaviRelation[] } {
+  const known = edges.filter((edge) => edge.target === target).map(({ source }) => source);
+  const bySource = relationsBySource(edges);
+  const leading = sources.filter((source) => source !== target && isReachable(source, target, bySource));
+  const wanted = [...new Set([...leading, ...known])];
+  return { ordered: wanted.join() === known.join() ? [] : wanted.map((source) => ({ source, target })) };
+}
+
 function distinctRelations(relations: readonly VevaviRelation[]): VevaviRelation[] {
   const distinct = new Map<string, VevaviRelation>();
   for (const { source, target } of relations) {
