@@ -1,25 +1,35 @@
 import type { SessionManager } from '../../../packages/agent-loop/index.js';
+import { promptBlock } from '../../modules/vevavi-agent/prompt-block.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { isAmong } from './note-heard-texts.js';
 import { findUnheardTask } from './unheard-task.js';
 
-type MissedTasksContext = Pick<PiRunContext, 'runId' | 'sessionId' | 'nodeWork' | 'services'>;
+type MissedTasksContext = Pick<PiRunContext, 'runId' | 'sessionId' | 'nodeWork'> & {
+  services: Pick<PiRunContext['services'], 'agentRunReads' | 'agentRuns' | 'agentRunUpdates' | 'agentInputs'>;
+};
 
 /**
  * A run can fail before any agent hears of its task: nobody was signed in, or the project's folder was away. The user reads
- * what they wrote in the conversation and may only say "Try again", so the next agent is told of it first.
+ * what they wrote in the conversation and may only say "Try again", so the next agent is told of it first. It is told as
+ * what was, with all that was added to the task: an old wish must not come true beside the new one.
  */
 export function tellMissedTasks(
   { runId, sessionId, nodeWork, services }: MissedTasksContext,
-  transcript: SessionManager,
+  transcript: Pick<SessionManager, 'userMessages' | 'appendSteering'>,
 ): void {
   // Who works on one card is not to begin with something else.
   if (nodeWork) return;
   const task = findUnheardTask(runId, services)?.message;
   for (const { id, createdAt } of services.agentRunReads.listLatestFailed(sessionId)) {
-    const missed = findUnheardTask(id, services)?.message;
+    const first = findUnheardTask(id, services)?.message;
+    if (first === undefined) continue;
+    const missed = [first, ...services.agentInputs.listAll(id).map(({ content }) => content)].join('\n\n');
     // The user may have written the same again.
-    if (missed === undefined || missed === task || isAmong(transcript.userMessages(), missed, createdAt)) continue;
-    transcript.appendSteering({ role: 'user', content: missed, timestamp: Date.now() });
+    if (missed === task || isAmong(transcript.userMessages(), missed, createdAt)) continue;
+    const content = promptBlock('AMBREL_FAILED_REQUEST', [failed, missed]);
+    transcript.appendSteering({ role: 'user', content, timestamp: Date.now() });
   }
 }
+
+const failed =
+  'Earlier the user wrote the following, and it failed before anybody began. Do it only if the new message asks for it.';
