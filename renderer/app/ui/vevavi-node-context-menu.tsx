@@ -12,6 +12,8 @@ export interface MenuAction {
   label: string;
   /** What it does more exactly, or why it cannot be done. */
   hint?: string;
+  /** What must be known before, in sight below the label. */
+  note?: string;
   shortcut?: string;
   intent?: 'danger';
   dividerBefore?: boolean;
@@ -95,7 +97,10 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
           onClick={() => action.onSelect()}
         >
           <Icon name={action.icon} />
-          <span className="cut">{action.label}</span>
+          <span className={action.note ? 'menu__noted' : 'cut'}>
+            {action.label}
+            {action.note && <small>{action.note}</small>}
+          </span>
           {action.shortcut && <kbd className="key">{systemKeys(action.shortcut)}</kbd>}
         </button>
       ))}

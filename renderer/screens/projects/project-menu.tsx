@@ -43,7 +43,15 @@ export function ProjectMenu({
     { id: 'open', icon: 'expand', label: t('common.open'), onSelect: actions.open },
     { id: 'rename', icon: 'edit', label: t('common.rename'), onSelect: actions.rename },
     ...(revealFolder
-      ? [{ id: 'reveal', icon: 'file', label: t('projects.menu.revealFolder'), onSelect: revealFolder } as const]
+      ? [
+          {
+            id: 'reveal',
+            icon: 'file',
+            label: t('projects.menu.revealFolder'),
+            note: t('projects.menu.folderHolds'),
+            onSelect: revealFolder,
+          } as const,
+        ]
       : []),
     {
       id: 'cover',
