@@ -24,6 +24,7 @@ export function registerLifecycleChannels(host: DesktopHost): void {
         {
           config: distribution,
           appVersion: shell.application.version,
+          applicationRoot: shell.application.applicationRoot,
           applicationDataRoot: paths.applicationDataRoot,
           logsRoot: paths.logsRoot,
           getAuthBroker: () => host.authBroker,

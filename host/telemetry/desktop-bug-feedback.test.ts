@@ -9,10 +9,14 @@ async function fixture() {
   const { services, start } = await authFixture();
   const { broker } = start();
   const folder = temporaryFolder();
-  writeFileSync(join(folder, 'ambrel.log'), 'started\nPOST /a Authorization: Bearer abc.def access_token=xyz\n');
+  writeFileSync(
+    join(folder, 'ambrel.log'),
+    'started\nPOST /a Authorization: Bearer abc.def access_token=xyz\n"We part.md" has no copy\n',
+  );
   const options = {
     config: { openApiBaseUrl: `${services.addresses.openApiBaseUrl}/`, market: 'global' as const },
     appVersion: '1.2.3',
+    applicationRoot: '/opt/ambrel',
     applicationDataRoot: folder,
     logsRoot: folder,
     getAuthBroker: () => broker,
@@ -43,7 +47,7 @@ test('reports arrive with and without an account, and the log only if the user w
   expect(anonymous?.headers.authorization).toBeUndefined();
   expect(known?.headers.authorization).toMatch(/^Bearer /);
   expect(known?.body).toMatchObject({
-    clientLogs: 'started\nPOST /a Authorization: Bearer [REDACTED] access_token=[REDACTED]\n',
+    clientLogs: 'started\nPOST /a Authorization: Bearer [REDACTED] access_token=[REDACTED]\n"….md" has no copy\n',
     clientLogsTruncated: false,
   });
 });
@@ -61,12 +65,13 @@ test('what did not arrive fails', async () => {
 });
 
 test('a long log is cut to its end, at a line, and a link is not followed', async () => {
+  const places = { program: '/opt/ambrel', data: '/data' };
   const folder = temporaryFolder();
   writeFileSync(join(folder, 'ambrel.log'), 'first\naccess_token=very-long-secret\nlast\n');
-  expect(await collectDesktopClientLogs(folder, 15)).toEqual({ content: 'last\n', truncated: true });
+  expect(await collectDesktopClientLogs(folder, places, 15)).toEqual({ content: 'last\n', truncated: true });
 
   const other = temporaryFolder();
-  expect(await collectDesktopClientLogs(other)).toEqual({ content: '', truncated: false });
+  expect(await collectDesktopClientLogs(other, places)).toEqual({ content: '', truncated: false });
   symlinkSync(join(folder, 'ambrel.log'), join(other, 'ambrel.log'));
-  expect(await collectDesktopClientLogs(other)).toEqual({ content: '', truncated: false });
+  expect(await collectDesktopClientLogs(other, places)).toEqual({ content: '', truncated: false });
 });

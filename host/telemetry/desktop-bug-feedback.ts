@@ -9,10 +9,12 @@ import type { AuthBroker } from '../account/auth-broker.js';
 import { sanitizeDesktopLogText } from '../diagnostics/desktop-log-sanitizer.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import { desktopInstallationIdentityPath, resolveDesktopInstallationId } from './desktop-installation-id.js';
+import { type PrivatePlaces, withoutPrivateNames } from './without-private-names.js';
 
 export interface DesktopBugFeedbackOptions {
   config: Pick<DistributionConfig, 'openApiBaseUrl' | 'market' | 'buildNumber'>;
   appVersion: string;
+  applicationRoot: string;
   applicationDataRoot: string;
   logsRoot: string;
   getAuthBroker(): Pick<AuthBroker, 'getSnapshot' | 'runWithAccessCredential'> | undefined;
@@ -48,7 +50,8 @@ export async function submitDesktopBugFeedback(
 
   const broker = options.getAuthBroker();
   const isSignedIn = broker?.getSnapshot().status === 'signed_in';
-  const logs = includeClientLogs ? await collectDesktopClientLogs(options.logsRoot) : noLogs;
+  const { logsRoot, applicationRoot: program, applicationDataRoot: data } = options;
+  const logs = includeClientLogs ? await collectDesktopClientLogs(logsRoot, { program, data }) : noLogs;
   const report: DesktopBugFeedback = {
     reportId: randomUUID(),
     description,
@@ -65,9 +68,10 @@ export async function submitDesktopBugFeedback(
 
 const noLogs = { content: '', truncated: false };
 
-/** The end of the current log, without secrets. */
+/** The end of the current log, without secrets, and without what the user calls their files. */
 export async function collectDesktopClientLogs(
   logsRoot: string,
+  places: PrivatePlaces,
   maxBytes = maxClientLogBytes,
 ): Promise<{ content: string; truncated: boolean }> {
   const path = join(logsRoot, 'ambrel.log');
@@ -75,7 +79,7 @@ export async function collectDesktopClientLogs(
   if (!status?.isFile()) return noLogs;
   const bytes = await readFile(path);
   const log = endOf(bytes, maxBytes);
-  const content = sanitizeDesktopLogText(log, log.length);
+  const content = withoutPrivateNames(sanitizeDesktopLogText(log, log.length), places);
   const cleaned = Buffer.from(content); // may have become longer
   const truncated = bytes.length > maxBytes || cleaned.length > maxBytes;
   return { content: cleaned.length > maxBytes ? endOf(cleaned, maxBytes) : content, truncated };
