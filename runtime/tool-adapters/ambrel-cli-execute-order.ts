@@ -7,6 +7,7 @@ import {
   type AmbrelCliService,
 } from '../ambrel-cli/ambrel-cli-service.js';
 import { waitForAmbrelCliExecution } from '../ambrel-cli/wait-for-ambrel-cli-execution.js';
+import { abortableDelay } from '../kernel/abortable-delay.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
 import { outlastOutage } from '../kernel/outlast-outage.js';
@@ -42,6 +43,8 @@ export interface AmbrelOrderDetails {
 }
 
 const queryTimeoutMs = 120_000;
+/** The pauses before an order is sent once more that the service has not received. The user has agreed to it already. */
+const resendPausesMs = [1_000, 5_000, 20_000];
 
 /**
  * One order at the service. It is placed once, and found again by its key when the answer was lost; from then on it is asked
@@ -52,6 +55,8 @@ export class AmbrelOrder {
   readonly #details: AmbrelOrderDetails;
   /** The service has named the order just now, and has said nothing of it since. */
   #isNew = false;
+  /** How often it was sent once more. */
+  #resends = 0;
 
   constructor(parts: AmbrelOrderParts, details: AmbrelOrderDetails) {
     this.#parts = parts;
@@ -110,6 +115,7 @@ export class AmbrelOrder {
     const { executions } = this.#parts;
     const { leased, approval, readyMaterials } = this.#details;
     const { recordId: id, owner } = leased;
+    const wasSent = this.#record().submitStartedAt !== undefined;
     let isStarted = false;
     let outcome: AmbrelCliRunResult | Error;
     try {
@@ -138,7 +144,9 @@ export class AmbrelOrder {
     if (outcome instanceof Error && (!isStarted || outcome instanceof AmbrelCliProcessStartError)) {
       const message = messageOf(outcome, 'Ambrel CLI process could not start');
       const isOver = leased.isInterrupted() || phase === 'submission_unknown';
-      if (!isOver) executions.markFailed({ id, owner, code: 'provider_process_start_failed', message });
+      // What was sent the time before may still arrive.
+      if (!isOver && wasSent) executions.markNeverArrived(id, owner, message);
+      else if (!isOver) executions.markFailed({ id, owner, code: 'provider_process_start_failed', message });
       throw outcome;
     }
     if (!(outcome instanceof Error) && hasRefusedOrder(outcome)) return outcome;
@@ -148,9 +156,16 @@ export class AmbrelOrder {
   /** The order was sent, and nobody knows whether it has arrived. */
   async #findLost(outcome: AmbrelCliRunResult | Error): Promise<AmbrelCliRunResult> {
     const { executions } = this.#parts;
-    const { recordId, owner, leaseMs, isInterrupted } = this.#details.leased;
+    const { recordId, owner, leaseMs, isInterrupted, execution } = this.#details.leased;
     const found = await this.#askByKey();
     if (found === 'never placed') {
+      const pauseMs = resendPausesMs[this.#resends++];
+      if (pauseMs !== undefined && (await this.#hasPaused(pauseMs))) {
+        executions.claimLease(recordId, owner, leaseMs);
+        executions.prepareAgain(recordId, owner);
+        return this.#place();
+      }
+      if (isInterrupted()) throw execution.signal.reason;
       const error = new OrderNotReceivedError(outcome);
       executions.claimLease(recordId, owner, leaseMs);
       executions.markNeverArrived(recordId, owner, error.message);
@@ -162,6 +177,14 @@ export class AmbrelOrder {
     if (isInterrupted()) throw outcome;
     this.#giveUpAsUncertain(messageOf(outcome, 'Ambrel CLI submission result is uncertain'));
     throw uncertainSubmission(outcome);
+  }
+
+  /** False when somebody has stopped it meanwhile. */
+  async #hasPaused(pauseMs: number): Promise<boolean> {
+    const { pause = abortableDelay } = this.#parts;
+    const { signal } = this.#details.leased.execution;
+    await pause(pauseMs, signal).catch(() => {});
+    return !signal.aborted;
   }
 
   /** Asks for minutes if need be. After that, and for who has been stopped meanwhile, nothing is known. */

@@ -289,15 +289,23 @@ it('knows a refusal by its place, whatever its words are', async () => {
   expect(journal()).toMatchObject([{ phase: 'failed', result: { reasons: [reason] } }]);
 });
 
-it('says that an order has not arrived, and places it again with the same key, once', async () => {
-  const { generate, calls, journal } = openGeneration(silence, neverPlaced, delivered, delivered.replace('-1', '-2'));
+it('sends an order that has not arrived once more, as the user has agreed to it', async () => {
+  const { generate, calls } = openGeneration(silence, neverPlaced, delivered);
+  expect(await generate()).toMatchObject({ status: 'delivered' });
+  const [first, second] = calls.flatMap(({ idempotencyKey }) => idempotencyKey ?? []);
+  expect(second).toBe(first);
+});
+
+it('says that an order does not arrive, and places it again with the same key, once', async () => {
+  const unheard = Array(4).fill([silence, neverPlaced]).flat();
+  const { generate, calls, journal } = openGeneration(...unheard, delivered, delivered.replace('-1', '-2'));
   await expect(generate()).rejects.toThrow('has not received this order, and it has cost nothing');
   expect(journal()).toMatchObject([{ phase: 'failed', errorCode: 'submission_not_received' }]);
   await generate();
   await generate();
-  const [first, second, third] = calls.flatMap(({ idempotencyKey }) => idempotencyKey ?? []);
-  expect(second).toBe(first);
-  expect(third).not.toBe(first);
+  const keys = calls.flatMap(({ idempotencyKey }) => idempotencyKey ?? []);
+  expect(new Set(keys.slice(0, -1)).size).toBe(1);
+  expect(keys.at(-1)).not.toBe(keys[0]);
 });
 
 it.each([
