@@ -13,7 +13,7 @@ export const vevaviAgentDefinition: AgentDefinition = {
   sessionScope: 'vevavi',
   context: {
     kind: 'vevavi_selection',
-    description: 'The inputs are the complete set of Vevavi Nodes that the user has actively selected.',
+    description: 'The inputs are the Vevavi Nodes that were selected when the message was sent.',
   },
   prompt: {
     instructions: [

@@ -154,14 +154,15 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-/** The cards selected on the canvas, which go along with a message to its agent. */
+/** The cards that the user has selected on the canvas, which go along with a message to its agent. */
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
+  const isSubject = useVevaviView(({ selectionOrigin }) => isCanvas && selectionOrigin !== 'application');
   const nodes = useNamedNodes();
   return useMemo(
-    () => (isCanvas ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
-    [isCanvas, nodes, selectedNodeIds, t],
+    () => (isSubject ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
+    [isSubject, nodes, selectedNodeIds, t],
   );
 }
 

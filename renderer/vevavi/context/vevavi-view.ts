@@ -23,10 +23,18 @@ export interface CreateNodeRequest {
   sourceNodeIds?: string[];
 }
 
+/**
+ * Why cards are selected that the user has not chosen: the application goes on with them, which makes them no subject of the
+ * next message, or they hold files that the user has brought, and go along with it together.
+ */
+export type SelectionOrigin = 'application' | 'files';
+
 /** How the user looks at the canvas. Nothing of it is stored. */
 export interface VevaviViewState {
   /** The ids in the order in which they were added. */
   selectedNodeIds: string[];
+  /** Set while nobody has clicked what is selected. */
+  selectionOrigin?: SelectionOrigin;
   /** Ids of drawn edges, each of which may stand for several stored ones. */
   selectedEdgeIds: string[];
   interactionMode: 'select' | 'pan';
@@ -74,5 +82,5 @@ export interface VevaviViewState {
 export interface VevaviViewStore extends Store<VevaviViewState> {
   update(change: Partial<VevaviViewState> | ((state: VevaviViewState) => Partial<VevaviViewState>)): void;
   /** Selects these nodes and no edge. */
-  selectNodes(nodeIds: string[]): void;
+  selectNodes(nodeIds: string[], origin?: SelectionOrigin): void;
 }

@@ -4,6 +4,7 @@ import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { newestChange } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import type { SelectionOrigin } from '../context/vevavi-view.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import { bringIntoView, cardsInView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
@@ -128,10 +129,14 @@ export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undef
 }
 
 /** Selects cards that have come, brings all of them into view and gives the first one the focus. */
-export async function goOnWithCards(context: VevaviContext, nodeIds: string[]): Promise<void> {
+export async function goOnWithCards(
+  context: VevaviContext,
+  nodeIds: string[],
+  origin?: SelectionOrigin,
+): Promise<void> {
   const [first] = nodeIds;
   if (!first) return;
-  context.view.selectNodes(nodeIds);
+  context.view.selectNodes(nodeIds, origin);
   await showCards(context, nodeIds);
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter.

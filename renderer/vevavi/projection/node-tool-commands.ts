@@ -43,7 +43,7 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
   });
   const draftId = created?.nodeIds?.[0];
   if (!draftId) return;
-  view.selectNodes([draftId]);
+  view.selectNodes([draftId], 'application');
   view.update({ unusedToolDraftId: draftId, dismissedImageToolDraftId: undefined, dismissedBarNodeId: undefined });
   closeUnlessUsed(context, draftId);
   await new Promise<void>((resolve) => afterFrames(2, resolve));
@@ -111,7 +111,7 @@ export async function runImageTransform(
   const others = context.conversation?.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id) ?? [];
   // The bar of a single one would lie over its neighbours.
   if (request.pieces && others.length && view.getState().selectedNodeIds.join() === node.id) {
-    view.selectNodes([node.id, ...others]);
+    view.selectNodes([node.id, ...others], 'application');
   }
   return isDone;
 }

@@ -72,10 +72,12 @@ function useSurface(): PanelSurface {
 }
 
 /** Answers whether it was sent; if not, the panel keeps the text. */
-async function sendMessage({ agent, library }: WindowParts, message: PanelMessage): Promise<boolean> {
+async function sendMessage({ agent, library, view }: WindowParts, message: PanelMessage): Promise<boolean> {
   const { libraryOpen, workspaceContext } = library.getState();
   // Without knowing what the user looks at, the library's agent would answer about something else.
   if (libraryOpen && !workspaceContext) return false;
+  // Files that arrive from now on are for the next message.
+  if (view.getState().selectionOrigin === 'files') view.update({ selectionOrigin: undefined });
   return agent.sendPrompt({
     prompt: message.text,
     model: message.model,

@@ -5,7 +5,8 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 
-type Bring = () => Promise<{ nodeIds?: string[] } | null | undefined>;
+/** Copied cards come with their groups, and files without any. */
+type Bring = () => Promise<{ nodeIds?: string[]; groupIds?: string[] } | null | undefined>;
 
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
@@ -27,7 +28,11 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   });
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isFree = selected() === '' || selected() === firstSelected;
-  if (isThere && isFree) await goOnWithCards(context, brought?.nodeIds ?? []);
+  if (!isThere || !isFree || !brought?.nodeIds?.length) return;
+  const { selectedNodeIds, selectionOrigin } = view.getState();
+  if (brought.groupIds) return goOnWithCards(context, brought.nodeIds, 'application');
+  const broughtBefore = selectionOrigin === 'files' ? selectedNodeIds : [];
+  await goOnWithCards(context, [...broughtBefore, ...brought.nodeIds], 'files');
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */

@@ -67,6 +67,23 @@ test('a pasted card takes over from the card that was selected, also the focus',
   expect(document.activeElement).toBe(page.card('b'));
 });
 
+test('a message takes along files that have come since the last one, and copied cards once they are clicked', async () => {
+  const page = await open();
+  const references = () => page.container.querySelector('.composer__references')?.textContent ?? '';
+  const paste = async (answer: object) => {
+    page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', ...answer }));
+    await page.key('v', ctrl);
+  };
+  await paste({ nodeIds: ['a'] });
+  await paste({ nodeIds: ['b'] });
+  expect(page.selected()).toEqual(['a', 'b']);
+  expect(references()).not.toBe('');
+  await paste({ nodeIds: ['b'], groupIds: [] });
+  expect([page.selected(), references()]).toEqual([['b'], '']);
+  await page.click('b');
+  expect(references()).not.toBe('');
+});
+
 test('cards that arrive late leave the selection to whoever has gone on with another card', async () => {
   const page = await open();
   let arrive = (_answer: unknown) => {};

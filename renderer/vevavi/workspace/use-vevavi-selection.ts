@@ -49,6 +49,7 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
         const extendsSelection = event.metaKey || event.ctrlKey || event.shiftKey;
         view.update({
           selectedEdgeIds: [],
+          selectionOrigin: undefined,
           rubberBandSelectionKey: undefined,
           dismissedBarNodeId: undefined,
           // One of several selected cards was clicked: that one is meant.
@@ -67,6 +68,7 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
       onSelectionEnd: () =>
         view.update(({ selectedNodeIds }) => ({
           rubberBandActive: false,
+          selectionOrigin: undefined,
           rubberBandSelectionKey: selectionKey(selectedNodeIds),
         })),
 

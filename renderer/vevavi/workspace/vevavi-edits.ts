@@ -59,7 +59,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
 /** What undo or redo has brought back may be out of sight. Whoever has pressed the tool by key can press it again. */
 async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
-  await goOnWithCards(context, nodeIds);
+  await goOnWithCards(context, nodeIds, 'application');
   tool?.focus({ preventScroll: true });
 }
 

@@ -16,6 +16,7 @@ export function vevaviViewStore(initial: VevaviViewState = initialViewState): Ve
     getState: () => state,
     subscribe,
     update,
-    selectNodes: (selectedNodeIds) => update({ selectedNodeIds, selectedEdgeIds: [] }),
+    selectNodes: (selectedNodeIds, selectionOrigin) =>
+      update({ selectedNodeIds, selectedEdgeIds: [], selectionOrigin }),
   };
 }

@@ -56,6 +56,7 @@ export function nextViewState(state: VevaviViewState, change: Partial<VevaviView
   const { selectedNodeIds, rubberBandSelectionKey, dismissedBarNodeId } = next;
   if (rubberBandSelectionKey !== selectionKey(selectedNodeIds)) next.rubberBandSelectionKey = undefined;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== dismissedBarNodeId) next.dismissedBarNodeId = undefined;
+  if (selectedNodeIds !== state.selectedNodeIds && !('selectionOrigin' in change)) next.selectionOrigin = undefined;
   const names = Object.keys(next) as (keyof VevaviViewState)[];
   return names.every((name) => next[name] === state[name]) ? state : next;
 }

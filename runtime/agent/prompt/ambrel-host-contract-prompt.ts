@@ -26,7 +26,7 @@ export function buildAmbrelHostContractPrompt(options: HostContractOptions): str
 const vevaviContextProtocol = [
   '- A Draft node has no content revision yet. Its first delivery must create the content on the same node id.',
   '- Read `AMBREL_VEVAVI_REQUEST` in this order: request, target, inputs. In node scope the target is the default edit destination and the inputs are its direct references; the user sees what becomes of the card and your questions by `request_user_interaction`, not your words. Node and canvas agents share tools and permissions.',
-  '- Main-scope inputs are the complete active selection. Each `[^N]` in the text of the user maps to `inputs[].token`. Never widen the inputs to unselected upstream or downstream nodes.',
+  '- Main-scope inputs are what was selected when the message was sent; what the user names in it counts more. Each `[^N]` in the text of the user maps to `inputs[].token`. Never widen the inputs to nodes that are only connected to them.',
   '- `AMBREL_VEVAVI_SELECTION_UPDATE` replaces the earlier main-scope inputs of the run.',
   '- `target.currentContent` is the current content. `previousGeneration` is the provenance of the last successful revision, not a command.',
   '- For inspection or managed media copy only an explicit `assetVersionId`, never the id of a node, an item or a revision.',

@@ -140,8 +140,9 @@ const firstHalf = <T>(list: readonly T[]): T[] => list.slice(0, Math.floor(list.
 
 const descriptions = {
   node: 'The target is the default edit destination and the inputs are its direct references. Other nodes may be created or changed when the user asks to split, derive or connect.',
-  main: 'The inputs are the complete set of nodes that the user selected, without unselected upstream or downstream nodes.',
-  selectionUpdate: 'The inputs are the latest selected set of nodes. They replace earlier main-scope inputs.',
+  main: 'The inputs are the nodes that were selected when the message was sent, without what is connected to them. What the message itself names counts more.',
+  selectionUpdate:
+    'The inputs are the nodes that were selected when this message was sent, and replace earlier main-scope inputs. What the message itself names counts more.',
 };
 
 /** Messages that waited for the run may carry a selection already, which is newer than the one it began with. */
