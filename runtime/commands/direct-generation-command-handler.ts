@@ -64,7 +64,7 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
       const call = createCall(command, readNodes, workspaceCopy);
       const undelivered = providerExecutions.listUndelivered(sessionId, call.targetNodeId);
       const fetched = fetchUndelivered(call.input, undelivered);
-      const basis = readOrderBasis(services, vevaviId, call.input, { isOfCard: true });
+      const basis = readOrderBasis(services, vevaviId, call.input);
       await generate(
         dependencies,
         sessionId,

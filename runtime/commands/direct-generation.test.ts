@@ -250,3 +250,24 @@ it('leaves the card free when the user says no, the generation fails, or is stop
   await expect(stopped.ended).rejects.toThrow();
   expect(stopped.run()).toMatchObject({ status: 'cancelled' });
 });
+
+it('takes its question back when the card changes meanwhile, and orders nothing', async () => {
+  const { services, send, sessionId, vevaviId, note } = await openProject();
+  const photo = await note('Photo');
+  const draft = { type: 'vevavi.node.create', sessionId, kind: 'instruction', draft: true } as const;
+  const { nodeIds } = await send({ ...draft, requestedKind: 'image', title: 'Boat', sourceNodeIds: [photo] });
+  const [target = ''] = nodeIds!;
+  const isAsked = () => services.activeSessionQueries.read(sessionId).runs[0]?.status === 'waiting_approval';
+  for (const change of [
+    () => services.vevaviRelations.disconnect(vevaviId, [{ source: photo, target }]),
+    () => send({ type: 'vevavi.node.update', sessionId, nodeId: target, prompt: 'A red boat' }),
+  ]) {
+    const order = { type: 'vevavi.directGenerateImage', sessionId, modelId: 'z-image', prompt: 'A boat' } as const;
+    const ended = send({ ...order, parameters: {}, sourceNodeIds: [target], referenceNodeIds: [photo] });
+    ended.catch(() => {});
+    await vi.waitFor(() => expect(isAsked()).toBe(true));
+    await change();
+    await expect(ended).rejects.toMatchObject({ code: 'ambrel_order_outdated' });
+    expect(isAsked()).toBe(false);
+  }
+});

@@ -7,23 +7,18 @@ import type { AmbrelCliExecuteInput, OrderBasis } from './ambrel-cli-execute-con
 
 type Documents = Services<'vevaviDocuments'>;
 
-/**
- * What an order is made from, as the canvas is now. Who orders at a card has just said what they want; the agent may have
- * read that long ago.
- */
+/** What an order is made from, as the canvas is now. */
 export function readOrderBasis(
   services: Documents,
   vevaviId: string,
   { targetNodeId, sourceNodeIds, assetVersionIds }: AmbrelCliExecuteInput,
-  { isOfCard }: { isOfCard: boolean },
 ): OrderBasis[] {
   const isSent = ({ data }: VevaviDocumentNode) =>
     data.items?.some(({ assetRef }) => assetRef && assetVersionIds.includes(assetRef.versionId));
   return services.vevaviDocuments.listActiveDocumentNodes(vevaviId).flatMap((card) => {
     const isTarget = card.id === targetNodeId;
     if (!isTarget && !sourceNodeIds.includes(card.id) && !isSent(card)) return [];
-    const aspects: OrderBasis['aspect'][] = ['content'];
-    if (isTarget) aspects.push('sources', ...(isOfCard ? [] : ['request' as const]));
+    const aspects: OrderBasis['aspect'][] = isTarget ? ['content', 'sources', 'request'] : ['content'];
     return aspects.map((aspect) => ({ nodeId: card.id, aspect, state: stateOf(services, vevaviId, card, aspect) }));
   });
 }

@@ -4,7 +4,7 @@ import type { ApprovalDecision } from '../../../shared/contracts/agent-execution
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
-import { CommandToAllow, useSeenWhole, wordsToAllow } from './command-to-allow.js';
+import { CommandToAllow, goToBeginning, useSeenWhole, wordsToAllow } from './command-to-allow.js';
 import { plainText } from './plain-text.js';
 
 export interface AgentInlineApprovalProps {
@@ -17,6 +17,9 @@ export interface AgentInlineApprovalProps {
   disabled: boolean;
   onDecision(decision: ApprovalDecision): void;
 }
+
+/** Orders say by hashes what their cards were like. */
+const withoutHashes = (name: string, value: unknown) => (name === 'basis' ? undefined : value);
 
 /** A question that the agent waits for. The smallest yes stands last, and nobody says it to what they have not seen. */
 export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode {
@@ -39,14 +42,10 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
           <Icon name="chevron" className="icon--small" />
           {t('agent.approval.viewDetail')}
         </summary>
-        <pre className="code">{plainText(JSON.stringify(input, null, 2) ?? '')}</pre>
+        <pre className="code">{plainText(JSON.stringify(input, withoutHashes, 2) ?? '')}</pre>
       </details>
       {!isSeen && (
-        <button
-          type="button"
-          className="text-btn to-beginning"
-          onClick={() => block.current?.closest('section')?.scrollIntoView()}
-        >
+        <button type="button" className="text-btn to-beginning" onClick={() => goToBeginning(block.current)}>
           {t('agent.approval.seeWhole')}
         </button>
       )}

@@ -2,6 +2,7 @@ import type { AgentRun, AgentToolCall } from '../../../shared/contracts/agent-ex
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { parseJsonText } from '../../../shared/failures/failure-value.js';
+import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
 /** Run id to the id of the card that it fills. */
@@ -133,6 +134,8 @@ function troubledAgentOrder(nodeId: string, runs: readonly AgentRun[]): AgentRun
   if (!run || !step) return undefined;
   const { status, createdAt, updatedAt, error: detail } = step;
   if (status !== 'failed' && !partlyMadeBy({ steps: [step] })) return undefined;
+  // The user has changed the card, or made its content, before anything was ordered.
+  if (presentAgentError(detail, 'system').detail?.code === 'ambrel_order_outdated') return undefined;
   return { ...run, status, detail, createdAt, updatedAt, steps: [step], refusals: refusalsIn(detail) };
 }
 

@@ -77,7 +77,9 @@ export function assertConfirmedSettings(
   const { command, modelValue, label, options } = model;
   const route = modelValue ? `${command}:${modelValue}` : command;
   const refuse = (confirmed: string, wanted: string) => {
-    throw outdatedOrder(`The user has confirmed ${confirmed}. Order it with ${wanted}`);
+    throw outdatedOrder(
+      `The user has confirmed ${confirmed}. Order it with ${wanted}, or change the card first if the user wants something else now`,
+    );
   };
   if (ambrelCliModelRoute(args).toLowerCase() !== route.toLowerCase()) {
     refuse(label, modelValue ? `${command} --model ${modelValue}` : command);

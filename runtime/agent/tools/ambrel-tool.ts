@@ -160,7 +160,7 @@ async function generate(
     assertCardsKnown(context, wanted, meantVersionIds);
     assertConfirmedSettings(context, wanted);
   }
-  const input = fetched ?? { ...wanted, basis: readOrderBasis(services, vevaviId, wanted, { isOfCard: false }) };
+  const input = fetched ?? { ...wanted, basis: readOrderBasis(services, vevaviId, wanted) };
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };
   let endPrepared = () => {};
   const prepare = () => {
