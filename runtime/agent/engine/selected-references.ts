@@ -10,5 +10,7 @@ export function selectedVevaviReferences(selectedNodeIds: readonly string[]): { 
 
 /** The cards as the conversation keeps them beside the user's message. */
 export function messageReferences(references: readonly VevaviReferenceContext[]): MessageReference[] {
-  return references.map(({ nodeId, token: marker, title }) => ({ nodeId, marker, title: cutText(title, 160) }));
+  return references
+    .filter(({ groupId }) => groupId === undefined)
+    .map(({ nodeId, token: marker, title }) => ({ nodeId, marker, title: cutText(title, 160) }));
 }

@@ -211,6 +211,18 @@ describe('the assets of a card', () => {
   });
 });
 
+it('tells of a group with what it frames, each card once', () => {
+  const { agentContext, services, sessionId, vevaviId, plan, addCard } = openAgentContext();
+  const others = Array.from({ length: 42 }, () => addCard([]));
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { title: 'Film', nodeIds: [plan, ...others] });
+  const references = [groupId, plan].map((nodeId, index) => ({ token: `[^${index + 1}]`, nodeId }));
+  const told = agentContext.resolveReferences(sessionId, references);
+  expect(told).toHaveLength(40);
+  expect(told[0]).toMatchObject({ token: '[^1]', nodeId: groupId, kind: 'group', omittedMemberCount: 4 });
+  expect(told[1]).toMatchObject({ token: '[^1]', groupId, kind: 'collection', assets: [] });
+  expect(told.at(-1)).toMatchObject({ token: '[^2]', nodeId: plan, description: 'Three scenes' });
+});
+
 it('shows the canvas of a conversation, groups included', () => {
   const { agentContext, services, sessionId, vevaviId, plan, draft } = openAgentContext();
   services.vevaviGrouping.createGroup(sessionId, { title: 'Film', nodeIds: [plan, draft] });

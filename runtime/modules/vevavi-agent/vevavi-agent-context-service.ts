@@ -1,4 +1,5 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
+import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { isRequestedKind } from '../../../shared/contracts/requested-kinds.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { promptForAgent } from '../../../shared/generation/prompt-references.js';
@@ -28,7 +29,7 @@ import { buildVevaviInspection, type VevaviInspection, type VevaviInspectOptions
 
 export interface VevaviAgentContextDependencies extends VevaviAgentAssetSources {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId' | 'validateNodeIds' | 'resolveSemanticSourceNodeIds'>;
-  documents: Pick<VevaviDocumentRepository, 'findNodeRecord' | 'listNodeRelations'>;
+  documents: Pick<VevaviDocumentRepository, 'findNodeRecord' | 'listNodeRelations' | 'listActiveGroupMembers'>;
   states: Pick<VevaviStateReadService, 'getVevavi'>;
   sessions: Pick<SessionRepository, 'listForVevavi'>;
   contentMutations: Pick<VevaviNodeContentMutationService, 'updateDraftIntent' | 'fillText'>;
@@ -93,14 +94,15 @@ export class VevaviAgentContextService {
     });
   }
 
-  /** Resolves references in the order of the request. */
+  /** Resolves references in the order of the request. What a group frames follows it, under the same mark. */
   resolveReferences(sessionId: string, references: References): VevaviReferenceContext[] {
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
-    return references.map(({ token, nodeId }) => {
+    return this.#withMembers(vevaviId, references).map(({ token, nodeId, ...group }) => {
       const node = this.#activeNode(vevaviId, nodeId) ?? this.#refuseReference(vevaviId, token, references);
       return cloneToolJson<VevaviReferenceContext>({
         token,
         nodeId,
+        ...group,
         title: agentTitle(node.data.title, untitledNodeTitle),
         kind: node.kind,
         contentKind: node.data.contentKind,
@@ -108,6 +110,24 @@ export class VevaviAgentContextService {
         draft: draftContext(node),
         ...this.#items(sessionId, vevaviId, node),
       });
+    });
+  }
+
+  #withMembers(
+    vevaviId: string,
+    references: References,
+  ): Pick<VevaviReferenceContext, 'token' | 'nodeId' | 'groupId' | 'omittedMemberCount'>[] {
+    const referenceIds = references.map(({ nodeId }) => nodeId);
+    const members = this.#deps.documents.listActiveGroupMembers(vevaviId, referenceIds);
+    const others = members.filter(({ id }) => !referenceIds.includes(id));
+    const told = others.slice(0, Math.max(0, commandLimits.selectedNodes - references.length));
+    return references.flatMap(({ token, nodeId }) => {
+      const ofGroup = (member: { groupId: string }) => member.groupId === nodeId;
+      const omittedMemberCount = others.filter(ofGroup).length - told.filter(ofGroup).length;
+      return [
+        { token, nodeId, ...(omittedMemberCount > 0 && { omittedMemberCount }) },
+        ...told.filter(ofGroup).map(({ id, groupId }) => ({ token, nodeId: id, groupId })),
+      ];
     });
   }
 

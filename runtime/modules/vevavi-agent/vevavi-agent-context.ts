@@ -73,9 +73,13 @@ export interface VevaviDraftContext {
 
 /** A card that a run takes as input. */
 export interface VevaviReferenceContext extends VevaviAgentItems {
-  /** How the user's text names it: `[^1]`. */
+  /** How the user's text names it, or the group that it is told of with: `[^1]`. */
   token: string;
   nodeId: string;
+  /** The selected group whose member the card is. */
+  groupId?: string;
+  /** Members of this group for which there was no room. */
+  omittedMemberCount?: number;
   title: string;
   kind: VevaviNodeKind;
   contentKind?: string;
