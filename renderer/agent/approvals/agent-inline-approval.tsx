@@ -4,7 +4,7 @@ import type { ApprovalDecision } from '../../../shared/contracts/agent-execution
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
-import { CommandToAllow, useSeenWhole, wordsToAllow } from './command-to-allow.js';
+import { CommandToAllow, goToBeginning, useSeenWhole, wordsToAllow } from './command-to-allow.js';
 import { plainText } from './plain-text.js';
 
 export interface AgentInlineApprovalProps {
@@ -45,11 +45,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         <pre className="code">{plainText(JSON.stringify(input, withoutHashes, 2) ?? '')}</pre>
       </details>
       {!isSeen && (
-        <button
-          type="button"
-          className="text-btn to-beginning"
-          onClick={() => block.current?.closest('section')?.scrollIntoView()}
-        >
+        <button type="button" className="text-btn to-beginning" onClick={() => goToBeginning(block.current)}>
           {t('agent.approval.seeWhole')}
         </button>
       )}

@@ -25,7 +25,7 @@ const gaps = new RegExp(String.raw`(\n(?:${blank}*\n){3,}|${blank}{40,})`, 'u');
 export function CommandToAllow({ text, block }: { text: string; block: RefObject<HTMLPreElement | null> }): ReactNode {
   const { t } = useLocale();
   return (
-    <pre ref={block} className="code">
+    <pre ref={block} className="code" tabIndex={-1}>
       <i />
       {text.split(gaps).map((part, index) => {
         if (index % 2 === 0) return <Fragment key={index}>{plainText(part)}</Fragment>;
@@ -46,6 +46,12 @@ export function CommandToAllow({ text, block }: { text: string; block: RefObject
       <i />
     </pre>
   );
+}
+
+/** Brings the view and the keys there: the button that was pressed is about to go. */
+export function goToBeginning(block: HTMLElement | null): void {
+  block?.closest('section')?.scrollIntoView();
+  block?.focus({ preventScroll: true });
 }
 
 /** Whether the user has had the beginning and the end of the text in view; without a text there is nothing to see. */
