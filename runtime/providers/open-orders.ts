@@ -1,5 +1,4 @@
 import { cutText } from '../../platform/file-names.js';
-import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { OpenOrder } from '../../shared/contracts/application.js';
 import { list, text } from '../../shared/contracts/value-tests.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -53,16 +52,6 @@ function splitArguments(args: unknown): { prompt?: string; settings: readonly st
   if (!isTexts(args)) return { settings: [] };
   const place = args.indexOf('--prompt');
   return place < 0 ? { settings: args } : { prompt: args[place + 1], settings: args.toSpliced(place, 2) };
-}
-
-/** Why the orders of a run have failed, in the words of the service. */
-export function refusalsOf(
-  executions: Pick<ProviderExecutionQueries, 'list'>,
-  { status, steps }: Pick<AgentRun, 'status' | 'steps'>,
-): string[] {
-  const results = status === 'failed' ? steps.flatMap(({ id }) => executions.list(id)) : [];
-  const reasons = results.flatMap(({ result }) => (isRecord(result) && isTexts(result.reasons) ? result.reasons : []));
-  return [...new Set(reasons)];
 }
 
 const isTexts = list(text());

@@ -19,6 +19,7 @@ import {
   isMissed,
   neverArrived,
   openPhases,
+  outOfReach,
   ProviderExecutionQueries,
   passedOn,
 } from './provider-execution-queries.js';
@@ -221,7 +222,17 @@ export class ProviderExecutionJournal extends ProviderExecutionQueries {
 
   /** The provider has said that nothing was ordered with its key, so it may be sent, with the same key. */
   prepareAgain(id: string, owner: string): ProviderExecution {
-    return this.transition(id, owner, 'prepared', noError);
+    return this.transition(id, owner, 'prepared', { ...noError, remoteStatus: undefined });
+  }
+
+  /** Notes whether the provider can be asked at the moment. False when that was known. */
+  noteReach(id: string, isInReach: boolean): boolean {
+    return this.#change(
+      `remote_status = iif(@isInReach, NULL, '${outOfReach}'), updated_at = @now
+       WHERE id = @id AND phase IN ('submitting', 'submitted', 'polling')
+         AND (remote_status IS '${outOfReach}') = @isInReach`,
+      { id, isInReach: Number(isInReach), now: this.#now() },
+    );
   }
 
   /** Marks an order that ends because it never arrived. Whoever orders it again takes over its key. */

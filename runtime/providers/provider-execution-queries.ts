@@ -31,6 +31,8 @@ export const explicitlyRecoverableAttentionCodes: ReadonlySet<string | undefined
 ]);
 /** The code of an order of which the provider has said that it never came. */
 export const neverArrived = 'submission_not_received';
+/** Stands for the provider's own word while it cannot be asked. */
+export const outOfReach = 'out_of_reach';
 /** Stands in the key of an order whose own key another one has taken. */
 export const passedOn = '.';
 /** The open phases by name, so that the index finds the few that are open among thousands that are settled. */
@@ -169,6 +171,13 @@ export class ProviderExecutionQueries {
     return this.#read(
       `${isMissed} AND unixepoch(updated_at) - unixepoch(submit_started_at) < ${longestWaySeconds} ORDER BY rowid`,
     );
+  }
+
+  signedInAccountId(): string | undefined {
+    return preparedStatement<[], { value: string }>(
+      this.#database,
+      `SELECT value FROM metadata WHERE key = '${signedInAccountKey}'`,
+    ).get()?.value;
   }
 
   /** The latest orders that were delivered, the newest first. */

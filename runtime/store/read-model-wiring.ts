@@ -11,7 +11,8 @@ import { SQLiteConversationSessionProjectionRepository } from '../modules/read-m
 import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-models/sqlite-workspace-catalog-projection-repository.js';
 import { VersionUsageIndex } from '../modules/read-models/version-usage-index.js';
 import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
-import { openOrderOf, paidResults, refusalsOf } from '../providers/open-orders.js';
+import { openOrderOf, paidResults } from '../providers/open-orders.js';
+import { orderStateOfRun } from '../providers/order-state.js';
 import type { AgentExecutionServices } from './agent-execution-wiring.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -57,7 +58,7 @@ export function wireReadModels(
   const activeSession = new ActiveSessionQueryService({
     repository: new SQLiteActiveSessionReadRepository(database),
     toolCalls: built.agentToolCallReads,
-    refusalsOf: (run) => refusalsOf(built.providerExecutions, run),
+    orderStateOf: (run) => orderStateOfRun(built.providerExecutions, run),
     listOpenOrders: (vevaviId) => built.providerExecutions.listLeftOrders(vevaviId).map(openOrderOf),
     createStreamId: createId,
   });

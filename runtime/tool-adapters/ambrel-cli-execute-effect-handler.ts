@@ -10,6 +10,7 @@ import type { AgentToolCallReadRepository } from '../modules/agent-execution/por
 import type { MaterialLibraryService } from '../modules/artifact-delivery/material-library-service.js';
 import { assertRoomForMedia } from '../modules/artifact-store/assert-room-for-media.js';
 import { isPageCommandCall } from '../modules/durable-task/durable-task-binding.js';
+import { lossCodes } from '../providers/order-state.js';
 import { type ProviderExecution, terminalPhases } from '../providers/provider-execution.js';
 import type { DurableTaskAtomicEffectService } from '../tool-runtime/durable-task-atomic-effect-service.js';
 import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
@@ -31,12 +32,7 @@ import {
   stageAndDeliverMedia,
 } from './ambrel-cli-execute-delivery.js';
 import { AmbrelOrder, type AmbrelOrderParts } from './ambrel-cli-execute-order.js';
-import {
-  type AmbrelCliFailure,
-  judgeAmbrelCliResult,
-  judgeMissingMedia,
-  lossCodes,
-} from './ambrel-cli-execute-result.js';
+import { type AmbrelCliFailure, judgeAmbrelCliResult, judgeMissingMedia } from './ambrel-cli-execute-result.js';
 import { findSameWish } from './fetch-undelivered.js';
 
 export interface AmbrelCliExecuteOptions extends AmbrelCliDeliveryParts, AmbrelOrderParts {

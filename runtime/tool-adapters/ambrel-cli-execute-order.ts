@@ -25,7 +25,7 @@ import {
   uncertainSubmission,
 } from './ambrel-cli-execute-result.js';
 
-export interface AmbrelOrderParts extends Pick<AmbrelCliDeliveryParts, 'executions' | 'pause'> {
+export interface AmbrelOrderParts extends Pick<AmbrelCliDeliveryParts, 'executions' | 'pause' | 'notifySnapshot'> {
   ambrelCli: Pick<AmbrelCliService, 'run'>;
   onPowerBalanceObserved?(amount: number): void;
 }
@@ -279,7 +279,7 @@ export class AmbrelOrder {
     subject: readonly string[],
     { isOutage, timeoutMs = queryTimeoutMs }: { isOutage: typeof isQueryOutage; timeoutMs?: number },
   ): Promise<AmbrelCliRunResult | Error> {
-    const { executions, pause } = this.#parts;
+    const { executions, pause, notifySnapshot } = this.#parts;
     const { leased, input } = this.#details;
     const { recordId, owner, leaseMs, execution } = leased;
     const { signal } = execution;
@@ -289,7 +289,16 @@ export class AmbrelOrder {
       executions.claimLease(recordId, owner, leaseMs);
       return this.#run({ mode: 'inspect', args: ['status', ...subject], cwdId: input.cwdId, timeoutMs, accountId });
     };
-    return outlastOutage(look, { isOutage, signal, pause }).catch((error: Error) => error);
+    const noteReach = (isInReach: boolean) => {
+      if (executions.noteReach(recordId, isInReach)) notifySnapshot(execution.sessionId);
+    };
+    const isTriedAgain = (outcome: unknown) => {
+      const isSilent = outcome instanceof Error || !(outcome as AmbrelCliRunResult).apiError;
+      const isAway = isOutage(outcome);
+      noteReach(!(isAway && isSilent));
+      return isAway;
+    };
+    return outlastOutage(look, { isOutage: isTriedAgain, signal, pause }).catch((error: Error) => error);
   }
 
   #call(): Pick<AmbrelCliRunInput, 'mode' | 'args' | 'cwdId' | 'timeoutMs'> {

@@ -29,13 +29,6 @@ export interface AmbrelCliFailure {
   error: Error;
 }
 
-/** Failures about the order itself, after which it is asked for once more and then no more. */
-export const lossCodes: ReadonlySet<string | undefined> = new Set([
-  'artifact_staging_failed',
-  'execution_not_found',
-  'missing_media',
-]);
-
 /** Who orders the same again uses the same key, so that the first order, should it arrive after all, is the same one. */
 export const uncertainSubmission = (cause?: unknown): DomainError =>
   new DomainError(

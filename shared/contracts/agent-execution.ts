@@ -45,9 +45,30 @@ export interface AgentRun {
   createdAt: string;
   updatedAt: string;
   steps: AgentToolCall[];
-  /** Why what the run has ordered for its card was not made, in the words of the service. */
-  refusals?: string[];
+  /** What has become of that for which it pays, at the latest run of each card. */
+  order?: OrderState;
 }
+
+/**
+ * What has become of a paid order. `unsent` has cost nothing; `uncertain` may have arrived at the service or not, and while it
+ * is `outOfReach` it is tried again; `fetchable` and `expired` were made, and did not arrive here.
+ */
+export type OrderState =
+  | {
+      is:
+        | 'unsent'
+        | 'outOfReach'
+        | 'uncertain'
+        | 'ordered'
+        | 'atWork'
+        | 'fetchable'
+        | 'arrived'
+        | 'expired'
+        | 'givenUp'
+        | 'ofOtherAccount';
+    }
+  /** The reasons are the words of the service, if it has given any. */
+  | { is: 'refused'; reasons: string[] };
 
 export interface AgentToolCall {
   id: string;

@@ -57,6 +57,13 @@ export const directGenerationMessages = {
     '已付费但还没有取回：{{results}}。移除后可能无法再取回。',
     'Paid for, and not here yet: {{results}}. Once this is removed, it may be out of reach.',
   ],
+  'directGeneration.outOfReach': ['没有连接，正在重试', 'No connection. Trying again'],
+  'directGeneration.expired': ['服务上已没有这个结果。', 'The result no longer exists at the service.'],
+  'directGeneration.ofOtherAccount': [
+    '这是另一个账户下的单，只有那个账户能取回。',
+    'Another account has ordered this, and only that one can fetch it.',
+  ],
+  'directGeneration.costsAgain': ['重新生成会消耗算力点。', 'Generating again costs points.'],
   'directGeneration.partlyMade': ['收到 {{arrived}} / {{ordered}}。', '{{arrived}} of {{ordered}} arrived.'],
   'directGeneration.orderAgain': ['改为重新下单', 'Order again instead'],
   'directGeneration.giveUpPaid': ['不再取回', 'Give it up'],

@@ -88,6 +88,9 @@ test('models that see no pictures are offered only where there are none', () => 
   expect(initialModel(agreed, candidateModels(agreed, [])).id).toBe('z-image');
 });
 
+/** An error of old, which need not be true any more. */
+const toRecover = JSON.stringify({ runtimeError: { code: 'ambrel_remote_recovery_required' } });
+
 function show(input: Partial<DirectGenerationBarInput> = {}) {
   const onGenerate = vi.fn(async () => true);
   const onApprovalRespond = vi.fn(async () => {});
@@ -260,12 +263,35 @@ test.each<[string, Partial<DirectGenerationBarInput>, string]>([
   ['is under way', { generationRun: run('running', 1) }, 'Running'],
   [
     'was refused by the service',
-    { generationRun: run('failed', 1, { refusals: ['Refused by the safety filter'] }) },
+    { generationRun: run('failed', 1, { order: { is: 'refused', reasons: ['Refused by the safety filter'] } }) },
     'Refused by the safety filter',
+  ],
+  [
+    'has lost its result',
+    { generationRun: run('failed', 1, { detail: toRecover, order: { is: 'expired' } }) },
+    'The result no longer exists at the service.',
+  ],
+  [
+    'was ordered for by somebody else',
+    { generationRun: run('failed', 1, { detail: toRecover, order: { is: 'ofOtherAccount' } }) },
+    'Another account has ordered this',
+  ],
+  [
+    'waits for the network',
+    { generationRun: run('running', 1, { order: { is: 'outOfReach' } }) },
+    'No connection. Trying again',
   ],
   ['has failed', { generationRun: run('failed', 1, { detail: 'code: HTTP_402' }) }, 'A boat'],
 ])('the bar of a card that %s says so', (_name, input, expected) => {
   expect(show(input).text()).toContain(expected);
+});
+
+test('nobody is sent for a result that is here, or was given up', () => {
+  for (const is of ['arrived', 'givenUp'] as const) {
+    const { text, unmount } = show({ generationRun: run('failed', 1, { detail: toRecover, order: { is } }) });
+    expect(text()).not.toContain('result');
+    unmount();
+  }
 });
 
 test('the price is agreed to at the card', async () => {

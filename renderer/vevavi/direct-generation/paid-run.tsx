@@ -1,6 +1,6 @@
 import './direct-generation.css';
 import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { AgentRun, ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, ApprovalDecision, OrderState } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
 import { FailureButton } from '../../agent/timeline/agent-error-notice.js';
@@ -120,6 +120,7 @@ export function PaidRunProgress({
 
 function progressText({ run, waitsFor }: { run?: AgentRun } & Pick<PaidBarInput, 'waitsFor'>, t: Translate): string {
   if (run?.status === 'waiting_approval') return t('node.status.waitingApproval');
+  if (run?.order?.is === 'outOfReach') return t('directGeneration.outOfReach');
   if (!waitsFor) return t('node.status.running');
   const { card } = waitsFor;
   return card
@@ -142,26 +143,26 @@ export function DirectGenerationFailureStrip({
     fallback?: MessageKey;
   }): ReactNode {
   const { t } = useLocale();
-  const { refusals = [] } = run ?? {};
   const isFetchable = openOrder === 'fetchable';
   const failure =
     run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
-  const saysWhy = failure && (failure.category !== 'unknown' || failure.detail !== undefined);
-  const isOnlyLate = isFetchable && !saysWhy && refusals.length === 0;
-  // Nobody is to change their words, and pay again, for a result that only has to be fetched.
-  const isFailed = failure !== undefined && failure.category !== 'cancelled' && !isOnlyLate;
-  if (openOrder === 'uncertain') return <UncertainOrderStrip />;
+  // Such an error only says that there was something to fetch, and what has become of that the order tells.
+  const isOnlyLate = failure?.detail?.code === 'ambrel_remote_recovery_required';
+  const saysWhy = failure && !isOnlyLate && (failure.category !== 'unknown' || failure.detail !== undefined);
+  const orderCopy = failure && copyOfOrder(run?.order, t);
   const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
+  if (openOrder === 'uncertain') return <UncertainOrderStrip />;
   if (partlyMade && !isFetchable) return <PartlyMadeStrip {...partlyMade} />;
-  if (!isFailed && !isFetchable) return null;
-  const { message, guidance } = saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) };
-  // What the service says itself needs no guess at what would help.
-  const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : !refusals.length && guidance;
+  // Nobody is to change their words, and pay again, for a result that only has to be fetched.
+  const isFailed = failure && failure.category !== 'cancelled' && (saysWhy || orderCopy || !isFetchable);
+  if (!isFetchable && (!isFailed || isSettled(run?.order) || (isOnlyLate && !orderCopy))) return null;
+  const { message, guidance } = orderCopy ?? (saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) });
+  const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : guidance;
   return (
     <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
       <Icon name={isFailed ? 'warning' : 'download'} />
       <p>
-        {isFailed ? refusals.join(' ') || message : t('directGeneration.alreadyPaid')}
+        {isFailed ? message : t('directGeneration.alreadyPaid')}
         {note && <span className="note">{note}</span>}
       </p>
       {isFetchable && onFetchPaid && (
@@ -173,6 +174,15 @@ export function DirectGenerationFailureStrip({
       {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
     </div>
   );
+}
+
+const isSettled = (order: OrderState | undefined): boolean => order?.is === 'arrived' || order?.is === 'givenUp';
+
+/** What the order itself says of its end. It is newer than the error with which the run has ended. */
+function copyOfOrder(order: OrderState | undefined, t: Translate): { message: string; guidance?: string } | undefined {
+  if (order?.is === 'refused' && order.reasons.length > 0) return { message: order.reasons.join(' ') };
+  if (order?.is !== 'expired' && order?.is !== 'ofOtherAccount') return undefined;
+  return { message: t(`directGeneration.${order.is}`), guidance: t('directGeneration.costsAgain') };
 }
 
 function PartlyMadeStrip({ arrived, ordered, reasons }: PartlyMade): ReactNode {

@@ -168,7 +168,7 @@ test('a card says why the latest order of the agent for it has failed, while the
       callbacks: createNodeCallbacks(nothing, 'draft'),
       runNodes: new Map([['atCard', 'draft']]),
     }).directGeneration?.generationRun;
-  const refused = { status: 'failed', refusals: ['No boats today'] };
+  const refused = { status: 'failed', order: { is: 'refused', reasons: ['No boats today'] } };
   expect(shown([order(1, 'completed'), order(2, 'failed'), order(3, 'completed', 'other')])).toMatchObject(refused);
   expect(shown([order(1, 'failed'), order(2, 'running')])).toBeUndefined();
   expect(shown([order(1, 'failed', 'other')])).toBeUndefined();

@@ -136,12 +136,14 @@ function troubledAgentOrder(nodeId: string, runs: readonly AgentRun[]): AgentRun
   if (status !== 'failed' && !partlyMadeBy({ steps: [step] })) return undefined;
   // The user has changed the card, or made its content, before anything was ordered.
   if (presentAgentError(detail, 'system').detail?.code === 'ambrel_order_outdated') return undefined;
-  return { ...run, status, detail, createdAt, updatedAt, steps: [step], refusals: refusalsIn(detail) };
+  const order = refusalIn(detail);
+  return { ...run, status, detail, createdAt, updatedAt, steps: [step], ...(order && { order }) };
 }
 
 /** The words of the service, which a failed order keeps beside ours. */
-function refusalsIn(error: string | undefined): string[] {
+function refusalIn(error: string | undefined): AgentRun['order'] {
   const failure = parseJsonText(error);
   const { values } = isRecord(failure) && isRecord(failure.runtimeError) ? failure.runtimeError : {};
-  return [...new Set(isRecord(values) ? textsOf(values.reasons) : [])];
+  const reasons = [...new Set(isRecord(values) ? textsOf(values.reasons) : [])];
+  return reasons.length > 0 ? { is: 'refused', reasons } : undefined;
 }

@@ -1,4 +1,4 @@
-import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AgentRunDelta, OpenOrder, SessionWork } from '../../../shared/contracts/application.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
@@ -8,8 +8,8 @@ import { RevisionStream } from './revision-stream.js';
 export interface ActiveSessionQueryDependencies {
   repository: ActiveSessionReadRepository;
   toolCalls: Pick<AgentToolCallReadRepository, 'listByRunIds'>;
-  /** Asked for the latest run of each card. */
-  refusalsOf(run: AgentRun): string[];
+  /** Asked for the latest run of each card, unless it went well. */
+  orderStateOf(run: AgentRun): OrderState | undefined;
   listOpenOrders(vevaviId: string): OpenOrder[];
   createStreamId: () => string;
 }
@@ -84,8 +84,8 @@ export class ActiveSessionQueryService {
       const { vevaviNodeId } = run;
       if (!vevaviNodeId || described.has(vevaviNodeId)) return run;
       described.add(vevaviNodeId);
-      const refusals = this.#deps.refusalsOf(run);
-      return refusals.length > 0 ? { ...run, refusals } : run;
+      const order = run.status === 'completed' ? undefined : this.#deps.orderStateOf(run);
+      return order ? { ...run, order } : run;
     });
   }
 
