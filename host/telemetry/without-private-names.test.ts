@@ -22,10 +22,10 @@ test.each([
     'The library goes on reading “Our house.jpeg” from where it was',
     'The library goes on reading “….jpeg” from where it was',
   ],
-  [
-    'GET /v1/llm/models answered 503 (https://api.example/v1)',
-    'GET /v1/llm/models answered 503 (https://api.example/v1)',
-  ],
+  ...['"0.1.24" asks "api.example.com"', 'GET /v1/llm/models answered 503 (https://api.example/v1)'].map((own) => [
+    own,
+    own,
+  ]),
 ])('tells of %s without the names of the user', (text, cleaned) => {
   expect(withoutPrivateNames(text, places)).toBe(cleaned);
   expect(withoutPrivateNames(inJson(text), places)).toBe(inJson(cleaned));

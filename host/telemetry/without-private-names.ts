@@ -23,7 +23,10 @@ const otherPlaces = [
 
 /** Stands after a path in a log: the end of its quotes, or of its line, which in JSON goes on with a place in the program. */
 const end = String.raw`(?=\\*["\n]|\\n\s|[”)]|'(?![\p{L}\d])|:\d|$)`;
-const namedFile = /(\\?["'“])([^"'“”\n\\]+\.(?!m?[jt]sx?\b)[a-z\d]{2,5})(?=\\?["'”])/gi;
+/** Versions and names of servers have dots, too. */
+const kindsOfFiles =
+  'md|txt|csv|json|html?|pdf|docx?|xlsx?|pptx?|png|jpe?g|webp|gif|avif|heic|svg|tiff?|bmp|psd|mp4|m4v|mov|webm|mkv|avi|mp3|m4a|wav|flac|ogg|aac|srt|vtt|zip';
+const namedFile = new RegExp(String.raw`(\\?["'“])([^"'“”\n\\]+\.(?:${kindsOfFiles}))(?=\\?["'”])`, 'gi');
 
 export interface PrivatePlaces {
   /** Where the application is installed. */
