@@ -22,7 +22,7 @@ export interface ApprovalCommandDependencies {
     | 'conversationTimeline'
     | 'conversationCopy'
   >;
-  approvals: Pick<PiApprovalService, 'respond' | 'complete'>;
+  approvals: Pick<PiApprovalService, 'respond' | 'complete' | 'wasTakenBack'>;
   publisher: Pick<RuntimeStatePublisher, 'publishAgentState' | 'publishDurableAgentActivity'>;
   executeApprovedTool(call: ApprovedToolCall): Promise<unknown>;
   /** Writes the result of a call into the transcript. */
@@ -45,6 +45,8 @@ export function createApprovalCommandHandler(dependencies: ApprovalCommandDepend
     'approval.respond': async (answer) => {
       const { type: _, ...response } = answer;
       services.sessionActivation.activateSession(answer.sessionId);
+      // Whoever has just written at a card and answers at once has taken the question back with that.
+      if (approvals.wasTakenBack(answer.approvalId)) return;
       const outcome = approvals.respond(response);
       const { request } = outcome;
       showSpokenAnswer(services, answer.sessionId, outcome);

@@ -266,7 +266,11 @@ it('takes its question back when the card changes meanwhile, and orders nothing'
     const ended = send({ ...order, parameters: {}, sourceNodeIds: [target], referenceNodeIds: [photo] });
     ended.catch(() => {});
     await vi.waitFor(() => expect(isAsked()).toBe(true));
+    const { id: runId, approval } = services.activeSessionQueries.read(sessionId).runs[0]!;
+    const { id: approvalId, revision: expectedRevision } = approval!;
     await change();
+    // The answer has crossed with the change.
+    await send({ type: 'approval.respond', sessionId, runId, approvalId, expectedRevision, decision: 'allow_once' });
     await expect(ended).rejects.toMatchObject({ code: 'ambrel_order_outdated' });
     expect(isAsked()).toBe(false);
   }

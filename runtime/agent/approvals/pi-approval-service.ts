@@ -71,6 +71,8 @@ export class PiApprovalService implements ApprovalRuntime {
   readonly #decided = new Map<string, ApprovalRequest>();
   /** Why a question was taken back before the user had answered it, by approval id. */
   readonly #withdrawn = new Map<string, Error>();
+  /** The approval ids of all questions that were taken back, for answers that are still on their way. */
+  readonly #settled = new Set<string>();
   #isClosed = false;
 
   constructor(dependencies: PiApprovalDependencies) {
@@ -174,7 +176,12 @@ export class PiApprovalService implements ApprovalRuntime {
     // After a restart only the user's answer goes on from here.
     if (!this.#waiting.has(approvalId)) return;
     this.#withdrawn.set(approvalId, reason);
+    this.#settled.add(approvalId);
     this.respond({ sessionId, runId, approvalId, expectedRevision, decision: 'deny' });
+  }
+
+  wasTakenBack(approvalId: string): boolean {
+    return this.#settled.has(approvalId);
   }
 
   /** Keeps what came of an approved call with its run, unless the task that carried it out has done so already. */
