@@ -14,9 +14,22 @@ export function measureLayout(): HtmlLayout {
   const { documentElement: root, body, images } = document;
   const scrollWidth = Math.max(root?.scrollWidth ?? 0, body?.scrollWidth ?? 0);
   const scrollHeight = Math.max(root?.scrollHeight ?? 0, body?.scrollHeight ?? 0);
+  const range = document.createRange();
+  if (body) range.selectNodeContents(body);
+  const page = range.getBoundingClientRect();
+  const content: Node[] = [...document.querySelectorAll('img, svg, video, canvas')];
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) if (texts.currentNode.nodeValue?.trim()) content.push(texts.currentNode);
+  const lastContent = content.reduce((last, node) => {
+    range.selectNode(node);
+    return Math.max(last, range.getBoundingClientRect().bottom);
+  }, 0);
   return {
     documentWidth: Math.ceil(scrollWidth),
     documentHeight: Math.ceil(scrollHeight),
+    pageWidth: Math.ceil(page.width),
+    pageHeight: Math.ceil(Math.max(0, page.bottom)),
+    contentHeight: Math.ceil(lastContent),
     // biome-ignore lint/performance/useDomNodeTextContent: only text that can be seen counts.
     bodyTextCharacters: (body?.innerText ?? '').replace(/\s+/g, ' ').trim().length,
     elementCount: document.querySelectorAll('*').length,

@@ -58,6 +58,16 @@ test.each([
   await expect(render(body)).rejects.toThrow(incomplete);
 });
 
+test('measures a page as its card draws it, also one that could not be published', async () => {
+  const style = 'width: 50vw; height: 1414px; margin: 0 auto; font: 20px/40px sans-serif';
+  const html = Buffer.from(
+    `<!doctype html><body style="margin: 0"><main style="${style}">Open<br>at seven`.padEnd(100),
+  );
+  const measured = await render('', { html, contentHash: sha256Hex(html), asOnCard: true });
+  expect(measured).toMatchObject({ pageWidth: 500, pageHeight: 1_414, contentHeight: expect.any(Number) });
+  expect(Math.abs(measured.contentHeight - 80)).toBeLessThan(20);
+});
+
 test('refuses what is not the page that was announced', async () => {
   const small = Buffer.alloc(79, 'a');
   const cases: [string, Partial<HtmlRenderInput>][] = [
@@ -98,6 +108,9 @@ test('believes no page that reports nonsense', () => {
   const layout = {
     documentWidth: 1,
     documentHeight: 1,
+    pageWidth: 1,
+    pageHeight: 1,
+    contentHeight: 1,
     bodyTextCharacters: 0,
     elementCount: 3,
     imageCount: 0,

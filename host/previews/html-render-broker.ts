@@ -4,6 +4,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import { withinTimeLimit } from '../../platform/within-time-limit.js';
 import { type HtmlTrouble, isCompletePage } from '../../shared/contracts/html-page-layout.js';
 import {
+  HTML_CARD_WIDTH,
   HTML_RENDER_MAX_SCREENSHOT_BYTES,
   HTML_RENDER_TIMEOUT_MS,
   HTML_RENDER_VIEWPORT,
@@ -61,9 +62,10 @@ export class HtmlRenderBroker {
     const trouble: HtmlTrouble = { blockedRequestCount: 0, consoleErrorCount: 0, rendererCrashed: false };
     const token = randomUUID();
     const documentUrl = `${HTML_RENDER_SCHEME}://${token}/index.html`;
+    const viewport = { ...HTML_RENDER_VIEWPORT, ...(input.asOnCard && { width: HTML_CARD_WIDTH }) };
     const view = await this.#dependencies.offscreen.create({
       partition: `ambrel-html-verifier-${token}`,
-      ...HTML_RENDER_VIEWPORT,
+      ...viewport,
       backgroundColor: '#ffffff',
       scheme: { scheme: HTML_RENDER_SCHEME, origin: resourceOrigins[HTML_RENDER_SCHEME], fetchable: false },
       allowRequest({ method, url }) {
@@ -76,7 +78,8 @@ export class HtmlRenderBroker {
     const destroy = () => view.destroy();
     signal.addEventListener('abort', destroy);
     try {
-      return await this.#inspect(view, documentUrl, trouble, signal);
+      const seen = await this.#inspect(view, documentUrl, { trouble, mayBeIncomplete: input.asOnCard }, signal);
+      return { ...seen, viewport };
     } finally {
       signal.removeEventListener('abort', destroy);
       // Its storage was private and never on disk; a failure here must not hide the result.
@@ -87,9 +90,9 @@ export class HtmlRenderBroker {
   async #inspect(
     view: OffscreenView,
     documentUrl: string,
-    trouble: HtmlTrouble,
+    { trouble, mayBeIncomplete }: { trouble: HtmlTrouble; mayBeIncomplete?: boolean },
     signal: AbortSignal,
-  ): Promise<HtmlRenderResult> {
+  ): Promise<Omit<HtmlRenderResult, 'viewport'>> {
     view.on('console', ({ level }) => {
       if (level === 'error') trouble.consoleErrorCount += 1;
     });
@@ -99,7 +102,7 @@ export class HtmlRenderBroker {
     await abortable(view.load(documentUrl), signal);
     await abortable(view.run(`(${waitUntilPainted})()`), signal);
     const layout = parseMetrics(await abortable(view.run(`(${measureLayout})()`), signal));
-    if (!isCompletePage(layout, trouble)) {
+    if (!mayBeIncomplete && !isCompletePage(layout, trouble)) {
       throw new HtmlRenderError(
         'HTML browser rendering did not produce a complete visible page without external requests',
       );
@@ -111,7 +114,6 @@ export class HtmlRenderBroker {
     return {
       renderer: HTML_RENDERER_ID,
       engineVersion: this.#dependencies.offscreen.engineVersion ?? 'unknown',
-      viewport: { ...HTML_RENDER_VIEWPORT },
       screenshot: png,
       screenshotHash: sha256Hex(png),
       screenshotWidth: width,

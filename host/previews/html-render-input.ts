@@ -8,10 +8,11 @@ export interface HtmlRenderInput {
   verificationId: string;
   contentHash: string;
   html: Uint8Array;
+  asOnCard?: true;
   signal?: AbortSignal;
 }
 
-export function assertHtmlRenderInput({ verificationId, contentHash, html }: HtmlRenderInput): void {
+export function assertHtmlRenderInput({ verificationId, contentHash, html, asOnCard }: HtmlRenderInput): void {
   if (![verificationId, contentHash].every(isSha256)) {
     throw new HtmlRenderError('HTML browser rendering identity is invalid');
   }
@@ -22,6 +23,6 @@ export function assertHtmlRenderInput({ verificationId, contentHash, html }: Htm
   const text = new TextDecoder().decode(html);
   if (text.includes('\0')) throw new HtmlRenderError('HTML browser rendering input contains a NUL byte');
   assertSafeHtml(text);
-  if (!/content-security-policy/i.test(text))
+  if (!asOnCard && !/content-security-policy/i.test(text))
     throw new HtmlRenderError('HTML browser rendering input is missing a CSP');
 }

@@ -59,13 +59,13 @@ export class RuntimeHostRequests {
     }
   }
 
-  async #answerRender({ requestId, verificationId, contentHash, html }: RenderRequest, answer: Answer): Promise<void> {
+  async #answerRender({ requestId, kind: _, ...page }: RenderRequest, answer: Answer): Promise<void> {
     const kind = 'runtime.host.html-render.result';
     const abort = new AbortController();
     this.#renders.set(requestId, abort);
     try {
       const { signal } = abort;
-      const result = await this.#services.htmlRenderBroker.render({ verificationId, contentHash, html, signal });
+      const result = await this.#services.htmlRenderBroker.render({ ...page, signal });
       answer({ kind, requestId, ok: true, result });
     } catch (error) {
       answer({ kind, requestId, ok: false, error: renderFailure(error, abort.signal.aborted) });

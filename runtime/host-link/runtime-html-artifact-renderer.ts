@@ -20,12 +20,12 @@ export class RuntimeHtmlArtifactRenderer implements HostAnswerClient {
 
   /** The identities are SHA-256 in hex, `contentHash` that of the bytes. */
   async renderHtml(
-    input: { verificationId: string; contentHash: string; html: Uint8Array },
+    input: { verificationId: string; contentHash: string; html: Uint8Array; asOnCard?: true },
     signal?: AbortSignal,
   ): Promise<HtmlRenderResult> {
     signal?.throwIfAborted();
-    const { verificationId, contentHash, html } = input;
-    const question = { kind: 'runtime.host.html-render', verificationId, contentHash, html } as const;
+    const { html } = input;
+    const question = { kind: 'runtime.host.html-render', ...input } as const;
     // The host answers nothing else, and the caller would wait for ever.
     if (!isRuntimeHostRequest({ ...question, requestId: crypto.randomUUID() })) {
       throw new Error('HTML browser rendering takes 80 bytes to 48 MiB of HTML and two SHA-256 identities');

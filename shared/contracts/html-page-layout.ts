@@ -6,6 +6,9 @@ import { wholeNumber } from './value-tests.js';
 export const htmlLayoutMaxCounts = {
   documentWidth: 100_000,
   documentHeight: 100_000,
+  pageWidth: 100_000,
+  pageHeight: 100_000,
+  contentHeight: 100_000,
   bodyTextCharacters: 500_000,
   elementCount: 10_000,
   imageCount: 100,

@@ -2,6 +2,7 @@ import { isRecord } from '../values/is-record.js';
 import { isSha256 } from '../values/is-sha256.js';
 import type { AgentActivity, AgentFailureRef } from './agent-execution.js';
 import type { AppSnapshot, AppSnapshotDelta } from './application.js';
+import type { Size } from './foundation.js';
 import { HTML_RENDER_MAX_BYTES, HTML_RENDER_MIN_BYTES } from './html-render-contract.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from './runtime-commands.js';
 import type { RuntimeQuery } from './runtime-queries.js';
@@ -50,7 +51,14 @@ export type RuntimeResponse = { requestId: string } & (
 
 export type RuntimeHostRequest = { requestId: string } & (
   | { kind: 'runtime.host.auth-token'; purpose: 'ambrel-cli' | 'llm-gateway' | 'ambrel-api'; forceRefresh?: true }
-  | { kind: 'runtime.host.html-render'; verificationId: string; contentHash: string; html: Uint8Array }
+  | {
+      kind: 'runtime.host.html-render';
+      verificationId: string;
+      contentHash: string;
+      html: Uint8Array;
+      /** Only measures the page, as its card draws it: it need not be fit for publication. */
+      asOnCard?: true;
+    }
   | { kind: 'runtime.host.cancel' }
 );
 
@@ -70,13 +78,18 @@ export type RuntimeEvent =
 export interface HtmlRenderResult {
   renderer: 'desktop.webengine';
   engineVersion: string;
-  viewport: { width: 1440; height: 1200 };
+  viewport: Size;
   screenshot: Uint8Array;
   screenshotHash: string;
   screenshotWidth: number;
   screenshotHeight: number;
   documentWidth: number;
   documentHeight: number;
+  /** The room that the page lays out, without what is empty around it. */
+  pageWidth: number;
+  pageHeight: number;
+  /** Where the last words or pictures end. */
+  contentHeight: number;
   bodyTextCharacters: number;
   elementCount: number;
   imageCount: number;
@@ -126,12 +139,13 @@ export function isRuntimeHostRequest(value: unknown): value is RuntimeHostReques
         (value.forceRefresh === undefined || typeof value.forceRefresh === 'boolean')
       );
     case 'runtime.host.html-render': {
-      const { verificationId, contentHash, html } = value;
+      const { verificationId, contentHash, html, asOnCard = true } = value;
       return (
         typeof verificationId === 'string' &&
         isSha256(verificationId) &&
         typeof contentHash === 'string' &&
         isSha256(contentHash) &&
+        asOnCard === true &&
         html instanceof Uint8Array &&
         html.byteLength >= HTML_RENDER_MIN_BYTES &&
         html.byteLength <= HTML_RENDER_MAX_BYTES

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { mp4Film, webmFilm } from '../../../platform/film-fixture.js';
 import { installSampleMusic } from '../../components/music-package-fixture.js';
 import { createMusicPackageForSession } from '../../components/session-music-package.js';
@@ -124,6 +124,18 @@ it('publishes no picture, film or sound that nobody could open', async () => {
   await expect(call('project_file_publish', { projectRelativePath: `${directory}/cut.mov` })).rejects.toThrow(
     'The film is incomplete',
   );
+});
+
+it('tells how large a published page is, which the agent cannot see', async () => {
+  const { call, projectRoot, services } = openAgentTools(createMaterialTools);
+  const page = { width: 794, height: 1_123, contentHeight: 700 };
+  const measurePage = vi.spyOn(services.artifactVerification, 'measurePage').mockResolvedValueOnce(page);
+  writeFileSync(join(projectRoot, 'handout.html'), '<h1>Open at seven</h1>');
+  const { projectFile, ...published } = await call('project_file_publish', { projectRelativePath: 'handout.html' });
+  expect(published.page).toEqual(page);
+  // Without a browser, the page is there all the same.
+  const again = await call('project_file_publish', projectFile);
+  expect([again.nodeId, again.page, measurePage.mock.calls.length]).toEqual([published.nodeId, undefined, 2]);
 });
 
 it('publishes a file from the folder of the canvas on the card that it has', async () => {

@@ -1,8 +1,10 @@
+import { readFileSync } from 'node:fs';
 import { basename, posix, relative, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { PlacedCollection } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
+import type { PageMeasure } from '../../modules/artifact-verification/artifact-verification-service.js';
 import { assertWholeMedium } from '../../modules/artifact-verification/assert-whole-medium.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
@@ -54,13 +56,14 @@ async function publishOnce(context: PiRunContext, toolCallId: string, input: Pub
     const own = findCardOf(context, input);
     if (own && (scopedTarget(context, input.targetNodeId) ?? own.nodeId) === own.nodeId) {
       await assertWholeMedium(vevaviFileKind(own.path), own.path, basename(own.path));
-      const answer = answerWithCard(context, input, own.nodeId);
+      const page = await measuredPage(context, own.path);
+      const answer = { ...answerWithCard(context, input, own.nodeId), ...page };
       settle(answer);
       return answer;
     }
     let placed!: object;
-    await publish(context, input, (collection) => {
-      placed = { ...answerFor(collection), ...placedCard(context, collection.nodeIds[0]!) };
+    await publish(context, input, (collection, page) => {
+      placed = { ...answerFor(collection), ...placedCard(context, collection.nodeIds[0]!), ...page };
       settle(placed);
     });
     return placed;
@@ -79,7 +82,7 @@ function answerFor({ nodeIds, items, connectedSourceNodeIds }: PlacedCollection)
 async function publish(
   context: PiRunContext,
   input: PublishInput,
-  beforeCommit: (placed: PlacedCollection) => void,
+  beforeCommit: (placed: PlacedCollection, page: MeasuredPage) => void,
 ): Promise<void> {
   const { services, sessionId, runId: agentRunId } = context;
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
@@ -103,7 +106,16 @@ async function publish(
     ...(targetNodeId !== undefined && { targetNodeId, replaceTargetTitle: input.title !== undefined }),
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
-  await services.piArtifactCollectionDelivery.deliver(sessionId, options, beforeCommit);
+  const page = await measuredPage(context, item.localPath!);
+  await services.piArtifactCollectionDelivery.deliver(sessionId, options, (placed) => beforeCommit(placed, page));
+}
+
+type MeasuredPage = { page?: PageMeasure };
+
+async function measuredPage({ services, signal }: PiRunContext, path: string): Promise<MeasuredPage> {
+  if (vevaviFileKind(path) !== 'html') return {};
+  const page = await services.artifactVerification.measurePage(readFileSync(path), signal);
+  return page ? { page } : {};
 }
 
 /** The card of a file in the folder of the canvas, which is made as soon as somebody looks there. */

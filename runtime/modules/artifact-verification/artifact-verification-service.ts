@@ -1,6 +1,7 @@
 import { fstatSync, readFileSync } from 'node:fs';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
 import { messageOf } from '../../../shared/values/message-of.js';
 import { withOpenFile } from '../../project-folder/identify-file.js';
 import { openRuntimeFileNoFollow } from '../../project-folder/open-runtime-file.js';
@@ -43,6 +44,11 @@ export interface ArtifactReviewers {
   multimodalVerifier?: MultimodalVerifier;
 }
 
+export interface PageMeasure extends Size {
+  /** Where the last words or pictures end. */
+  contentHeight: number;
+}
+
 /**
  * Finds out whether generated files are what they say they are, before anybody gets them. A damaged one ends the batch with
  * an error. An image that nobody could look at, or that does not show what was asked for, is delivered as unverified.
@@ -81,6 +87,23 @@ export class ArtifactVerificationService {
       status: records.every(({ status }) => status === 'passed') ? 'verified' : 'unverified',
       notices: records.filter(({ status }) => status !== 'passed').map(noticeOf),
     };
+  }
+
+  /**
+   * Tells how large a page is where its card shows it, for an agent that cannot see it. Nothing where no browser could show
+   * it: that keeps nobody from putting it on the canvas.
+   */
+  async measurePage(html: Uint8Array, signal?: AbortSignal): Promise<PageMeasure | undefined> {
+    const contentHash = sha256Hex(html);
+    const page = { verificationId: contentHash, contentHash, html, asOnCard: true } as const;
+    try {
+      const seen = await this.#reviewers.htmlRenderer?.renderHtml(page, signal);
+      return seen && { width: seen.pageWidth, height: seen.pageHeight, contentHeight: seen.contentHeight };
+    } catch (error) {
+      signal?.throwIfAborted();
+      console.warn('[Agent Runtime] A page could not be measured', error);
+      return undefined;
+    }
   }
 
   async #verify(

@@ -92,7 +92,7 @@ export interface ExternalMultimodalApproval {
 /** Shows a page in a real browser that can reach nothing else. */
 export interface HtmlArtifactRenderer {
   renderHtml(
-    page: { verificationId: string; contentHash: string; html: Uint8Array },
+    page: { verificationId: string; contentHash: string; html: Uint8Array; asOnCard?: true },
     signal?: AbortSignal,
   ): Promise<HtmlRenderResult>;
 }
