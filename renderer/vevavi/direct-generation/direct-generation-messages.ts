@@ -44,10 +44,6 @@ export const directGenerationMessages = {
   'directGeneration.without.text': ['不含 {{count}} 段文字', 'Without {{count}} {{count:text|texts}}'],
   'directGeneration.waitingForUpstream': ['等待上一步生成完成', 'Waiting for the step before'],
   'directGeneration.failed': ['生成失败，请检查输入后重试。', 'Generation failed. Check your input and try again.'],
-  'directGeneration.alreadyPaid': [
-    '已下单并付费，但结果还没有取回。',
-    'Already ordered and paid for, but not here yet.',
-  ],
   'directGeneration.notHereYet': ['已付费，尚未取回', 'Paid for, not here yet'],
   'directGeneration.mayCostTwice': [
     '上一次下单是否送达还不清楚。如果已送达，也会计费。',

@@ -157,12 +157,12 @@ export function DirectGenerationFailureStrip({
   const isFailed = failure && failure.category !== 'cancelled' && (saysWhy || orderCopy || !isFetchable);
   if (!isFetchable && (!isFailed || isSettled(run?.order) || (isOnlyLate && !orderCopy))) return null;
   const { message, guidance } = orderCopy ?? (saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) });
-  const note = isFetchable ? isFailed && t('directGeneration.alreadyPaid') : guidance;
+  const note = isFetchable ? isFailed && t('directGeneration.notHereYet') : guidance;
   return (
     <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
       <Icon name={isFailed ? 'warning' : 'download'} />
       <p>
-        {isFailed ? message : t('directGeneration.alreadyPaid')}
+        {isFailed ? message : t('directGeneration.notHereYet')}
         {note && <span className="note">{note}</span>}
       </p>
       {isFetchable && onFetchPaid && (
