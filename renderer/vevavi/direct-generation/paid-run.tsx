@@ -99,7 +99,13 @@ export function PaidRunProgress({
   waitsFor,
   onStop,
   onDismiss,
-}: RunBarActions & Pick<PaidBarInput, 'waitsFor'> & { label: string; run?: AgentRun }): ReactNode {
+}: Pick<RunBarActions, 'onDismiss'> &
+  Pick<PaidBarInput, 'waitsFor'> & {
+    label: string;
+    run?: AgentRun;
+    /** Absent for a run that does more than fill this card. */
+    onStop?: RunBarActions['onStop'];
+  }): ReactNode {
   const { t } = useLocale();
   const progress = useTakenFocus<HTMLDivElement>();
   useFocusLeftToCard(progress);
@@ -108,7 +114,7 @@ export function PaidRunProgress({
       {run?.status === 'waiting_approval' ? <Icon name="harness" /> : <WorkingMark />}
       {progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
-      {isUnderWay(run) && (
+      {onStop && isUnderWay(run) && (
         <button type="button" className="btn btn--small" onClick={() => void onStop(run.id)}>
           {t('agent.run.stop')}
         </button>

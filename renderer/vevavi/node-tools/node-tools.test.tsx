@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import * as fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { done, run } from '../../testing/conversation-states.js';
@@ -211,6 +212,15 @@ test('a text begins with what it was written from, without the settings', async 
   );
   await user.press('Start generating');
   expect(onGenerate).toHaveBeenCalledWith({ prompt: 'A note', modelId: 'studio-4' });
+});
+
+test('only the own run of a text is stopped at its card, not the task for which it was selected', async () => {
+  const node = card('Note');
+  const bar = (work: AgentRun) => show(<VevaviTextGenerationBar {...textBar} node={node} busy run={work} />).text();
+  const task = { ...run('running', 1), vevaviNodeId: undefined };
+  expect(bar(task)).toContain('Running');
+  expect(bar(task)).not.toContain('Stop');
+  expect(bar({ ...task, vevaviNodeId: node.id })).toContain('Stop');
 });
 
 test('what the agent answers in words stands at its text, until that is written anew', () => {

@@ -29,9 +29,10 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
   const { prompt, modelId } = entry.values;
   const leaving = useLeaving(() => void props.onEntered());
   if (busy || sending) {
-    return (
-      <PaidRunProgress label={t('contentKind.text')} run={props.run} onStop={props.onStop} onDismiss={onDismiss} />
-    );
+    const { run } = props;
+    // With the run of the conversation, all else that it does would end.
+    const onStop = run?.vevaviNodeId ? props.onStop : undefined;
+    return <PaidRunProgress label={t('contentKind.text')} run={run} onStop={onStop} onDismiss={onDismiss} />;
   }
   return (
     <>
