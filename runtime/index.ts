@@ -72,7 +72,7 @@ const multimodalVerifier = new TovinImageVerifier({
   credentials: authTokenClient,
   currentModel: () => credentials.tovinVerifierModel,
 });
-const { workspace, database, publisher, closeTargets } = await tellingUpgradeFailure(port, () =>
+const { workspace, database, publisher, projects, closeTargets } = await tellingUpgradeFailure(port, () =>
   openWorkspace({
     launch,
     providers,
@@ -136,17 +136,22 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     ...createModelCatalogPublication({ ...publisher, registry: models, providers }),
   }),
   startSkillPackageAutoUpdate: installed.startSkillPackageAutoUpdate,
-  startProviderRecovery: () =>
-    startProviderRecoveryWorker({
+  startProjects: (signal) => projects.startAll(signal),
+  startProviderRecovery() {
+    projects.startThoseAtWork();
+    return startProviderRecoveryWorker({
       artifactRoot: launch.artifactRoot,
       artifactManifests: services.artifactObjectManifestService,
       reconcileProviderExecutions: providerRecovery.reconcileProviderExecutions,
-    }),
-  recoverDurableTasks: (startup) =>
+    });
+  },
+  recoverDurableTasks(startup) {
+    projects.startThoseAtWork();
     // Asked anew for each run: one may begin while a pass is under way.
-    tools.durableTaskCoordinator.recoverInterruptedAgentRuns(
+    return tools.durableTaskCoordinator.recoverInterruptedAgentRuns(
       startup ? undefined : { has: (runId) => engine.runs.isActive(runId) },
-    ),
+    );
+  },
   onDurableTaskRecoveryChanged: () => publisher.notifySnapshot(),
   async updateCli(signal) {
     await firstQuestions(signal);
@@ -175,6 +180,7 @@ const handleCommand: HandleCommand = createHandleCommand({
   setAppLocale: services.setAppLocale,
   handlers: composeCommandHandlers(parts, engine, lifecycle),
 });
+const handleQuery = composeQueryHandler(parts);
 const messageLoop = createRuntimeMessageLoop({
   port,
   launch,
@@ -183,9 +189,13 @@ const messageLoop = createRuntimeMessageLoop({
   htmlRenderer,
   async handleCommand(command) {
     await sandboxTried;
+    projects.startNamed(command);
     return handleCommand(command);
   },
-  handleQuery: composeQueryHandler(parts),
+  async handleQuery(query) {
+    projects.startNamed(query);
+    return handleQuery(query);
+  },
   exit: (status) => process.exit(status),
 });
 

@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { askFolders } from '../../platform/ask-folders.js';
+import { isNativePathInside } from '../../platform/native-path.js';
 import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { ProviderStatus } from '../../shared/contracts/application.js';
 import type { ComponentUpdateSnapshot, FeaturedSkillSummary } from '../../shared/contracts/skills.js';
 import { activePiRunNodeIds } from '../agent/engine/active-pi-runs.js';
 import { conversationTranscriptActivities } from '../agent/transcripts/agent-transcript.js';
 import type { RuntimeNotifier } from '../host-link/runtime-notifier.js';
+import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import {
   type WorkspaceMigrationPreflight,
   WorkspaceMigrationService,
@@ -14,10 +17,16 @@ import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-d
 import type { ArtifactReviewers } from '../modules/artifact-verification/artifact-verification-service.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { askAboutUnprovenTasks } from './ask-about-unproven-tasks.js';
+import { ProjectStarts } from './project-starts.js';
 import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { CloseTarget } from './runtime-lifecycle-coordinator.js';
-import { createWorkspaceRuntime, type WorkspaceRuntime, type WorkspaceRuntimeOptions } from './workspace-runtime.js';
+import {
+  createWorkspaceRuntime,
+  migrateWorkspace,
+  type WorkspaceMigration,
+  type WorkspaceRuntime,
+} from './workspace-runtime.js';
 import { upgradingWorkspace } from './workspace-upgrade-failure.js';
 
 export interface OpenWorkspaceInput {
@@ -33,6 +42,7 @@ export interface OpenWorkspace {
   workspace: WorkspaceRuntime;
   database: RuntimeSQLiteDatabase['connection'];
   publisher: RuntimeStatePublisher;
+  projects: ProjectStarts;
   /** Closed after everything that works on the workspace. */
   closeTargets: CloseTarget[];
 }
@@ -44,7 +54,7 @@ const predecessorMs = 15_000;
  * Makes the workspace this process's own, brings it up to date and repairs it. What fails here ends the process: the next
  * start begins anew.
  */
-export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
+export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWorkspace> {
   const { launch, notifier } = input;
   const lock = acquireRuntimeInstanceLock(launch.databasePath, { patienceMs: predecessorMs });
   const migration = {
@@ -54,8 +64,12 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   };
   const prepared = upgradingWorkspace(() => prepareUpgrade(launch.databasePath, migration));
   const database = new RuntimeSQLiteDatabase(launch.databasePath);
+  const migrationReport = migrateWorkspace(database.connection, { ...migration, ...(prepared && { prepared }) });
+  await askFolders(listFoldersElsewhere(database.connection, launch.managedProjectsRoot), (path) =>
+    projects.startReturned(path),
+  );
   const workspace = createWorkspaceRuntime(database.connection, {
-    migration: { ...migration, ...(prepared && { prepared }) },
+    migrationReport,
     agentDataRoot: launch.agentDataRoot,
     managedProjectsRoot: launch.managedProjectsRoot,
     sampleVevaviRoot: join(launch.repoRoot, '.build', 'sample-project'),
@@ -75,14 +89,20 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
     transcriptActivities: (sessionId) =>
       conversationTranscriptActivities(sessionId, { services: store.services, agentDataRoot: launch.agentDataRoot }),
   });
-  store.bootstrap();
+  store.bootstrapWorkspace();
   askAboutUnprovenTasks(store.services, launch.agentDataRoot);
   tellOfUnheardMessages(workspace);
   store.services.agentActivityEvents.recordStartupRecoveryActivities();
+  const projects = new ProjectStarts({
+    store,
+    countChanges: () => database.connection.prepare<[], number>('SELECT total_changes()').pluck().get()!,
+    onChanged: () => publisher.notifySnapshot(),
+  });
   return {
     workspace,
     database: database.connection,
     publisher,
+    projects,
     closeTargets: [
       { name: 'workspace-store', close: () => store.close() },
       { name: 'runtime-database', close: () => database.close() },
@@ -91,11 +111,14 @@ export function openWorkspace(input: OpenWorkspaceInput): OpenWorkspace {
   };
 }
 
+/** The folders of projects that may lie on another drive than the database. */
+function listFoldersElsewhere(database: SQLiteConnection, managedProjectsRoot: string): string[] {
+  const folders = database.prepare<[], string>('SELECT canonical_path FROM project_folder_bindings').pluck().all();
+  return folders.filter((path) => !isNativePathInside(managedProjectsRoot, path));
+}
+
 /** Data that cannot be taken stay as they are. Opening them for writing would already change their journal mode. */
-function prepareUpgrade(
-  databasePath: string,
-  migration: WorkspaceRuntimeOptions['migration'],
-): WorkspaceMigrationPreflight | undefined {
+function prepareUpgrade(databasePath: string, migration: WorkspaceMigration): WorkspaceMigrationPreflight | undefined {
   if (!existsSync(databasePath)) return undefined;
   return readWorkspaceDatabase(databasePath, (database) =>
     new WorkspaceMigrationService({ database, ...migration }).preflight(),

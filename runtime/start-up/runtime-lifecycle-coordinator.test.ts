@@ -15,6 +15,7 @@ function coordinate(options: Partial<RuntimeLifecycleOptions> = {}) {
     taskScope,
     modelCatalog: { start: async () => true, trigger: async () => true, stop: note('stop catalog') },
     startSkillPackageAutoUpdate: () => note('stop skills'),
+    startProjects: async () => {},
     startProviderRecovery: async () => ({ stop: note('stop provider recovery') }),
     recoverDurableTasks: async () => clean,
     onDurableTaskRecoveryChanged: note('changed'),

@@ -17,6 +17,8 @@ export interface RuntimeLifecycleOptions {
   modelCatalog: Pick<ModelCatalogRefreshScheduler, 'start' | 'trigger' | 'stop'>;
   /** Gives the way to stop it. */
   startSkillPackageAutoUpdate(): () => void;
+  /** Looks after the folders of all projects, one after the other. */
+  startProjects(signal: AbortSignal): Promise<void>;
   startProviderRecovery(): Promise<{ stop(): void }>;
   recoverDurableTasks(startup: boolean): Promise<DurableTaskRecoveryReport>;
   onDurableTaskRecoveryChanged(report: DurableTaskRecoveryReport): void;
@@ -61,7 +63,7 @@ export class RuntimeLifecycleCoordinator {
   /** Gives what `ready` gives. */
   start(): Promise<void> {
     if (this.#startupRecovery) return this.#startupRecovery;
-    const { modelCatalog, startSkillPackageAutoUpdate, updateCli, repairFiles } = this.#options;
+    const { modelCatalog, startSkillPackageAutoUpdate, startProjects, updateCli, repairFiles } = this.#options;
     this.#running.push(() => modelCatalog.stop());
     // A refresh cannot be broken off, so the end of the process does not wait for it.
     this.#runInBackground('runtime.model-catalog', 'model-catalog:startup', (signal) =>
@@ -75,6 +77,7 @@ export class RuntimeLifecycleCoordinator {
     this.#startupRecovery = this.#run({ ...durableTaskRecovery, resourceKey: 'durable-task-recovery:startup' }, () =>
       this.#recoverAtStart(),
     );
+    this.#runInBackground('runtime.projects', 'projects:startup', startProjects, 60 * minuteMs);
     this.#runInBackground('runtime.cli-update', 'package:ambrel-cli', updateCli, 5 * minuteMs);
     this.#runInBackground('runtime.file-repair', 'files:startup', repairFiles, 60 * minuteMs);
     return this.#startupRecovery;

@@ -19,8 +19,17 @@ import { upgradingWorkspace } from './workspace-upgrade-failure.js';
 export interface WorkspaceRuntimeOptions
   extends Omit<WorkspaceStoreOptions, 'schemaReady' | 'bootstrap' | 'onDomainEventsCommitted'> {
   /** The upgrade that the host has announced to the user. */
-  migration?: { runId: string; sourceVersion: number; targetVersion: number; prepared?: WorkspaceMigrationPreflight };
+  migration?: WorkspaceMigration;
+  /** What `migrateWorkspace` has given, when that has run already. */
+  migrationReport?: RuntimeMigrationReport;
   onConversationTimelineDelta?: (delta: ConversationTimelineDelta) => void;
+}
+
+export interface WorkspaceMigration {
+  runId: string;
+  sourceVersion: number;
+  targetVersion: number;
+  prepared?: WorkspaceMigrationPreflight;
 }
 
 export interface WorkspaceRuntime {
@@ -38,9 +47,13 @@ const batchSize = 100;
 /** The workspace in this process: brought to the present schema, with its start-up steps still to run. */
 export function createWorkspaceRuntime(
   database: SQLiteConnection,
-  { migration, onConversationTimelineDelta, ...options }: WorkspaceRuntimeOptions,
+  {
+    migration,
+    migrationReport = migrateWorkspace(database, migration),
+    onConversationTimelineDelta,
+    ...options
+  }: WorkspaceRuntimeOptions,
 ): WorkspaceRuntime {
-  const migrationReport = migrate(database, migration);
   const projectConversationTimeline = createTimelineProjection(database, onConversationTimelineDelta);
   /** How many events may be new to the timeline. Those of an earlier process are, until the first commit. */
   let unheard = batchSize;
@@ -70,10 +83,8 @@ export function createWorkspaceRuntime(
   };
 }
 
-function migrate(
-  database: SQLiteConnection,
-  migration: WorkspaceRuntimeOptions['migration'] | undefined,
-): RuntimeMigrationReport {
+/** Looks into no project. */
+export function migrateWorkspace(database: SQLiteConnection, migration?: WorkspaceMigration): RuntimeMigrationReport {
   const migrations = new WorkspaceMigrationService({ database, ...migration });
   upgradingWorkspace(() => migrations.migrate());
   const report = migrations.lastReport();

@@ -20,9 +20,9 @@ export function upgradingWorkspace<Result>(upgrade: () => Result): Result {
 const hostAnswerMs = 2_000;
 
 /** Tells the host why the workspace cannot be opened. It ends this process when it has heard that. */
-export async function tellingUpgradeFailure<Result>(port: ParentPort, open: () => Result): Promise<Result> {
+export async function tellingUpgradeFailure<Result>(port: ParentPort, open: () => Promise<Result>): Promise<Result> {
   try {
-    return open();
+    return await open();
   } catch (error) {
     if (error instanceof WorkspaceUpgradeError) {
       console.error('[Agent Runtime] The workspace could not be upgraded', error);

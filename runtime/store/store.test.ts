@@ -34,19 +34,11 @@ it('migrates and repairs a database that it opens itself, and closes it', () => 
     'scheduler-checkpoint-reconciliation',
     'provider-state-projection',
     'sample-workspace-seed',
-    'workspace-unwritten-folders',
-    'workspace-closed-folder-notice',
     'workspace-upgrade-damage-notice',
-    'workspace-newer-project-takeover',
-    'workspace-path-operation-recovery',
-    'workspace-canvas-directory-alignment',
-    'workspace-deletion-recovery',
-    'workspace-missing-canvas-recovery',
     'workspace-early-asset-listing',
     'sample-workspace-asset-reconciliation',
-    'workspace-projection-reconciliation',
-    'project-package-reconciliation',
     'session-restoration',
+    'projects',
   ]);
   expect(store.bootstrap()).toBe(report);
   store.close();

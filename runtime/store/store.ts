@@ -23,7 +23,7 @@ import { wireConversation } from './conversation-wiring.js';
 import { wireProjectPackages } from './project-package-wiring.js';
 import { wireReadModels } from './read-model-wiring.js';
 import { RuntimeBootstrap, type RuntimeBootstrapReport } from './runtime-bootstrap.js';
-import { createStartUpSteps } from './start-up-steps.js';
+import { createProjectStart, createStartUpSteps, type StartProject } from './start-up-steps.js';
 import type { StoreContext, WorkspaceStoreOptions } from './store-context.js';
 import type { StoreFoundation, StoreServices } from './store-services.js';
 import { wireToolEffects } from './tool-effect-wiring.js';
@@ -39,6 +39,9 @@ export interface WorkspaceStore {
   readonly services: StoreServices;
   /** Repairs what the last process left half done. Once: a later call gives the same report. */
   bootstrap(): RuntimeBootstrapReport;
+  /** Leaves out the folders of projects. `startProject` looks after one, and finds repaired what is. */
+  bootstrapWorkspace(): RuntimeBootstrapReport;
+  startProject: StartProject;
   /** Brings the packages of projects up to date. A connection that was handed in stays open. */
   close(): void;
 }
@@ -99,16 +102,28 @@ function buildStore(database: SQLiteConnection, options: WorkspaceStoreOptions):
   if (managedProjectsRoot) {
     followMovedData({ database, catalog: foundation.workspaceCatalog, managedProjectsRoot, now });
   }
-  services.interruptedFileMoves.settleAll();
+  services.interruptedFileMoves.begin();
   const stopListening = watchDamagedValues((value) => services.workspaceNotices.tellOfDamage(value));
 
-  const runtimeBootstrap = new RuntimeBootstrap({ steps: createStartUpSteps(services), now });
-  if (options.bootstrap !== 'deferred') runtimeBootstrap.run();
+  const steps = createStartUpSteps(services);
+  const startProject = createProjectStart(services);
+  const startProjects = () => {
+    for (const { projectId } of services.workspaceCatalog.listProjectFolders()) startProject(projectId);
+  };
+  const workspaceBootstrap = new RuntimeBootstrap({ steps, now });
+  const bootstrap = new RuntimeBootstrap({ steps: [...steps, { name: 'projects', run: startProjects }], now });
+  if (options.bootstrap !== 'deferred') bootstrap.run();
   const close = () => {
     stopListening();
     writeProjectFolders(services);
   };
-  return { services, bootstrap: () => runtimeBootstrap.run(), close };
+  return {
+    services,
+    bootstrap: () => bootstrap.run(),
+    bootstrapWorkspace: () => workspaceBootstrap.run(),
+    startProject,
+    close,
+  };
 }
 
 function createFoundation(database: SQLiteConnection, options: WorkspaceStoreOptions): StoreFoundation {

@@ -86,8 +86,8 @@ export class ProjectPackageProjectionService {
    * Gives the folders of an earlier release their first content that have never had any: empty, they would count as those
    * of drives that are not connected.
    */
-  beginUnwrittenFolders({ onFailure }: MaintenanceOptions = {}): void {
-    for (const candidate of this.#deps.repository.listReconciliationCandidates()) {
+  beginUnwrittenFolders({ projectId: only, onFailure }: MaintenanceOptions = {}): void {
+    for (const candidate of this.#deps.repository.listReconciliationCandidates(only)) {
       const { projectId, projectRoot, projectedRevision } = candidate;
       if (projectedRevision > 0 || !existsSync(projectRoot) || !isFolderAway(projectRoot)) continue;
       try {
@@ -148,9 +148,9 @@ export class ProjectPackageProjectionService {
    * The projects whose package is behind, but for those whose folder is away. With `onlyChanged` nobody looks for packages
    * that are missing.
    */
-  listBehind({ onlyChanged = false } = {}): string[] {
+  listBehind({ projectId: only, onlyChanged = false }: { projectId?: string; onlyChanged?: boolean } = {}): string[] {
     return this.#deps.repository
-      .listReconciliationCandidates()
+      .listReconciliationCandidates(only)
       .filter(
         ({ projectRoot, projectionPending }) => projectionPending || !(onlyChanged || hasPresentPackage(projectRoot)),
       )
@@ -163,12 +163,13 @@ export class ProjectPackageProjectionService {
    * `failOnError` throws all of them at the end.
    */
   reconcile({
+    projectId: only,
     onFailure,
     failOnError = false,
     onlyChanged,
   }: MaintenanceOptions & { failOnError?: boolean; onlyChanged?: boolean } = {}): void {
     const failures: { projectId: string; error: unknown }[] = [];
-    for (const projectId of this.listBehind({ onlyChanged })) {
+    for (const projectId of this.listBehind({ projectId: only, onlyChanged })) {
       try {
         this.persist(projectId);
       } catch (error) {

@@ -78,7 +78,8 @@ export interface KnownPackages {
 
 export interface WorkspaceProjectionReconciliationRepository {
   /** Every project that has a folder, with all its canvases. */
-  listProjectsWithFolders(): { projectId: string; projectRoot: string; vevaviIds: string[] }[];
+  /** All of them, or this one. */
+  listProjectsWithFolders(projectId?: string): { projectId: string; projectRoot: string; vevaviIds: string[] }[];
 }
 
 /** What looks after the folders of canvases. */

@@ -8,15 +8,16 @@ export class SQLiteWorkspaceProjectionReconciliationRepository implements Worksp
     this.#database = database;
   }
 
-  listProjectsWithFolders(): { projectId: string; projectRoot: string; vevaviIds: string[] }[] {
+  listProjectsWithFolders(projectId?: string): { projectId: string; projectRoot: string; vevaviIds: string[] }[] {
     return this.#database
-      .prepare<[], { projectId: string; projectRoot: string; vevaviIds: string }>(
+      .prepare<string[], { projectId: string; projectRoot: string; vevaviIds: string }>(
         `SELECT folder.project_id AS projectId, canonical_path AS projectRoot,
            json_group_array(canvases.id) FILTER (WHERE canvases.id IS NOT NULL) AS vevaviIds
          FROM project_folder_bindings AS folder LEFT JOIN canvases USING (project_id)
+         ${projectId === undefined ? '' : 'WHERE folder.project_id = ?'}
          GROUP BY folder.project_id ORDER BY min(canvases.rowid)`,
       )
-      .all()
+      .all(...(projectId === undefined ? [] : [projectId]))
       .map((project) => ({ ...project, vevaviIds: JSON.parse(project.vevaviIds) as string[] }));
   }
 }

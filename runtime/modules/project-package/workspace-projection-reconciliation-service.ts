@@ -21,9 +21,9 @@ export class WorkspaceProjectionReconciliationService {
   }
 
   /** Reconciles the projects. With `onFailure` the others go on; without it the first failure is thrown. */
-  run({ onFailure = rethrow }: MaintenanceOptions = {}): void {
+  run({ projectId: only, onFailure = rethrow }: MaintenanceOptions = {}): void {
     const { repository, vevaviFolders, projections } = this.#deps;
-    for (const { projectId, projectRoot, vevaviIds } of repository.listProjectsWithFolders()) {
+    for (const { projectId, projectRoot, vevaviIds } of repository.listProjectsWithFolders(only)) {
       // As with a drive that is not connected.
       if (isClosedFolder({ projectId, projectRoot })) {
         projections.passOver(projectId);

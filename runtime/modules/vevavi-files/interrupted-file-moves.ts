@@ -1,4 +1,3 @@
-import { attemptEach } from '../../../shared/values/attempt-each.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { isClosedFolder, type ProjectFolderOwner } from '../../project-folder/require-project-folder.js';
@@ -19,31 +18,37 @@ const revisionsKey = (projectId: string) => `revisions_without_folder:${projectI
  */
 export class InterruptedFileMoves {
   readonly #deps: InterruptedFileMovesDependencies;
-  /** Projects whose folder, or a part of it, could not be read yet. */
-  readonly #away = new Set<string>();
+  /** The revisions that canvases had at the start, of projects into whose folder nobody could look yet. */
+  readonly #unsettled = new Map<string, Record<string, unknown>>();
 
   constructor(deps: InterruptedFileMovesDependencies) {
     this.#deps = deps;
   }
 
-  /** Called before anybody can read a canvas: a card whose file is elsewhere would count as having lost it. */
-  settleAll(): void {
-    const failures = attemptEach(this.#deps.catalog.listProjectFolders(), ({ projectId, path: projectRoot }) => {
-      this.#away.add(projectId);
-      if (isClosedFolder({ projectId, projectRoot })) this.#noteRevisions(projectId);
-      else this.settleReturned({ projectId, projectRoot });
-    });
-    for (const { item, error } of failures) {
-      console.error(`Interrupted moves of files in ${item.path} wait until the project is opened`, error);
+  /** Called before anybody can change a canvas. Looks into no folder. */
+  begin(): void {
+    const { catalog, repository } = this.#deps;
+    for (const { projectId } of catalog.listProjectFolders()) {
+      this.#unsettled.set(projectId, repository.listDocumentRevisions(projectId));
     }
   }
 
-  /** Called before a folder is read. Does nothing for one that was there at the start, and whole. */
+  /** The start calls this for each project, whether its folder is there or not. */
+  settle(folder: ProjectFolderOwner): void {
+    if (isClosedFolder(folder)) this.#noteRevisions(folder.projectId);
+    else this.settleReturned(folder);
+  }
+
+  /**
+   * Called before a folder is read: a card whose file is elsewhere would count as having lost it. Does nothing once the
+   * folder is settled.
+   */
   settleReturned({ projectId, projectRoot }: ProjectFolderOwner): void {
-    if (!this.#away.has(projectId)) return;
-    const { catalog, repository } = this.#deps;
+    const atStart = this.#unsettled.get(projectId);
+    if (!atStart) return;
+    const { catalog } = this.#deps;
     const noted = parseJson(catalog.getMetadata(revisionsKey(projectId)) || 'null');
-    const revisions = isRecord(noted) ? noted : repository.listDocumentRevisions(projectId);
+    const revisions = isRecord(noted) ? noted : atStart;
     const failures = recoverInterruptedFileMoves({
       projectRoots: [projectRoot],
       documentRevision: (vevaviId) => revisions[vevaviId] as number | undefined,
@@ -54,14 +59,12 @@ export class InterruptedFileMoves {
       return;
     }
     if (noted) catalog.setMetadata(revisionsKey(projectId), '');
-    this.#away.delete(projectId);
+    this.#unsettled.delete(projectId);
   }
 
   #noteRevisions(projectId: string): void {
-    const { catalog, repository } = this.#deps;
-    const key = revisionsKey(projectId);
-    if (!catalog.getMetadata(key)) {
-      catalog.setMetadata(key, JSON.stringify(repository.listDocumentRevisions(projectId)));
-    }
+    const { catalog } = this.#deps;
+    const [key, atStart] = [revisionsKey(projectId), this.#unsettled.get(projectId)];
+    if (atStart && !catalog.getMetadata(key)) catalog.setMetadata(key, JSON.stringify(atStart));
   }
 }

@@ -30,7 +30,7 @@ export function followMovedData({ database, catalog, managedProjectsRoot, now }:
   const known = catalog.getMetadata(dataRootKey);
   if (known) earlierRoots.add(known);
   // Earlier releases have not noted the place. A project of ours that lies here, and no more where it was, tells it.
-  for (const { projectId, path } of projects) {
+  for (const { projectId, path } of known ? [] : projects) {
     const projectRoot = join(managedProjectsRoot, basename(path));
     const isManaged = basename(dirname(path)) === basename(managedProjectsRoot);
     if (!isManaged || existsSync(path) || !existsSync(projectRoot)) continue;

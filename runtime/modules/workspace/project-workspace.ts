@@ -34,6 +34,8 @@ export interface VevaviWorkspace {
 
 /** Options of passes over many projects, such as those at the start. */
 export interface MaintenanceOptions {
+  /** Only this project. */
+  projectId?: string;
   /** Hears of each project that failed, while the others go on. */
   onFailure?: (failure: { projectId?: string; vevaviId?: string; error: unknown }) => void;
 }

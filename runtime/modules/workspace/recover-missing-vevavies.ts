@@ -20,10 +20,10 @@ interface RecoveryDependencies {
  */
 export function recoverMissingVevavies(
   { catalog, portableProjects }: RecoveryDependencies,
-  { onFailure }: MaintenanceOptions = {},
+  { projectId: only, onFailure }: MaintenanceOptions = {},
 ): number {
   let recovered = 0;
-  for (const { projectId, path, name } of catalog.listProjectFolders()) {
+  for (const { projectId, path, name } of catalog.listProjectFolders(only)) {
     if (isClosedFolder({ projectId, projectRoot: path })) continue;
     try {
       const canvases = findMissingVevavies(catalog, projectId, path);

@@ -83,11 +83,27 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
     return this.#sql.value('SELECT project_id FROM project_folder_bindings WHERE canonical_path = ?', path);
   }
 
-  listProjectFolders(): { projectId: string; path: string; name: string }[] {
+  findProjectsOf(ids: readonly string[]): string[] {
+    return this.#sql.values(
+      `WITH named AS (SELECT value AS id FROM json_each(?))
+       SELECT id FROM projects WHERE id IN named
+       UNION SELECT project_id FROM canvases WHERE id IN named
+       UNION SELECT project_id FROM sessions WHERE id IN named AND project_id IS NOT NULL`,
+      JSON.stringify(ids),
+    );
+  }
+
+  listProjectsAtWork(): string[] {
+    return this.#sql.values(`SELECT DISTINCT project_id FROM canvases WHERE ${vevaviHasActiveTask()}`);
+  }
+
+  listProjectFolders(projectId?: string): { projectId: string; path: string; name: string }[] {
     return this.#sql.rows(
       `SELECT project_id AS projectId, canonical_path AS path, projects.name
        FROM project_folder_bindings JOIN projects ON projects.id = project_id
+       ${projectId === undefined ? '' : 'WHERE project_id = ?'}
        ORDER BY project_folder_bindings.created_at, project_folder_bindings.rowid`,
+      ...(projectId === undefined ? [] : [projectId]),
     );
   }
 

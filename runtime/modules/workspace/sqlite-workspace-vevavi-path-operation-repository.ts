@@ -25,8 +25,10 @@ export class SQLiteWorkspaceVevaviPathOperationRepository implements WorkspaceVe
     return this.#sql.rows<StoredRecord>(sql, askingRunId ?? null, vevaviId).map(toRecord)[0];
   }
 
-  listVevavies(): WorkspaceVevaviPathRecord[] {
-    return this.#sql.rows<StoredRecord>(`${selectRecords()} ORDER BY canvases.created_at, canvases.id`).map(toRecord);
+  listVevavies(projectId?: string): WorkspaceVevaviPathRecord[] {
+    const condition = projectId === undefined ? '' : 'AND canvases.project_id = ?';
+    const sql = `${selectRecords()} ${condition} ORDER BY canvases.created_at, canvases.id`;
+    return this.#sql.rows<StoredRecord>(sql, ...(projectId === undefined ? [] : [projectId])).map(toRecord);
   }
 
   listRecoverableOperations(): WorkspaceVevaviPathOperation[] {

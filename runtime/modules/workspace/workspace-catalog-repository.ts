@@ -34,7 +34,12 @@ export interface WorkspaceCatalogRepository extends SessionSelection {
   /** Finds a project without canvases, too. */
   findProjectIdByFolderPath(path: string): string | undefined;
   /** The oldest first, with the names of the projects. */
-  listProjectFolders(): { projectId: string; path: string; name: string }[];
+  /** The projects that these ids name, be they of a project, a canvas or a conversation. */
+  findProjectsOf(ids: readonly string[]): string[];
+  /** The projects in which a task is under way, or was when the last process ended. */
+  listProjectsAtWork(): string[];
+  /** The folders of all projects, or of this one. */
+  listProjectFolders(projectId?: string): { projectId: string; path: string; name: string }[];
   getProjectRoot(projectId: string): string | undefined;
   projectHasFolder(projectId: string): boolean;
   /** False, and nothing changes, when the project has a folder or the folder a project. */

@@ -183,9 +183,9 @@ export class WorkspaceCreationService {
   }
 
   /** Shows what was done in the folders elsewhere since, as on another machine or before a backup was put back. */
-  takeOverNewerProjects({ onFailure }: MaintenanceOptions = {}): void {
+  takeOverNewerProjects({ projectId: only, onFailure }: MaintenanceOptions = {}): void {
     const { catalog, portableProjects } = this.#deps;
-    for (const { projectId } of catalog.listProjectFolders()) {
+    for (const { projectId } of catalog.listProjectFolders(only)) {
       try {
         portableProjects.takeOverNewer(projectId);
       } catch (error) {

@@ -74,10 +74,11 @@ export class WorkspaceVevaviDeletionService {
    * A process that ended right after the commit has left the folder in its place, where it would count as that of a canvas
    * that got lost. It goes to the trash in any case.
    */
-  finishInterrupted({ onFailure }: MaintenanceOptions = {}): void {
+  finishInterrupted({ projectId: only, onFailure }: MaintenanceOptions = {}): void {
     const projectIds = new Set(this.#deps.catalog.listProjectFolders().map((project) => project.projectId));
     for (const workspace of this.#notedFolders()) {
       const { projectId, directory } = workspace;
+      if (only !== undefined && projectId !== only) continue;
       // With a drive that is away the canvas would return if nobody knew any more that it was deleted.
       if (projectIds.has(projectId) && isClosedFolder(workspace)) continue;
       try {

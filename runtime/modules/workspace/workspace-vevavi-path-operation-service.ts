@@ -60,9 +60,10 @@ export class WorkspaceVevaviPathOperationService {
   }
 
   /** Finishes what was interrupted. What fails is tried again at the next start. Gives the number of those finished. */
-  recover({ onFailure }: MaintenanceOptions = {}): number {
+  recover({ projectId, onFailure }: MaintenanceOptions = {}): number {
     let finished = 0;
     for (const operation of this.#deps.repository.listRecoverableOperations()) {
+      if (projectId !== undefined && operation.projectId !== projectId) continue;
       try {
         this.#finish(operation);
         finished += 1;
@@ -76,10 +77,10 @@ export class WorkspaceVevaviPathOperationService {
   }
 
   /** Gives canvases of older builds the folders that their titles call for. Failures as in `recover`. */
-  alignReadableDirectories({ onFailure }: MaintenanceOptions = {}): number {
+  alignReadableDirectories({ projectId, onFailure }: MaintenanceOptions = {}): number {
     const { repository, filesystem } = this.#deps;
     let aligned = 0;
-    for (const vevavi of repository.listVevavies()) {
+    for (const vevavi of repository.listVevavies(projectId)) {
       if (vevavi.hasActiveTask || filesystem.isReadableDirectory(vevavi)) continue;
       try {
         if (this.#renameFolder(vevavi, vevavi.title)) aligned += 1;

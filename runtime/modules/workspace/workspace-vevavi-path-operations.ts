@@ -40,7 +40,8 @@ export interface WorkspaceVevaviPathOperationRepository {
   /** The run that asks does not count as an active task. */
   getVevavi(vevaviId: string, askingRunId?: string): WorkspaceVevaviPathRecord | undefined;
   /** The oldest first, archived ones included. */
-  listVevavies(): WorkspaceVevaviPathRecord[];
+  /** The canvases of all projects, or of this one. */
+  listVevavies(projectId?: string): WorkspaceVevaviPathRecord[];
   /** The renamings that a crash or a failure left unfinished, the oldest first. */
   listRecoverableOperations(): WorkspaceVevaviPathOperation[];
   /** Refused while another operation of the canvas is unfinished. */

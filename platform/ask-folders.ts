@@ -1,0 +1,79 @@
+import { fork } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { setSilent } from './silent-folders.js';
+
+/** A local folder answers within a millisecond, one in a network within some. */
+const patienceMs = 150;
+/** The process that asks may start slowly, on a machine that has much else to do. */
+const startLimitMs = 2_000;
+/** The drive may have come back at the same place, while the question went to what was there before. */
+const askAgainMs = 30_000;
+/** Node.js knows no more. */
+const mostThreads = 1_024;
+
+/**
+ * Asks folders whether they answer, in a process of its own: whoever asks a dead drive waits for as long as it is dead.
+ * Resolves within a moment. Those that have not answered by then are silent until they do, and `onReturn` hears of each.
+ */
+export async function askFolders(folders: readonly string[], onReturn: (folder: string) => void): Promise<void> {
+  const waiting = new Set(folders);
+  if (waiting.size === 0) return;
+  let isOver = false;
+  await new Promise<void>((resolve) => {
+    // These timers keep the process alive: it may have nothing else to do yet.
+    let timer = setTimeout(resolve, startLimitMs);
+    ask(waiting, {
+      onBegin() {
+        clearTimeout(timer);
+        if (!isOver) timer = setTimeout(resolve, patienceMs);
+      },
+      onAnswer(folder) {
+        if (isOver) {
+          setSilent(folder, false);
+          onReturn(folder);
+        } else if (waiting.size === 0) {
+          clearTimeout(timer);
+          resolve();
+        }
+      },
+    });
+  });
+  isOver = true;
+  for (const folder of waiting) setSilent(folder, true);
+}
+
+interface AnswerListeners {
+  onBegin(): void;
+  onAnswer(folder: string): void;
+}
+
+/** Takes away each folder that has answered, and goes on until none is left. */
+function ask(waiting: Set<string>, listeners: AnswerListeners): void {
+  const child = fork(fileURLToPath(new URL('./ask-folders-process.ts', import.meta.url)), [...waiting], {
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    execArgv: [],
+    // Each question may keep a thread for ever.
+    env: { ...process.env, UV_THREADPOOL_SIZE: String(Math.min(waiting.size, mostThreads)) },
+    // On Windows it would else open a console. The types do not know this option.
+    ...({ windowsHide: true } as object),
+  });
+  child.unref();
+  child.channel?.unref();
+  const hear = (folder: string) => {
+    if (waiting.delete(folder)) listeners.onAnswer(folder);
+  };
+  let isToAskAgain = false;
+  const again = setTimeout(() => {
+    isToAskAgain = true;
+    child.kill('SIGKILL');
+  }, askAgainMs).unref();
+  const end = () => {
+    clearTimeout(again);
+    if (isToAskAgain && waiting.size > 0) ask(waiting, listeners);
+    // Nobody could ask, so nobody knows better than to look into the folders.
+    else for (const folder of [...waiting]) hear(folder);
+  };
+  child.on('message', (folder: string | null) => (folder === null ? listeners.onBegin() : hear(folder)));
+  child.on('exit', end);
+  child.on('error', () => child.pid === undefined && end());
+}
