@@ -1,6 +1,5 @@
-import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { MAX_BUFFERED_PREVIEW_BYTES } from '../shared/files/asset-size-policy.js';
-import { openVerifiedSource, streamAndVerify } from './verified-asset-source.js';
+import { type ExactFile, openVerifiedSource, streamAndVerify } from './verified-asset-source.js';
 
 /*
  * The ways to the file of an authorised asset version. None of them trusts the path: the file must be the one that the
@@ -17,13 +16,13 @@ export { type AssetRange, openVerifiedAssetRange, type VerifiedAssetRange } from
 const maxHeaderBytes = 1024 ** 2;
 
 /** Gives the first bytes, and checks the whole file even when asked for none. */
-export async function readVerifiedAssetHeader(descriptor: AssetAccessDescriptor, maxBytes = 512): Promise<Uint8Array> {
+export async function readVerifiedAssetHeader(descriptor: ExactFile, maxBytes = 512): Promise<Uint8Array> {
   if (!isLimit(maxBytes, maxHeaderBytes)) throw new Error('Asset header read limit is invalid');
   return readVerifiedStart(descriptor, maxBytes);
 }
 
 export async function readVerifiedAssetBytes(
-  descriptor: AssetAccessDescriptor,
+  descriptor: ExactFile,
   maxBytes = MAX_BUFFERED_PREVIEW_BYTES,
 ): Promise<Uint8Array> {
   if (!isLimit(maxBytes, MAX_BUFFERED_PREVIEW_BYTES)) throw new Error('Asset read limit is invalid');
@@ -41,7 +40,7 @@ function isLimit(value: number, most: number): boolean {
   return Number.isSafeInteger(value) && value >= 0 && value <= most;
 }
 
-async function readVerifiedStart(descriptor: AssetAccessDescriptor, captureBytes: number): Promise<Uint8Array> {
+async function readVerifiedStart(descriptor: ExactFile, captureBytes: number): Promise<Uint8Array> {
   const source = await openVerifiedSource(descriptor);
   try {
     return await streamAndVerify(source, { captureBytes });

@@ -1,6 +1,10 @@
-import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { type FileSnapshot, sameSnapshot, takeSnapshot } from './no-follow-file.js';
-import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
+import {
+  type ExactFile,
+  openVerifiedSource,
+  streamAndVerify,
+  type VerifiedAssetSource,
+} from './verified-asset-source.js';
 
 export interface VerifiedAssetRange {
   /** The file's first 512 bytes, whatever the range: they show what it is. */
@@ -19,10 +23,7 @@ const headerBytes = 512;
 const bodyChunkBytes = 256 * 1024;
 
 /** Reads a part of a file. The digest of the whole is paid for once, not for every range that a player asks for. */
-export async function openVerifiedAssetRange(
-  descriptor: AssetAccessDescriptor,
-  range: AssetRange,
-): Promise<VerifiedAssetRange> {
+export async function openVerifiedAssetRange(descriptor: ExactFile, range: AssetRange): Promise<VerifiedAssetRange> {
   assertRange(range, descriptor.totalBytes);
   const source = await openVerifiedSource(descriptor);
   let keepOpen = false;
@@ -76,8 +77,8 @@ function remember(key: string, snapshot: FileSnapshot): void {
   }
 }
 
-function previewSnapshotKey({ assetRef, contentHash, runtimeLocator }: AssetAccessDescriptor): string {
-  return [assetRef.versionId, contentHash, runtimeLocator].join('\0');
+function previewSnapshotKey({ contentHash, runtimeLocator }: ExactFile): string {
+  return [contentHash, runtimeLocator].join('\0');
 }
 
 async function readHeader(source: VerifiedAssetSource): Promise<Uint8Array> {

@@ -6,9 +6,12 @@ import { isSupportedLocalAssetSize } from '../shared/files/asset-size-policy.js'
 import { isSha256 } from '../shared/values/is-sha256.js';
 import { type FileSnapshot, openNoFollow, sameSnapshot, takeSnapshot } from './no-follow-file.js';
 
+/** Which file it must be, to the last byte. */
+export type ExactFile = Pick<AssetAccessDescriptor, 'runtimeLocator' | 'totalBytes' | 'contentHash'>;
+
 /** The open file of an authorised asset version. Whoever opened it closes the handle. */
 export interface VerifiedAssetSource {
-  readonly descriptor: AssetAccessDescriptor;
+  readonly descriptor: ExactFile;
   readonly handle: FileHandle;
   /** The file as it was when it was opened; every read is fenced with it. */
   readonly snapshot: FileSnapshot;
@@ -17,7 +20,7 @@ export interface VerifiedAssetSource {
 const chunkBytes = 1024 ** 2;
 
 /** Opens the file and checks all but its content, which `streamAndVerify` reads. */
-export async function openVerifiedSource(descriptor: AssetAccessDescriptor): Promise<VerifiedAssetSource> {
+export async function openVerifiedSource(descriptor: ExactFile): Promise<VerifiedAssetSource> {
   assertDescriptor(descriptor);
   const { handle, snapshot, isRegularFile } = await openNoFollow(descriptor.runtimeLocator).catch((cause) => {
     // The system's own message would tell the path.
@@ -80,7 +83,7 @@ async function writeFully(target: FileHandle, chunk: Buffer, position: number): 
   }
 }
 
-function assertDescriptor({ runtimeLocator, totalBytes, contentHash }: AssetAccessDescriptor): void {
+function assertDescriptor({ runtimeLocator, totalBytes, contentHash }: ExactFile): void {
   if (!isAbsolute(runtimeLocator)) throw new Error('Asset Runtime locator is invalid');
   if (!isSupportedLocalAssetSize(totalBytes)) throw new Error('Asset authorized file size is invalid');
   if (!isSha256(contentHash)) {

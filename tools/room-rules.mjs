@@ -194,7 +194,7 @@ export const rooms = {
     'asset-access': { purpose: 'which page may see which file', imports: ['windows'] },
     previews: { purpose: 'serving previews and music, rendering HTML', imports: ['asset-access'] },
     projects: { purpose: 'project folders and covers', imports: ['previews'] },
-    'import-export': { purpose: 'files in and out through dialogs', imports: ['asset-access'] },
+    'import-export': { purpose: 'files in and out through dialogs', imports: ['previews'] },
     clipboard: { purpose: 'the system clipboard', imports: ['import-export'] },
     'runtime-link': { purpose: 'starting, watching and asking the Agent Runtime', imports: ['account', 'previews'] },
     diagnostics: { purpose: 'the log', imports: [] },

@@ -1,11 +1,14 @@
 import { join } from 'node:path';
 import { replaceForbiddenCharacters } from '../../platform/file-names.js';
+import type { ExactFile } from '../../platform/verified-asset-source.js';
 import type { LocalAssetImport } from '../../shared/contracts/assets.js';
 import { commandLimits } from '../../shared/contracts/command-limits.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import { mayHavePictureCopy, smallestPictureCopy } from '../../shared/files/picture-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
+import type { PictureCopies } from '../previews/picture-copies.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
 import { takeSessionAudience } from './action-audience.js';
@@ -24,6 +27,7 @@ const mediaExtensions = 'png jpg jpeg webp gif avif mp4 mov m4v webm mp3 wav m4a
 interface AssetImportDependencies extends NativeActionDependencies {
   scratchRoot: string;
   copies: CopiesUnderWay;
+  pictureCopies: PictureCopies;
 }
 
 /** Brings files of the user onto the canvas or into the material library. Its arguments come from a page as they are. */
@@ -62,8 +66,10 @@ export class AssetImport {
     audience.assertUnchanged('Session or window grant changed during asset selection');
     const tellLeft = (fileCount: number) => pushToWindows([windows.mainWindow], 'desktop:assetImport.left', fileCount);
     tellLeft(paths.length);
-    return this.#dependencies.copies.finish(async () => {
+    let pictures: ExactFile[] = [];
+    const added = await this.#dependencies.copies.finish(async () => {
       const assets = await inspectLocalAssets(paths);
+      pictures = picturesOf(assets);
       const sources = target.destination === 'vevavi' ? { sourceNodeIds } : {};
       const add = (some: LocalAssetImport[]) =>
         runtime.invoke({ type: 'asset.addMany', sessionId, assets: some, ...target, ...sources });
@@ -76,6 +82,8 @@ export class AssetImport {
       }
       return add(assets);
     });
+    void this.#dependencies.pictureCopies.makeAhead(pictures);
+    return added;
   }
 
   async importDroppedAssets(
@@ -83,15 +91,16 @@ export class AssetImport {
     paths: unknown,
     position: unknown,
   ): Promise<RuntimeCommandCompleted | null> {
-    const { getRuntime, grants } = this.#dependencies;
+    const { getRuntime, grants, copies, pictureCopies } = this.#dependencies;
     const runtime = getRuntime();
     if (!runtime) return null;
     const audience = takeSessionAudience(grants, sessionId);
     if (!isImportPosition(position)) throw new Error('Drop position is invalid');
-    return this.#dependencies.copies.finish(async () => {
-      const files = await collectImportedAssetFiles(paths);
-      const assets = await inspectLocalAssets(files);
-      return runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+    return copies.finish(async () => {
+      const assets = await inspectLocalAssets(await collectImportedAssetFiles(paths));
+      const added = await runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
+      void pictureCopies.makeAhead(picturesOf(assets));
+      return added;
     });
   }
 
@@ -117,6 +126,12 @@ export class AssetImport {
       return runtime.invoke({ type: 'asset.addMany', sessionId, assets, sourceNodeIds });
     });
   }
+}
+
+function picturesOf(assets: readonly LocalAssetImport[]): ExactFile[] {
+  return assets
+    .filter(({ kind, width, height }) => kind === 'image' && mayHavePictureCopy({ width, height }, smallestPictureCopy))
+    .map(({ localPath, size, contentHash }) => ({ runtimeLocator: localPath, totalBytes: size, contentHash }));
 }
 
 function importTarget({

@@ -21,6 +21,7 @@ import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js'
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
+import { PictureCopies } from '../previews/picture-copies.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
 import { ArtifactExport } from './artifact-export.js';
 import { artifactExportFileName } from './artifact-export-file-name.js';
@@ -77,7 +78,7 @@ function openFiles() {
     dialogs,
     window,
     addExport,
-    assets: new AssetImport({ ...action, ...roots }),
+    assets: new AssetImport({ ...action, ...roots, pictureCopies: new PictureCopies(folder('picture-copies')) }),
     transfers: new VevaviTransferFiles({ ...action, ...roots }),
     exports: new ArtifactExport({ ...action, registry, descriptors, ...roots }),
     skills: new SkillIntakeImporter({ ...action, getArtifactRoot: () => root }),

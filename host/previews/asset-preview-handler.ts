@@ -1,6 +1,7 @@
 import { openVerifiedAssetRange } from '../../platform/asset-file-broker.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isStreamedAssetPreviewKind } from '../../shared/files/asset-size-policy.js';
+import { requestedPictureCopy } from '../../shared/files/picture-copy.js';
 import type { AssetAccessClaim, AssetAccessGrantRegistry } from '../asset-access/asset-access-grant-registry.js';
 import type { AssetDescriptorResolver } from '../asset-access/asset-descriptor-resolver.js';
 import type { AssetGrantSession } from '../asset-access/asset-grant-session.js';
@@ -15,12 +16,14 @@ import {
   createAssetPreviewResponse,
   createAssetPreviewStreamResponse,
 } from './asset-preview-response.js';
+import type { PictureCopies } from './picture-copies.js';
 
 export interface AssetPreviewHandlerDependencies {
   registry: AssetAccessGrantRegistry;
   grants: AssetGrantSession;
   descriptors: AssetDescriptorResolver;
   previewBytes: AssetPreviewBytes;
+  pictureCopies: PictureCopies;
   windows: WindowAccess;
 }
 
@@ -64,6 +67,8 @@ export class AssetPreviewHandler {
     const claim = this.#claim(request, token);
     const descriptor = await this.#dependencies.descriptors.resolveClaimDescriptor(claim);
     const granted = { request, token, claim, descriptor };
+    const copy = await this.#copyFor(granted);
+    if (copy) return copy;
     return isStreamed(descriptor) ? this.#stream(granted) : this.#sendWhole(granted);
   }
 
@@ -74,6 +79,18 @@ export class AssetPreviewHandler {
     const claim = registry.validatePreviewGrant(use);
     const playsOn = rangeHeader(request)?.startsWith(`bytes=${this.#nextBytes.get(claim.grantId)}-`);
     return playsOn ? claim : registry.claim(use);
+  }
+
+  /** What cards and tiles show of a large picture. */
+  async #copyFor(granted: GrantedRequest): Promise<Response | undefined> {
+    const { request, descriptor } = granted;
+    const side = descriptor.kind === 'image' && requestedPictureCopy(request.url);
+    const copy = side && (await this.#dependencies.pictureCopies.find(descriptor, side));
+    if (!copy) return undefined;
+    this.#assertStillGranted(granted);
+    this.#trustedPageUrl();
+    const range = rangeHeader(request);
+    return createAssetPreviewResponse(descriptor, copy, { method: request.method, ...(range && { range }) });
   }
 
   async #stream(granted: GrantedRequest): Promise<Response> {

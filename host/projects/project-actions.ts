@@ -8,6 +8,7 @@ import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-com
 import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.js';
+import type { PictureCopies } from '../previews/picture-copies.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { forgetProjectDeletion, isProjectFolderInTrash, noteProjectDeletion } from './interrupted-project-deletions.js';
 import { removeProjectCover } from './project-cover-store.js';
@@ -22,6 +23,7 @@ export interface ProjectActionsDependencies extends Omit<NativeActionDependencie
   /** Folders that hold more than a project: the user's own, and the application's data. */
   protectedDirectories: readonly string[];
   applicationDataRoot: string;
+  pictureCopies: PictureCopies;
 }
 
 /** The user has chosen a folder in which a project would lie among the application's own files. */
@@ -116,6 +118,7 @@ export class ProjectActions {
       await removeProjectCover(applicationDataRoot, projectId).catch((error) => {
         console.warn(`The cover of project ${projectId} stays`, error);
       });
+      void this.#dependencies.pictureCopies.tidy();
     }
     return deleted;
   }

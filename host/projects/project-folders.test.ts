@@ -6,6 +6,7 @@ import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { openAssetAccess } from '../asset-access/testing/fake-asset-runtime.js';
+import { PictureCopies } from '../previews/picture-copies.js';
 import type { WindowAccess } from '../windows/desktop-window-manager.js';
 import { finishProjectDeletions } from './interrupted-project-deletions.js';
 import { ProjectActions } from './project-actions.js';
@@ -44,6 +45,7 @@ function openProjects() {
     selections,
     protectedDirectories: [home, join(root, 'missing')],
     applicationDataRoot,
+    pictureCopies: new PictureCopies(join(root, 'picture-copies')),
   });
   const restart = () => finishProjectDeletions(applicationDataRoot, runtime as unknown as RuntimeLink);
   return {

@@ -21,7 +21,7 @@ export function fileTransfers(host: DesktopHost): FileTransfers & { clipboard: V
   const action = { getRuntime: () => host.runtime, windows, dialogs: shell.dialogs, grants, copies: host.copies };
   const downloadsFolder = shell.application.userFolder('downloads');
   return {
-    assets: new AssetImport({ ...action, scratchRoot }),
+    assets: new AssetImport({ ...action, scratchRoot, pictureCopies: assets.pictureCopies }),
     transfers: new VevaviTransferFiles({ ...action, downloadsFolder }),
     exports: new ArtifactExport({ ...action, registry, descriptors, applicationDataRoot, downloadsFolder }),
     clipboard: new VevaviClipboardTransfer({

@@ -54,6 +54,7 @@ function registerNativeChannels(host: DesktopHost, transfers: FileTransfers): vo
       selections,
       protectedDirectories: [...userFolders, applicationDataRoot],
       applicationDataRoot,
+      pictureCopies: assets.pictureCopies,
     }),
     nodeFiles: new VevaviNodeFileReveal({ getRuntime, grants, system }),
     covers: new ProjectCoverImage(assets),

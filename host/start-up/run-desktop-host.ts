@@ -28,7 +28,11 @@ export function createDesktopHost(beginnings: DesktopHostBeginnings): DesktopHos
 
   const getRuntime = () => host.runtime;
   const getAuthBroker = () => host.authBroker;
-  const assets = createAssetAccess({ getRuntime, getMainPageId: () => windows.mainWindow?.page.id });
+  const assets = createAssetAccess({
+    getRuntime,
+    getMainPageId: () => windows.mainWindow?.page.id,
+    cacheRoot: beginnings.paths.cacheRoot,
+  });
   const folderSelections = new ProjectFolderSelectionRegistry(folderSelectionLifetimeMs);
   const windows = new DesktopWindowManager({
     shell,

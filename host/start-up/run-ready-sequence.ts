@@ -41,6 +41,7 @@ export async function runReadySequence(host: DesktopHost): Promise<void> {
   upgrade.publishDesktopUpgradeSnapshot({ phase: 'completed', canRetry: false });
   windows.upgradeWindow?.destroy();
   host.updater?.startAutomaticChecks();
+  void host.assets.pictureCopies.tidy();
   await runDesktopDiagnostics({
     runtime: host.runtime,
     mainWindow: windows.mainWindow,

@@ -1,9 +1,11 @@
+import { join } from 'node:path';
 import { MAX_BUFFERED_PREVIEW_BYTES } from '../../../shared/files/asset-size-policy.js';
 import { openAssetAccess } from '../../asset-access/testing/fake-asset-runtime.js';
 import type { WindowAccess } from '../../windows/desktop-window-manager.js';
 import { AssetPreviewBytes } from '../asset-preview-bytes.js';
 import { AssetPreviewCache } from '../asset-preview-cache.js';
 import { AssetPreviewHandler } from '../asset-preview-handler.js';
+import { PictureCopies } from '../picture-copies.js';
 
 export const ourPageUrl = 'https://application.invalid/dist/index.html';
 
@@ -24,6 +26,7 @@ export function openPreviews(
     descriptors,
     previewBytes: new AssetPreviewBytes(cache, maxBytesInFlight),
     windows,
+    pictureCopies: new PictureCopies(join(folder, 'picture-copies')),
   };
   const handler = new AssetPreviewHandler(dependencies);
 

@@ -1,3 +1,4 @@
+import { pictureCopyAddress, smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { resourceAddress } from '../../app/bridge/resource-address.js';
 import { type ComposerReference, chipLabel, mentionText, textWithTokens } from '../references/composer-reference.js';
 
@@ -69,7 +70,7 @@ function referenceChip(token: string, { title, previewUrl, previewKind }: Compos
     image.alt = '';
     image.draggable = false;
     image.onerror = () => image.remove();
-    image.src = resourceAddress(previewUrl);
+    image.src = resourceAddress(pictureCopyAddress({ previewUrl }, smallestPictureCopy) ?? '');
     element.prepend(image);
   }
   return element;

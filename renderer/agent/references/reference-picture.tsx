@@ -1,4 +1,5 @@
 import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { showScene } from '../../app/ui/show-scene.js';
@@ -23,6 +24,7 @@ export function ReferencePicture({
   const { src, failed, triesAgain, onLoad, onError } = usePreview(
     isPicture ? { id: previewItemId, previewUrl } : undefined,
     element,
+    { copy: smallestPictureCopy },
   );
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     onLoad();

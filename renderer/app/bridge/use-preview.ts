@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState, useSyncExternalStore } from 'react';
+import { type PictureCopySide, pictureCopyAddress } from '../../../shared/files/picture-copy.js';
 import { PreviewLoader, type PreviewState } from './preview-loader.js';
 
 export interface Preview extends PreviewState {
@@ -52,14 +53,17 @@ export function usePreview(
   item: { id: string; previewUrl?: string; width?: number; height?: number } | undefined,
   /** The picture loads when this comes near the view. What is only drawn there needs no such element. */
   element?: RefObject<Element | null>,
+  /** Where a picture is shown no larger, a copy with this longer side is enough, and takes a small part of the work. */
+  { copy }: { copy?: PictureCopySide } = {},
 ): Preview {
   const near = useIsNear(element);
   const [shown, setShown] = useState(() => ({ id: item?.id, loader: new PreviewLoader() }));
   if (shown.id !== item?.id) setShown({ id: item?.id, loader: new PreviewLoader() });
   const { loader } = shown;
   const state = useSyncExternalStore(loader.subscribe, loader.getState);
-  const isTooLarge = item !== undefined && isTooLargeToShow(item);
-  const address = isTooLarge ? undefined : item?.previewUrl;
+  const isTooLarge = item !== undefined && !copy && isTooLargeToShow(item);
+  const original = isTooLarge ? undefined : item?.previewUrl;
+  const address = item && copy ? pictureCopyAddress(item, copy) : original;
   useEffect(() => loader.update(address, near), [loader, address, near]);
   return { ...state, failed: state.failed || isTooLarge, onLoad: loader.onLoad, onError: loader.onError };
 }

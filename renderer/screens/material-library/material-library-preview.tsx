@@ -1,6 +1,7 @@
 import type { ReactNode, SyntheticEvent } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
@@ -13,7 +14,9 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
   const { kind, name, versionId, previewUrl } = item;
   const { t } = useLocale();
   const isShown = kind === 'image' || kind === 'video';
-  const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined);
+  const preview = usePreview(isShown ? { id: versionId, previewUrl } : undefined, undefined, {
+    copy: largestPictureCopy,
+  });
   const media = kind === 'image' || kind === 'video' ? kind : 'file';
   const common = { src: preview.src, draggable: false, onError: preview.onError };
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {

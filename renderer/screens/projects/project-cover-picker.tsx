@@ -3,6 +3,7 @@ import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { ProjectCover } from '../../../shared/contracts/desktop.js';
 import type { VevaviSummary } from '../../../shared/contracts/vevavi.js';
 import type { ProjectSummary, SessionSummary } from '../../../shared/contracts/workspace.js';
+import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
@@ -147,7 +148,7 @@ function Candidate({
 }): ReactNode {
   const { t } = useLocale();
   const picture = useRef<HTMLSpanElement>(null);
-  const preview = usePreview({ id: candidate.versionId, previewUrl: candidate.previewUrl }, picture);
+  const preview = usePreview({ ...candidate, id: candidate.versionId }, picture, { copy: largestPictureCopy });
   return (
     <button
       type="button"

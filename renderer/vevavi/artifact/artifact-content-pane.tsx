@@ -1,6 +1,8 @@
 import { type ReactNode, useRef } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { hasPictureCopy, largestPictureCopy, pictureCopyAddress } from '../../../shared/files/picture-copy.js';
+import { resourceAddress } from '../../app/bridge/resource-address.js';
 import { isTooLargeToShow, type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
@@ -35,7 +37,7 @@ function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): Reac
   const media = { source: src, name, onLoad, onError };
   switch (item.kind) {
     case 'image':
-      return <ImageViewer key={id} {...media} width={width} height={height} />;
+      return <ImageViewer key={id} {...media} width={width} height={height} copy={copyOf(item)} />;
     case 'video':
       return <VideoViewer key={id} {...media} width={width} height={height} />;
     case 'audio':
@@ -46,6 +48,12 @@ function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): Reac
     default:
       return undefined;
   }
+}
+
+function copyOf(item: ArtifactItem): string | undefined {
+  const { width = 0, height = 0 } = item;
+  const address = hasPictureCopy({ width, height }, largestPictureCopy) && pictureCopyAddress(item, largestPictureCopy);
+  return address ? resourceAddress(address) : undefined;
 }
 
 function ItemInWords({

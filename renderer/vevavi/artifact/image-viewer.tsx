@@ -17,16 +17,31 @@ export interface MediaViewerProps {
 }
 
 /** A picture that can be brought closer, moved and turned. Each picture needs a viewer of its own. */
-export function ImageViewer({ source, name, width, height, onLoad, onError }: MediaViewerProps): ReactNode {
+export function ImageViewer({
+  source,
+  copy,
+  name,
+  width,
+  height,
+  onLoad,
+  onError,
+}: MediaViewerProps & {
+  /** Where a small copy of the picture is, to be seen until the picture itself is there. */
+  copy?: string;
+}): ReactNode {
   const viewer = useRef<HTMLDivElement>(null);
   const stage = useRef<HTMLDivElement>(null);
   const [natural, setNatural] = useState<Size>({ width, height });
+  const [isThere, setIsThere] = useState(false);
   const control = useImageView(stage, natural);
   const resting = useRestingPointer(viewer);
   const { view, scale, glides, step, panHandlers } = control;
   const learnSize = ({ currentTarget }: SyntheticEvent<HTMLImageElement>) => {
     setNatural({ width: currentTarget.naturalWidth, height: currentTarget.naturalHeight });
     onLoad?.();
+    // It is painted only once it is decoded.
+    const hideCopy = () => setIsThere(true);
+    void currentTarget.decode().then(hideCopy, hideCopy);
   };
   return (
     <div ref={viewer} className={`image-viewer ${resting ? 'is-resting' : ''}`}>
@@ -48,6 +63,7 @@ export function ImageViewer({ source, name, width, height, onLoad, onError }: Me
             translate: `calc(${view.offsetX}px - 50%) calc(${view.offsetY}px - 50%)`,
             rotate: `${view.rotation}deg`,
             scale,
+            background: copy && !isThere ? `url("${copy}") 0 0 / 100% 100%` : undefined,
           }}
           onLoad={learnSize}
           onError={onError}

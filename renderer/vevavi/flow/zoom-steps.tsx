@@ -1,6 +1,7 @@
 import { useReactFlowStoreApi } from '@xyflow/react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import { restingZoom } from '../node/resting-zoom.js';
 import { whenViewRests } from './when-view-rests.js';
 
 /** Each step is a fifth larger than the one before: small enough not to be seen, and rare enough to cost nothing. */
@@ -52,6 +53,7 @@ export function ZoomSteps(): null {
       const { domNode } = optionsStore.getState();
       if (!domNode) return;
       const [, , zoom] = viewportStore.getState().transform;
+      restingZoom.set(zoom);
       const { enlarged, isFar, isNear } = zoomMarks(zoom);
       if (domNode.style.getPropertyValue('--enlarged') !== enlarged) domNode.style.setProperty('--enlarged', enlarged);
       // Not a class: React writes the classes of this element anew with every selection.

@@ -4,6 +4,7 @@ import { type ReactNode, useId, useRef } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -88,12 +89,14 @@ export function SourcePicture({
 }: {
   node: VevaviNode;
   item: ArtifactItem;
-  /** Tells the bar's size as it is shown. */
+  /** Tells the size as it is shown, of files that do not know it themselves. */
   onMeasure?(size: Size): void;
 }): ReactNode {
   const { t } = useLocale();
   const element = useRef<HTMLSpanElement>(null);
-  const { src, failed, onLoad, onError } = usePreview(item, element);
+  const isKnown = Boolean(item.width && item.height);
+  const copy = isKnown || !onMeasure ? smallestPictureCopy : undefined;
+  const { src, failed, onLoad, onError } = usePreview(item, element, { copy });
   return (
     <>
       {t('directGeneration.referenceLabel')}
@@ -105,7 +108,7 @@ export function SourcePicture({
             draggable={false}
             onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {
               onLoad();
-              onMeasure?.({ width, height });
+              if (!copy) onMeasure?.({ width, height });
             }}
             onError={onError}
           />

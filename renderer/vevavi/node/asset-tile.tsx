@@ -2,12 +2,14 @@ import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import { codePreviewLanguage } from '../../../shared/files/code-preview.js';
+import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { vevaviItemAspectRatio } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { showScene } from '../../app/ui/show-scene.js';
+import { SharperPictures } from './sharper-pictures.js';
 
 export interface AssetTileProps {
   item: ArtifactItem;
@@ -23,7 +25,7 @@ export interface AssetTileProps {
 export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio }: AssetTileProps): ReactNode {
   const { t } = useLocale();
   const element = useRef<HTMLDivElement>(null);
-  const preview = usePreview(item, element);
+  const preview = usePreview(item, element, { copy: smallestPictureCopy });
   const learn = (ratio: number) => {
     if (ratio > 0 && Number.isFinite(ratio) && !vevaviItemAspectRatio(item)) onAspectRatio?.(item.id, ratio);
   };
@@ -50,6 +52,7 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
       ) : (
         <TileContent item={item} preview={preview} onRatio={learn} />
       )}
+      {item.kind === 'image' && preview.src && <SharperPictures item={item} tile={element} />}
       {item.kind === 'video' && <span className="play-mark" />}
       {overflowCount > 0 && <span className="asset-tile__more">+{overflowCount}</span>}
     </div>

@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { beginsWithTitle } from '../../../shared/vevavi/written-lines.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -89,7 +90,9 @@ function WorkState({ data: { agentWaiting, agentQueued, agentRunning } }: { data
 
 function NodePreview({ address, title }: { address: string; title: string }): ReactNode {
   const element = useRef<HTMLDivElement>(null);
-  const { src, onLoad, onError } = usePreview({ id: address, previewUrl: address }, element);
+  const { src, onLoad, onError } = usePreview({ id: address, previewUrl: address }, element, {
+    copy: largestPictureCopy,
+  });
   return (
     <div ref={element} className="creative-node__preview">
       {src && <img src={src} alt={title} draggable={false} onLoad={onLoad} onError={onError} />}

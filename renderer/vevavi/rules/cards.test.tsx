@@ -152,7 +152,7 @@ test('of several orders all but one wait, also before their steps are known', ()
 test('a thumbnail shows the picture, and the icon of its kind when that is lost', () => {
   const items = [{ id: 'i', name: 'jar.png', kind: 'image' as const, previewUrl: 'ambrel-asset://preview/token' }];
   const page = renderPage(<VevaviNodeThumbnail node={sampleNode({ data: { title: 'Jar', items } })} />);
-  expect(page.container.querySelector('img')?.src).toBe('https://ambrel-asset.invalid/preview/token');
+  expect(page.container.querySelector('img')?.src).toBe('https://ambrel-asset.invalid/preview/token?copy=250');
   expect(page.container.querySelector('.icon')).toBeNull();
   page.rerender(
     <VevaviNodeThumbnail

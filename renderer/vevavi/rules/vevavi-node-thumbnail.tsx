@@ -1,5 +1,6 @@
 import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { showScene } from '../../app/ui/show-scene.js';
@@ -27,7 +28,9 @@ function vevaviNodeThumbnailIcon({ kind, data }: VevaviNode): IconName {
 export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode; className?: string }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const source = vevaviNodeThumbnailSource(node);
-  const { src, failed, onLoad, onError } = usePreview(source?.item, element);
+  const { src, failed, onLoad, onError } = usePreview(source?.item, element, {
+    copy: smallestPictureCopy,
+  });
   const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
     onLoad();
     showScene(currentTarget);

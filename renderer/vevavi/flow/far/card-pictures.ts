@@ -1,4 +1,5 @@
 import type { ArtifactItem } from '../../../../shared/contracts/assets.js';
+import { pictureCopyAddress, smallestPictureCopy } from '../../../../shared/files/picture-copy.js';
 import { PreviewLoader } from '../../../app/bridge/preview-loader.js';
 
 /** Larger than a card is ever painted. */
@@ -42,7 +43,7 @@ export function loadCardPictures(items: ArtifactItem[], onPicture: () => void): 
   };
 }
 
-function loadPicture({ id, previewUrl }: ArtifactItem, onPicture: () => void): () => void {
+function loadPicture(item: ArtifactItem, onPicture: () => void): () => void {
   const loader = new PreviewLoader();
   const stop = loader.subscribe(() => {
     const { src } = loader.getState();
@@ -50,12 +51,12 @@ function loadPicture({ id, previewUrl }: ArtifactItem, onPicture: () => void): (
     const image = new Image();
     image.onload = async () => {
       loader.onLoad();
-      await remember(id, image);
+      await remember(item.id, image);
       onPicture();
     };
     image.onerror = loader.onError;
     image.src = src;
   });
-  loader.update(previewUrl, true);
+  loader.update(pictureCopyAddress(item, smallestPictureCopy), true);
   return stop;
 }

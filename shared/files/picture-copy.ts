@@ -1,0 +1,36 @@
+interface Size {
+  width: number;
+  height: number;
+}
+
+/**
+ * The longer sides of the copies that stand for a large picture where it is drawn no larger than they are: the first on cards
+ * as they begin, the second on those that were enlarged or come close. Hundreds of the first are in view at once.
+ */
+export const pictureCopySides = [250, 750] as const;
+export type PictureCopySide = (typeof pictureCopySides)[number];
+export const [smallestPictureCopy, largestPictureCopy] = pictureCopySides;
+
+/** A copy pays when it has at most a fourth of the pixels. */
+export function hasPictureCopy({ width, height }: Size, side: PictureCopySide): boolean {
+  return width * height >= 4 * side ** 2;
+}
+
+/** Pictures that do not know their size may have one. */
+export function mayHavePictureCopy({ width, height }: Partial<Size>, side: PictureCopySide): boolean {
+  return !width || !height || hasPictureCopy({ width, height }, side);
+}
+
+/** The address under which the host gives the copy; where there is none, it gives the picture itself. */
+export function pictureCopyAddress(
+  { previewUrl, ...size }: { previewUrl?: string } & Partial<Size>,
+  side: PictureCopySide,
+): string | undefined {
+  const isOurs = previewUrl?.startsWith('ambrel-asset://');
+  return isOurs && mayHavePictureCopy(size, side) ? `${previewUrl}?copy=${side}` : previewUrl;
+}
+
+export function requestedPictureCopy(url: string): PictureCopySide | undefined {
+  const asked = URL.canParse(url) && new URL(url).searchParams.get('copy');
+  return pictureCopySides.find((side) => String(side) === asked);
+}
