@@ -145,6 +145,12 @@ export const approvals: ApprovalRequest[] = [
     notice: { kind: 'assetCatalog.collect' },
     input: { name: 'celadon-jar.png' },
   }),
+  approval({
+    toolName: 'memory_add',
+    capability: 'agent.memory',
+    notice: { kind: 'memory', about: 'user' },
+    input: { words: 'Writes British English, and wants dates as “1 April”.' },
+  }),
 ];
 
 /** Lists invoices, and far below sends them away. */
