@@ -1,5 +1,6 @@
 import type { ConversationTimelineDelta } from '../../shared/contracts/application.js';
 import type { RuntimeMigrationReport } from '../../shared/contracts/runtime-queries.js';
+import { attemptEach } from '../../shared/values/attempt-each.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import {
   type WorkspaceMigrationPreflight,
@@ -62,7 +63,11 @@ export function createWorkspaceRuntime(
     ...options,
     onVevaviDocumentDelta(delta) {
       options.onVevaviDocumentDelta?.(delta);
-      for (const listener of canvasListeners) queueMicrotask(listener);
+      queueMicrotask(() => {
+        for (const { error } of attemptEach(canvasListeners, (listener) => listener())) {
+          console.error(`Not everybody could act on a change of Vevavi ${delta.vevaviId}`, error);
+        }
+      });
     },
     schemaReady: true,
     bootstrap: 'deferred',

@@ -52,7 +52,7 @@ const changes = {
   card: 'This card has been deleted meanwhile',
   content: 'This card shows something else now',
   sources: 'This card has other sources now',
-  request: 'The user has changed what this card asks for',
+  request: 'This card asks for something else now',
 } as const;
 
 export function currentRevision({ vevaviDocuments }: Documents, { id, currentRevisionId }: VevaviDocumentNode) {

@@ -1,6 +1,13 @@
+import { cutText } from '../../../platform/file-names.js';
 import type { VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
-import { type GenerationOptionName, generationOptionNames } from '../../../shared/generation/direct-model.js';
+import {
+  type DirectModel,
+  type GenerationOptionName,
+  generationOptionNames,
+} from '../../../shared/generation/direct-model.js';
+import { draftParameters, parameterFor } from '../../../shared/generation/draft-settings.js';
 import { generationModel, generationOptionValue } from '../../../shared/generation/generation-interaction-fields.js';
+import { promptForAgent, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { ambrelCliModelRoute } from '../../ambrel-cli/ambrel-cli-routing.js';
 import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
 import type { AmbrelCliExecuteInput } from '../../tool-adapters/ambrel-cli-execute-contract.js';
@@ -64,42 +71,65 @@ export function assertCardsKnown(
 const meantHint = (wish: string, versionId: string) =>
   `Only if the user has said that ${wish}, call again with "meantVersionIds": ["${versionId}"]`;
 
-/** Refuses an order with other settings than the card has. They are those that the user has confirmed, or set there since. */
-export function assertConfirmedSettings(
-  { services, vevaviId }: PiRunContext,
-  { args, targetNodeId, fallback }: Order,
-): void {
+/**
+ * Refuses an order for something else than the draft asks for: the user has confirmed that, has changed it since, or at
+ * least sees it there.
+ */
+export function assertAsDraftAsks({ services, vevaviId }: PiRunContext, { args, targetNodeId, fallback }: Order): void {
   const card = targetNodeId && services.vevaviDocuments.findActiveDocumentNode(vevaviId, targetNodeId);
-  const { generation } = (card ? (card.data.draft ?? {}) : {}) as VevaviNodeDraft;
+  const { prompt = '', generation } = (card ? (card.data.draft ?? {}) : {}) as VevaviNodeDraft;
+  if (!holdsWords(orderedOption(args, 'prompt') ?? '', prompt)) {
+    throw outdatedOrder(
+      `The card asks for something else now: ${JSON.stringify(cutText(promptForAgent(prompt), 4_000))}. Order that, or change the card first`,
+    );
+  }
   const model = generation?.model ? generationModel(generation.model) : undefined;
   // Another model after failures has the user's word of its own, and other options.
-  if (!generation || !model || fallback) return;
-  const { command, modelValue, label, options } = model;
+  if (!model || fallback) return;
+  const different = differentSetting(args, model, draftParameters(generation));
+  if (!different) return;
+  throw outdatedOrder(
+    `The user has confirmed ${different.confirmed}. Order it with ${different.argument}, or change the card first if the user wants something else now`,
+  );
+}
+
+/** Whether a prompt says all that the draft says. Where the draft names a card, the prompt may name it as it likes. */
+function holdsWords(ordered: string, written: string): boolean {
+  const plain = (text: string) => text.replace(/[\s\p{P}]+/gu, ' ').toLowerCase();
+  const text = plain(ordered);
+  let from = 0;
+  for (const part of replaceReferenceTokens(written, () => '\n\0\n').split('\0')) {
+    const words = plain(part).trim();
+    const at = text.indexOf(words, from);
+    if (at < 0) return false;
+    from = at + words.length;
+  }
+  return true;
+}
+
+function differentSetting(
+  args: readonly string[],
+  { command, modelValue, label, options }: DirectModel,
+  parameters: Readonly<Record<string, string>>,
+): { confirmed: string; argument: string } | undefined {
   const route = modelValue ? `${command}:${modelValue}` : command;
-  const refuse = (confirmed: string, wanted: string) => {
-    throw outdatedOrder(
-      `The user has confirmed ${confirmed}. Order it with ${wanted}, or change the card first if the user wants something else now`,
-    );
-  };
   if (ambrelCliModelRoute(args).toLowerCase() !== route.toLowerCase()) {
-    refuse(label, modelValue ? `${command} --model ${modelValue}` : command);
+    return { confirmed: label, argument: modelValue ? `${command} --model ${modelValue}` : command };
   }
   for (const option of options) {
-    const confirmed = generation.parameters?.[option.name];
-    const ordered = orderedOption(args, option.name);
-    // What nobody names is "none", and one result.
-    const value =
-      ordered === undefined
-        ? { tool: 'none', batch: '1' }[option.name as string]
-        : generationOptionValue(option, ordered);
-    if (confirmed !== undefined && value !== confirmed) {
-      refuse(
-        `${option.name} ${confirmed}`,
-        confirmed === 'none' ? `no --${option.name}` : `--${option.name} ${confirmed}`,
-      );
-    }
+    const { name } = option;
+    const confirmed = parameterFor(option, parameters);
+    const ordered = orderedOption(args, name);
+    const value = ordered === undefined ? unnamed[name] : generationOptionValue(option, ordered);
+    if (confirmed === undefined || value === confirmed) continue;
+    const argument = confirmed === unnamed.tool ? `no --${name}` : `--${name} ${confirmed}`;
+    return { confirmed: `${name} ${confirmed}`, argument };
   }
+  return undefined;
 }
+
+/** What the service takes an option for that nobody names. */
+const unnamed: Partial<Record<GenerationOptionName, string>> = { tool: 'none', batch: '1' };
 
 const shownOptions: readonly GenerationOptionName[] = [
   'aspect-ratio',
@@ -113,7 +143,7 @@ const shownOptions: readonly GenerationOptionName[] = [
 export const orderedSettings = (args: readonly string[]): string[] =>
   generationOptionNames.flatMap((name) => (shownOptions.includes(name) ? (orderedOption(args, name) ?? []) : []));
 
-function orderedOption(args: readonly string[], name: GenerationOptionName): string | undefined {
+function orderedOption(args: readonly string[], name: GenerationOptionName | 'prompt'): string | undefined {
   const flag = `--${name}`;
   const index = args.findIndex(
     (arg, place) => args[place - 1] !== '--prompt' && (arg === flag || arg.startsWith(`${flag}=`)),

@@ -19,7 +19,7 @@ import { fetchUndelivered } from '../../tool-adapters/fetch-undelivered.js';
 import { assertOrderBasis, readOrderBasis } from '../../tool-adapters/order-basis.js';
 import type { ApprovalRequestInput } from '../approvals/approval-runtime.js';
 import { agentPaidGenerationGrantKey, paidGenerationApproval } from '../approvals/paid-generation-approval.js';
-import { assertCardsKnown, assertConfirmedSettings, cardsSent, orderedSettings } from './ambrel-tool-cards.js';
+import { assertAsDraftAsks, assertCardsKnown, cardsSent, orderedSettings } from './ambrel-tool-cards.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { assertCurrentRunAutomaticGeneration } from './generation-execution-policy.js';
@@ -158,7 +158,7 @@ async function generate(
   if (!isFetch) {
     assertFallbackAllowed(context, wanted);
     assertCardsKnown(context, wanted, meantVersionIds);
-    assertConfirmedSettings(context, wanted);
+    assertAsDraftAsks(context, wanted);
   }
   const input = fetched ?? { ...wanted, basis: readOrderBasis(services, vevaviId, wanted) };
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };

@@ -4,6 +4,7 @@ import { expect, it } from 'vitest';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
 import { openAgentTools } from './agent-tools-fixture.js';
@@ -84,10 +85,10 @@ it('takes the question back when the card asks for something else, or its source
   const photo = await picture();
   const targetNodeId = draft([photo.nodeId]);
   const changes = [
-    () =>
-      services.vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId: targetNodeId, prompt: 'A red boat' }),
     () => picture(photo.nodeId),
     () => services.vevaviRelations.disconnect(vevaviId, [{ source: photo.nodeId, target: targetNodeId }]),
+    () =>
+      services.vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId: targetNodeId, prompt: 'A red boat' }),
   ];
   for (const change of changes) {
     const made = order({ targetNodeId, sourceNodeIds: [photo.nodeId] });
@@ -135,9 +136,10 @@ it('orders only what the user has confirmed, and names it in the question', asyn
   const { draft, order, asked } = openCanvas();
   const parameters = { 'aspect-ratio': '9:16', 'image-size': '4K', batch: '1' };
   const targetNodeId = draft([], { kind: 'image', model: 'nano-banana-pro', parameters });
-  const pro = ['nano-banana-edit', '--model', 'nano', '--prompt', 'A boat', '--aspect-ratio', '9:16'];
+  const pro = ['nano-banana-edit', '--model', 'nano', '--prompt', 'A blue boat, at dawn', '--aspect-ratio', '9:16'];
   for (const [args, refusal] of [
-    [['z-image', '--prompt', 'A boat'], 'The user has confirmed Nano Banana Pro'],
+    [['z-image', '--prompt', 'A blue boat'], 'The user has confirmed Nano Banana Pro'],
+    [['z-image', '--prompt', 'A red boat'], 'The card asks for something else now: "A blue boat"'],
     [pro, 'The user has confirmed image-size 4K'],
     [[...pro, '--image-size', '1K'], 'The user has confirmed image-size 4K'],
     [[...pro, '--image-size', '4K', '--batch', '4'], 'The user has confirmed batch 1'],
@@ -146,4 +148,16 @@ it('orders only what the user has confirmed, and names it in the question', asyn
   }
   void order({ targetNodeId, args: [...pro, '--image-size', '4K'] });
   expect(await asked()).toMatchObject({ notice: { settings: ['9:16', '4K'] } });
+});
+
+it('lets the agent name cards in its own way where the prompt of a draft names them', async () => {
+  const { draft, picture, order, asked, services, vevaviId } = openCanvas();
+  const { nodeId: photo } = await picture();
+  const nodeId = draft([photo]);
+  const prompt = `Put ${promptReferenceToken(photo)} on the lake, and ${promptReferenceToken(photo)} behind it.`;
+  services.vevaviNodeContentMutations.updateDraftIntent(vevaviId, { nodeId, prompt });
+  const args = (words: string) => ({ targetNodeId: nodeId, args: ['z-image', '--prompt', words] });
+  await expect(order(args('Put Image 1 on the sea, and Image 1 behind it.'))).rejects.toThrow(`(card ${photo})`);
+  void order(args('Put the boat of Image 1 on the lake and image 1 behind it. No text.'));
+  await asked();
 });
