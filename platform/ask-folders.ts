@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { setSilent } from './silent-folders.js';
 
 /** A local folder answers within a millisecond, one in a network within some. */
-const patienceMs = 150;
+const usualPatienceMs = 150;
 /** The process that asks may start slowly, on a machine that has much else to do. */
 const startLimitMs = 2_000;
 /** The drive may have come back at the same place, while the question went to what was there before. */
@@ -15,7 +15,11 @@ const mostThreads = 1_024;
  * Asks folders whether they answer, in a process of its own: whoever asks a dead drive waits for as long as it is dead.
  * Resolves within a moment. Those that have not answered by then are silent until they do, and `onReturn` hears of each.
  */
-export async function askFolders(folders: readonly string[], onReturn: (folder: string) => void): Promise<void> {
+export async function askFolders(
+  folders: readonly string[],
+  onReturn: (folder: string) => void,
+  patienceMs = usualPatienceMs,
+): Promise<void> {
   const waiting = new Set(folders);
   if (waiting.size === 0) return;
   let isOver = false;

@@ -12,6 +12,8 @@ const silent = new Set<string>();
 
 export const hasSilentFolders = (): boolean => silent.size > 0;
 
+export const listSilentFolders = (): string[] => [...silent];
+
 function isSilent(path: string | undefined): boolean {
   if (path === undefined) return false;
   const place = resolve(path);

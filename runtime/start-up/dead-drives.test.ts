@@ -43,3 +43,27 @@ it('opens although the drive of the project in front never answers, and has it b
   await note(next, dogs, 'After');
   expect((await next.snapshot()).activeVevavi?.nodes.map(({ data }) => data.title)).toEqual(['Before', 'After']);
 }, 60_000);
+
+it('ends when a drive goes away under its hands, so that the next one can work on', async ({ skip }) => {
+  const { folder, start } = openDataRoot();
+  const drive = join(folder, 'drive');
+  mkdirSync(join(drive, 'Dogs'), { recursive: true });
+  const first = start();
+  await first.ready;
+  const cats = await first.send({ type: 'project.create', name: 'Cats' });
+  const path = join(drive, 'Dogs');
+  const dogs = await first.send({ type: 'project.create', name: 'Dogs', folder: { path, name: 'Dogs' } });
+  // The thread that watches has begun.
+  await new Promise((resolve) => setTimeout(resolve, 6_000));
+  const end = mountDeadDrive(drive);
+  if (!end) skip('only root may mount');
+  onTestFinished(() => end?.());
+  void first.send({ type: 'vevavi.node.create', sessionId: dogs.sessionId!, kind: 'instruction', title: 'Lost' });
+  expect(await first.exit).toMatchObject({ errors: expect.stringContaining(`does not answer: ${path}`) });
+
+  const next = start();
+  await next.ready;
+  await next.send({ type: 'session.setActive', sessionId: cats.sessionId! });
+  await next.send({ type: 'vevavi.node.create', sessionId: cats.sessionId!, kind: 'instruction', title: 'Kept' });
+  expect((await next.snapshot()).activeVevavi?.nodes).toMatchObject([{ data: { title: 'Kept' } }]);
+}, 90_000);

@@ -21,6 +21,7 @@ import { ProjectStarts } from './project-starts.js';
 import { acquireRuntimeInstanceLock } from './runtime-instance-lock.js';
 import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
 import type { CloseTarget } from './runtime-lifecycle-coordinator.js';
+import { watchForDeadDrives } from './watch-for-dead-drives.js';
 import {
   createWorkspaceRuntime,
   migrateWorkspace,
@@ -65,9 +66,9 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
   const prepared = upgradingWorkspace(() => prepareUpgrade(launch.databasePath, migration));
   const database = new RuntimeSQLiteDatabase(launch.databasePath);
   const migrationReport = migrateWorkspace(database.connection, { ...migration, ...(prepared && { prepared }) });
-  await askFolders(listFoldersElsewhere(database.connection, launch.managedProjectsRoot), (path) =>
-    projects.startReturned(path),
-  );
+  const foldersElsewhere = () => listFoldersElsewhere(database.connection, launch.managedProjectsRoot);
+  await askFolders(foldersElsewhere(), (path) => projects.startReturned(path));
+  const watch = watchForDeadDrives(foldersElsewhere);
   const workspace = createWorkspaceRuntime(database.connection, {
     migrationReport,
     agentDataRoot: launch.agentDataRoot,
@@ -104,6 +105,7 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
     publisher,
     projects,
     closeTargets: [
+      { name: 'dead-drives', close: () => watch.end() },
       { name: 'workspace-store', close: () => store.close() },
       { name: 'runtime-database', close: () => database.close() },
       { name: 'runtime-instance-lock', close: () => lock.release() },
