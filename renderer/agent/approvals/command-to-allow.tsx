@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, type RefObject, useEffect, useState } from 'react';
+import { Fragment, type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { plainText } from './plain-text.js';
@@ -54,18 +54,35 @@ export function goToBeginning(block: HTMLElement | null): void {
   block?.focus({ preventScroll: true });
 }
 
-/** Whether the user has had the beginning and the end of the text in view; without a text there is nothing to see. */
+/**
+ * Whether the user can have read the text: the question fits into the view, or its beginning and its end have been there.
+ * Without a text there is nothing to read.
+ */
 export function useSeenWhole(block: RefObject<HTMLElement | null>, text: string | undefined): boolean {
   const [seen, setSeen] = useState<string>();
+  // Before it is painted: most questions are short, and their answers shall not flicker.
+  useLayoutEffect(() => {
+    const question = block.current?.closest('section');
+    if (question && fitsIntoView(question)) setSeen(text);
+  }, [block, text]);
+  const isSeen = seen === text;
   useEffect(() => {
+    if (isSeen) return;
     const ends = new Set<Element>(block.current?.querySelectorAll(':scope > i'));
-    if (text === undefined || ends.size === 0) return;
     const observer = new IntersectionObserver((entries) => {
       for (const { target, isIntersecting } of entries) if (isIntersecting) ends.delete(target);
       if (ends.size === 0) setSeen(text);
     });
     for (const end of ends) observer.observe(end);
     return () => observer.disconnect();
-  }, [block, text]);
-  return seen === text;
+  }, [block, text, isSeen]);
+  return isSeen;
+}
+
+function fitsIntoView(question: HTMLElement): boolean {
+  let view = question.parentElement;
+  while (view && !/auto|scroll/.test(getComputedStyle(view).overflowY)) view = view.parentElement;
+  const { clientHeight } = view ?? document.documentElement;
+  // What is not drawn yet has no height.
+  return question.offsetHeight > 0 && question.offsetHeight <= clientHeight;
 }
