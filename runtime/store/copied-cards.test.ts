@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { boundsOf, overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
 import { openCanvases } from './canvases-fixture.js';
@@ -93,6 +94,39 @@ it('copies within a canvas, again and again, and keeps the originals readable', 
     const file = services.runtimeAssetAccess.resolveArtifactAccess(tea.sessionId, item!.id, item!.assetRef!);
     expect(readFileSync(file.runtimeLocator, 'utf8')).toBe('pixels of jar.png');
   }
+});
+
+it('copies a draft with all that it asks for: on its own canvas from the same cards, elsewhere by their names', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const [jar, ferry] = [tea.write('Jar', 'Green'), tea.write('Ferry', 'Red')];
+  const generation = { kind: 'image', model: 'z-image', parameters: { 'aspect-ratio': '16:9' } } as const;
+  const draft = services.vevaviNodeCreations.addDraft({
+    sessionOrVevaviId: tea.vevaviId,
+    sourceNodeIds: [ferry, jar],
+    requestedKind: 'image',
+    generation,
+    initial: { title: 'Poster', prompt: `Put ${promptReferenceToken(jar)} on deck` },
+  });
+  const read = ({ nodes, edges }: ReturnType<typeof tea.read>, nodeId: string) => ({
+    ...nodes.find(({ id }) => id === nodeId)!.data.draft,
+    sources: edges.filter(({ target }) => target === nodeId).map(({ source }) => source),
+  });
+  const original = read(tea.read(), draft);
+  expect(original).toMatchObject({ generation, sources: [ferry, jar] });
+  const [beside] = (await paste(tea, copy(tea, [draft]))).nodeIds;
+  expect(read(tea.read(), beside!)).toEqual(original);
+
+  const [alone] = (await paste(film, copy(tea, [draft]))).nodeIds;
+  expect(read(film.read(), alone!)).toEqual({ ...original, prompt: 'Put Jar on deck', sources: [] });
+  const together = await paste(film, copy(tea, [jar, draft, ferry]));
+  const idOf = (title: string) =>
+    film.read().nodes.find(({ id, data }) => together.nodeIds.includes(id) && data.title === title)!.id;
+  expect(read(film.read(), idOf('Poster'))).toEqual({
+    ...original,
+    prompt: `Put ${promptReferenceToken(idOf('Jar'))} on deck`,
+    sources: [idOf('Ferry'), idOf('Jar')],
+  });
 });
 
 it('shows an earlier version of a picture in every conversation of the canvas, where it can be copied too', async () => {

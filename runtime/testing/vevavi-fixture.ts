@@ -253,7 +253,8 @@ function comparable({ documentRevision, nodeCount, nodes, trash, edges, ...rest 
     nodeCount,
     nodes: [...groups.toSorted(byId), ...nodes.filter(({ kind }) => kind !== 'group')],
     trash: trash.toSorted(byId),
-    edges: edges.toSorted(byId),
+    // The order counts among those of one card.
+    edges: edges.toSorted((left, right) => left.target.localeCompare(right.target)),
     vevaviView,
     vevaviHistory,
   };

@@ -135,7 +135,7 @@ function useInteractionValues({
 }: AgentInteractionCardProps): [InteractionValues, (key: string, value: string) => void] {
   const startValues = generationInteractionValues(request, response?.values ?? {});
   const start = JSON.stringify(startValues);
-  const key = questionId && `plan:${questionId}`;
+  const key = questionId && (`plan:${questionId}` as const);
   const kept = key ? keptTexts.read<Chosen>(key) : undefined;
   const [chosen, setChosen] = useState<Chosen>(kept ?? { start, values: startValues });
   const values = chosen.start === start ? chosen.values : startValues;

@@ -30,7 +30,7 @@ interface History {
 type KeptDraft = Pick<Draft, 'text' | 'attachments' | 'footnotes'> & Pick<History, 'initialPrompt' | 'initialText'>;
 
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
-const keptKey = (key: string) => `draft:${key}`;
+const keptKey = (key: string) => `draft:${key}` as const;
 const mostSteps = 200;
 /** Letters typed without a longer pause are undone together. */
 const typingPauseMs = 700;

@@ -9,7 +9,7 @@ interface SentMessage {
   draft: Draft;
 }
 
-const keyOf = (draftKey: string) => `sent:${draftKey}`;
+const keyOf = (draftKey: string) => `sent:${draftKey}` as const;
 const messagesOf = (draftKey: string) => keptTexts.read<readonly SentMessage[]>(keyOf(draftKey)) ?? [];
 
 function keep(draftKey: string, messages: readonly SentMessage[]): void {

@@ -1,18 +1,27 @@
 const databaseName = 'ambrel-desktop-kept-texts.v2';
 const storeName = 'texts';
-/** Cards and conversations go, and what was written there would stay for ever. */
-const mostTexts = 1_000;
+
+/**
+ * The places where something may be written and not sent yet. What belongs to a card, a canvas, a conversation or a project
+ * is stored with it instead, where the agent, a copy and another computer find it.
+ */
+export type KeptPlace =
+  | `draft:${string}` // a message, or the prompt at a card
+  | `sent:${string}` // messages that may not have arrived
+  | `bar:${string}` // the settings at a card
+  | `card:${string}` // a text whose editor is open
+  | `plan:${string}` // the answers to a question that still stands
+  | `references:${string}` // the dialog that starts from several cards
+  | 'feedback';
 
 interface KeptText {
   value: unknown;
-  /** Epoch milliseconds. */
-  keptAt: number;
 }
 
 /**
  * What the user has written and neither sent nor saved, by its place. It outlives the window, whatever closes it: it is on
  * the disk within a moment, while the browser may hold back changes of its local storage for a minute. Without a database
- * texts last as long as the page.
+ * texts last as long as the page. Nothing is dropped by number or age: only whoever keeps a text knows when it has arrived.
  */
 class KeptTexts {
   readonly #values = new Map<string, unknown>();
@@ -24,13 +33,9 @@ class KeptTexts {
   async open(): Promise<void> {
     try {
       const database = await openDatabase();
-      const store = database.transaction(storeName, 'readwrite').objectStore(storeName);
+      const store = database.transaction(storeName, 'readonly').objectStore(storeName);
       const [keys, texts] = await Promise.all([done(store.getAllKeys()), done<KeptText[]>(store.getAll())]);
-      const newestFirst = keys
-        .map((key, index) => ({ key: String(key), ...texts[index]! }))
-        .sort((one, other) => other.keptAt - one.keptAt);
-      for (const { key, value } of newestFirst.slice(0, mostTexts)) this.#values.set(key, value);
-      for (const { key } of newestFirst.slice(mostTexts)) store.delete(key);
+      for (const [index, key] of keys.entries()) this.#values.set(String(key), texts[index]!.value);
       // Such as when the user clears the data of the browser.
       database.onclose = () => {
         this.#database = undefined;
@@ -41,16 +46,16 @@ class KeptTexts {
     }
   }
 
-  read<Value>(key: string): Value | undefined {
+  read<Value>(key: KeptPlace): Value | undefined {
     return this.#values.get(key) as Value | undefined;
   }
 
-  keep(key: string, value: object): void {
+  keep(key: KeptPlace, value: object): void {
     this.#values.set(key, value);
     this.#write(key);
   }
 
-  forget(key: string): void {
+  forget(key: KeptPlace): void {
     if (this.#values.delete(key)) this.#write(key);
   }
 
@@ -62,7 +67,7 @@ class KeptTexts {
     const transaction = this.#database.transaction(storeName, 'readwrite');
     const store = transaction.objectStore(storeName);
     for (const changed of this.#unwritten) {
-      const text: KeptText = { value: this.#values.get(changed), keptAt: Date.now() };
+      const text: KeptText = { value: this.#values.get(changed) };
       if (this.#values.has(changed)) store.put(text, changed);
       else store.delete(changed);
     }

@@ -13,7 +13,7 @@ interface KeptWriting extends Writing {
   earlier?: readonly string[];
 }
 
-const keyOf = (nodeId: string) => `card:${nodeId}`;
+const keyOf = (nodeId: string) => `card:${nodeId}` as const;
 const { subscribe, tell } = new Listeners();
 /** Cards whose editor is open. */
 const beingWritten = new Set<string>();

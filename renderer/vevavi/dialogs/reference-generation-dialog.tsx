@@ -33,7 +33,7 @@ export function ReferenceGenerationDialog({
   const { t } = useLocale();
   const promptField = useRef<HTMLTextAreaElement>(null);
   // A press beside the dialog must not cost what was written: who comes back with the same finds it.
-  const key = `references:${sources[0]?.id} ${initialPrompt}`;
+  const key = `references:${sources[0]?.id} ${initialPrompt}` as const;
   const [request, setRequest] = useState<ReferenceGenerationRequest>(() => ({
     prompt: initialPrompt,
     aspectRatio: closestAspectRatio(sources[0]),

@@ -34,4 +34,4 @@ export const cardEntry = <Values extends object>(cardKey: string) => ({
 /** Whether the user has entered anything there that was not carried out. */
 export const hasCardEntry = (cardKey: string): boolean => cardEntry(cardKey).read() !== undefined;
 
-const keyOf = (cardKey: string) => `bar:${cardKey}`;
+const keyOf = (cardKey: string) => `bar:${cardKey}` as const;

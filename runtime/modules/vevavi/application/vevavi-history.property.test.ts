@@ -64,6 +64,10 @@ const changes = {
   connect: ({ relations, vevaviId }: Canvas, { first, second }: Choice) =>
     first && second && relations.connect(vevaviId, [{ source: first.id, target: second.id }]),
   disconnect: ({ relations, vevaviId, stored }: Canvas) => relations.disconnect(vevaviId, stored().edges.slice(0, 1)),
+  orderSources: ({ relations, vevaviId, stored }: Canvas, { first }: Choice) => {
+    const sources = stored().edges.filter(({ target }) => target === first?.id);
+    return first && relations.order(vevaviId, first.id, sources.map(({ source }) => source).reverse());
+  },
   createGroup: ({ groups, vevaviId }: Canvas, { first, second }: Choice) =>
     groups.createGroup(vevaviId, { title: 'Group', nodeIds: [first, second].flatMap((node) => node?.id ?? []) }),
   dropIntoGroup: ({ groups, vevaviId }: Canvas, { first, group }: Choice) =>

@@ -102,3 +102,20 @@ it('links agent work to its sources as they are added, to members in place of th
   expect(() => relations.connectSourcesToOperation(vevaviId, 'work', ['b', 'group'])).toThrow('trashed');
   expect(edges()).toHaveLength(2);
 });
+
+it('puts the sources of a card into another order, and tells pages of it', () => {
+  const { relations, connect, documents, vevaviId, undoReasons, deltas, shown, stored } = open();
+  connect('a→c', 'b→c', 'work→c', 'member→work');
+  const sources = () =>
+    shown()
+      .edges.filter(({ target }) => target === 'c')
+      .map(({ source }) => source);
+  expect(sources()).toEqual(['a', 'b', 'member']);
+  relations.order(vevaviId, 'c', ['member', 'b', 'gone', 'a']);
+  expect(sources()).toEqual(['member', 'b', 'a']);
+  expect(shown().edges).toEqual(stored().edges);
+  expect(undoReasons()[0]).toBe('Changed the order of references');
+  const published = deltas.length;
+  relations.order(vevaviId, 'c', ['member', 'b', 'a']);
+  expect([deltas.length, documents.listDocumentEdges(vevaviId).length]).toEqual([published, 5]);
+});
