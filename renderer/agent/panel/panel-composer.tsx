@@ -196,9 +196,12 @@ function PaidResultNotice({
   onGiveUpPaid,
 }: Pick<AgentWorkspaceProps, 'onFetchPaid' | 'onGiveUpPaid'>): ReactNode {
   const { t } = useLocale();
-  const order = useActiveSession(({ openOrders }) =>
-    openOrders?.find(({ state, targetNodeId }) => state === 'fetchable' && targetNodeId === undefined),
-  );
+  const order = useWorkspace(({ snapshot }) => {
+    const { activeSession, activeVevavi } = snapshot ?? {};
+    // The card may have gone since the orders were read.
+    const hasCard = ({ targetNodeId }: OpenOrder) => activeVevavi?.nodes.some(({ id }) => id === targetNodeId);
+    return activeSession?.openOrders?.find((open) => open.state === 'fetchable' && !hasCard(open));
+  });
   const [isBusy, setIsBusy] = useState(false);
   if (!order || !onFetchPaid) return null;
   const whileBusy = (act: (paid: OpenOrder) => Promise<void>) => async () => {
