@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import {
+  completeDesktopStorageV5,
   inspectDesktopStorageLayoutVersion,
   prepareDesktopStorageLayout,
-  reconcileDesktopStorageV5Scratch,
   verifyDesktopStorageLayout,
 } from './desktop-storage-layout.js';
 import { UnsupportedDesktopStorageLayoutError } from './desktop-storage-markers.js';
@@ -58,7 +58,7 @@ describe('a new data root', () => {
     expect(readMarker(root, 5).scratchRoot).toBe('external');
     rmSync(scratch, { recursive: true });
     expect(() => verifyDesktopStorageLayout(root, scratch)).toThrow(`Desktop Storage directory is missing: ${scratch}`);
-    reconcileDesktopStorageV5Scratch(layout);
+    completeDesktopStorageV5(layout);
     verifyDesktopStorageLayout(root, scratch);
   });
 });
@@ -110,10 +110,6 @@ describe('checking a data root', () => {
       (root) => replaceByLink(join(root, 'extensions/active')),
     ],
     [
-      'Extension root contains an unknown top-level entry: ROOT/extensions/more',
-      (root) => mkdirSync(join(root, 'extensions/more')),
-    ],
-    [
       'Desktop scratch directory is missing: ROOT/scratch/tasks',
       (root) => rmSync(join(root, 'scratch/tasks'), { recursive: true }),
     ],
@@ -134,11 +130,16 @@ describe('checking a data root', () => {
     expect(() => verifyDesktopStorageLayout(root)).toThrow(message.replace('ROOT', root));
   });
 
-  it('overlooks what file managers leave behind', () => {
+  it('overlooks what others have put there, and makes empty folders again that a backup has left out', () => {
     const root = temporaryFolder();
-    prepareDesktopStorageLayout(root);
-    for (const name of ['.DS_Store', 'Thumbs.db', 'desktop.ini']) writeFileSync(join(root, 'extensions', name), '');
+    const layout = prepareDesktopStorageLayout(root);
+    for (const name of ['.DS_Store', 'notes.txt']) writeFileSync(join(root, 'extensions', name), '');
+    mkdirSync(join(root, 'extensions/packages (copy)'));
+    for (const name of ['agent-data', 'extensions/data', 'state/webview'])
+      rmSync(join(root, name), { recursive: true });
+    completeDesktopStorageV5(layout);
     verifyDesktopStorageLayout(root);
+    expect(readdirSync(join(root, 'extensions'))).toContain('packages (copy)');
   });
 });
 

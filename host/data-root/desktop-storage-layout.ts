@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync } from 'node:fs';
+import { lstatSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import {
   activateWebViewDataMarker,
@@ -73,7 +73,7 @@ export function activateDesktopStorageV5(
   evidence?: StorageV5MigrationEvidence,
 ): DesktopStorageLayout {
   for (const folder of [...rootFolders(layout), ...extensionPaths(layout)]) mkdirSync(folder, { recursive: true });
-  reconcileDesktopStorageV5Scratch(layout);
+  completeDesktopStorageV5(layout);
   activateWebViewDataMarker(layout.stateRoot);
   writeStorageLayoutMarker(layout.stateRoot, 5, {
     stableRoot: layout.applicationDataRoot,
@@ -87,8 +87,16 @@ export function activateDesktopStorageV5(
   return layout;
 }
 
-/** The system may have emptied its temporary folder since the last start. */
-export function reconcileDesktopStorageV5Scratch(layout: DesktopStorageLayout): DesktopStorageLayout {
+/**
+ * The system may have emptied its temporary folder since the last start, and a program for backups may have left out folders
+ * that were empty. That of the projects never is: without it they have gone, and an empty one would hide that.
+ */
+export function completeDesktopStorageV5(layout: DesktopStorageLayout): DesktopStorageLayout {
+  for (const folder of [...rootFolders(layout), ...extensionPaths(layout)]) {
+    if (folder === layout.managedProjectsRoot) continue;
+    // It may be a link of the user's, to another drive.
+    if (!lstatSync(folder, { throwIfNoEntry: false })) mkdirSync(folder, { recursive: true });
+  }
   for (const folder of [layout.scratchRoot, ...scratchPaths(layout)]) {
     if (!lstatSync(folder, { throwIfNoEntry: false })) mkdirSync(folder, { recursive: true });
     assertRealFolder(folder, 'Desktop scratch');
@@ -96,17 +104,11 @@ export function reconcileDesktopStorageV5Scratch(layout: DesktopStorageLayout): 
   return layout;
 }
 
-/** Creates nothing: a folder that has gone missing took the user's data along, and an empty one would hide that. */
+/** Creates nothing. What somebody has put beside the folders stays, and nobody looks at it. */
 export function verifyDesktopStorageLayout(applicationDataRoot: string, scratchRoot?: string): DesktopStorageLayout {
   const layout = resolveDesktopStorageLayout(applicationDataRoot, scratchRoot);
   for (const folder of rootFolders(layout)) assertRealFolder(folder, 'Desktop Storage');
   for (const folder of extensionPaths(layout)) assertRealFolder(folder, 'Extension');
-  const unknown = readdirSync(layout.extensionsRoot).find(
-    (name) => !extensionFolders.includes(name) && !isDesktopMetadataFile(name),
-  );
-  if (unknown !== undefined) {
-    throw new Error(`Extension root contains an unknown top-level entry: ${join(layout.extensionsRoot, unknown)}`);
-  }
   for (const folder of scratchPaths(layout)) assertRealFolder(folder, 'Desktop scratch');
   assertStorageV5Marker(layout.stateRoot);
   assertWebViewDataMarker(layout.stateRoot);

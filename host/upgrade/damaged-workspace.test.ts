@@ -29,6 +29,8 @@ function openDamaged(backups: Record<string, number>) {
 it('finds the newest backup that is whole', async () => {
   const { layout } = openDamaged({ old: 9, new: 3, 'damaged-newest': 1 });
   writeFileSync(join(layout.stateRoot, 'backups/notes.txt'), '');
+  // What a full disk has left is no backup.
+  writeFileSync(join(layout.stateRoot, 'backups/workspace-before-empty.sqlite'), '');
   expect(await isWorkspaceDamaged(layout)).toBe(true);
   expect(await findLastBackup(layout)).toBe('backups/workspace-before-new.sqlite');
   expect(await findLastBackup(openDamaged({}).layout)).toBeUndefined();

@@ -38,6 +38,8 @@ export interface DesktopUpgradePlan {
   /** What the storage still has to go through; for a new data root, nothing. */
   storageMigrationIds: readonly string[];
   storageVersion: number;
+  /** What the database has now, after earlier attempts. */
+  workspaceSchema: number;
 }
 
 type PreviousState = DesktopUpgradeState | LegacyDesktopUpgradeState | undefined;
@@ -66,6 +68,7 @@ export async function planDesktopUpgrade(request: DesktopUpgradeRequest): Promis
     state,
     storageMigrationIds,
     storageVersion: observed.storageLayout,
+    workspaceSchema: observed.workspaceSchema,
   });
 
   const own = isStateOf(target, previous) ? previous : undefined;

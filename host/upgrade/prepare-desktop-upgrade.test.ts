@@ -209,6 +209,24 @@ describe('data of an earlier release', () => {
     expect(second.state).toMatchObject({ runId, backupRelativePath, planHash, attempt: 2 });
   });
 
+  it('get a new backup when somebody has moved the first one away, unless they have changed since', async () => {
+    const root = earlierData();
+    const fail = async () => {
+      const upgrade = await prepare(root);
+      upgrade.beginRuntimeBootstrap();
+      return upgrade.fail(new Error('no runtime'));
+    };
+    const backup = join(root, 'state', (await fail()).backupRelativePath!);
+    rmSync(backup);
+    expect((await fail()).backupRelativePath).toBe(`backups/${basename(backup)}`);
+    expect(schemaOf(backup)).toBe('6');
+
+    rmSync(backup);
+    writeWorkspaceDatabase(join(root, 'state/workspace.sqlite'), { schema: 8 }); // half-way
+    await expect(fail()).rejects.toMatchObject({ code: 'backup_failed' });
+    expect(existsSync(backup)).toBe(false);
+  });
+
   it('can be put back as they were, also when the restore was killed', async () => {
     const root = earlierData();
     const prepared = await prepare(root);

@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import {
+  completeDesktopStorageV5,
   type DesktopStorageLayout,
   prepareDesktopStorageLayout,
-  reconcileDesktopStorageV5Scratch,
   resolveDesktopStorageLayout,
   verifyDesktopStorageLayout,
 } from '../data-root/desktop-storage-layout.js';
@@ -20,7 +20,7 @@ import type { DesktopUpgradeState } from './desktop-upgrade-state.js';
 import { recoverInterruptedRestore } from './restore-workspace-backup.js';
 import { UpgradeProgress } from './upgrade-progress.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
-import { ensurePreUpgradeBackup, verifyRecordedBackup } from './workspace-backup.js';
+import { ensurePreUpgradeBackup, isBackupThere, isUntouchedBy, verifyRecordedBackup } from './workspace-backup.js';
 
 export interface PrepareDesktopUpgradeOptions extends DesktopUpgradeRequest {
   onPhase?(phase: 'preparing' | 'backing_up' | 'migrating'): void;
@@ -45,7 +45,7 @@ export async function prepareDesktopUpgrade(options: PrepareDesktopUpgradeOption
 }
 
 function keepCurrentData({ layout, state }: DesktopUpgradePlan): PreparedDesktopUpgrade {
-  reconcileDesktopStorageV5Scratch(layout);
+  completeDesktopStorageV5(layout);
   finalizeDesktopStorageV5Migration(layout);
   return { layout, state, ...unchangedRuntimePhase(state) };
 }
@@ -58,7 +58,7 @@ async function upgradeData(
   mkdirSync(layout.stateRoot, { recursive: true });
   const progress = new UpgradeProgress(layout, plan.state, now);
   try {
-    await backUpWorkspace(layout, progress, () => onPhase?.('backing_up'));
+    await backUpWorkspace(plan, progress, () => onPhase?.('backing_up'));
   } catch (cause) {
     const reason =
       cause instanceof DesktopUpgradeError
@@ -79,14 +79,18 @@ async function upgradeData(
 
 /** Copies the workspace before anything changes the data. A later attempt relies on the backup of the first. */
 async function backUpWorkspace(
-  layout: DesktopStorageLayout,
+  { layout, workspaceSchema }: DesktopUpgradePlan,
   progress: UpgradeProgress,
   onStart: () => void,
 ): Promise<void> {
   const step = 'backup-workspace';
-  const recorded = progress.state.backupRelativePath;
+  const { state } = progress;
+  // Somebody may have moved the backup of a failed attempt away.
+  const isUnchanged = workspaceSchema === state.sourceVersions.workspaceSchema && isUntouchedBy(state.runId, layout);
+  const isToBeMadeAgain = isUnchanged && !isBackupThere(layout, state);
+  const recorded = isToBeMadeAgain ? undefined : state.backupRelativePath;
   if (recorded !== undefined) await verifyRecordedBackup(layout, recorded);
-  if (progress.step(step).status !== 'pending') return;
+  if (progress.step(step).status !== 'pending' && !isToBeMadeAgain) return;
   onStart();
   progress.begin(step);
   const backupRelativePath = recorded ?? (await ensurePreUpgradeBackup(layout, progress.state));
@@ -126,7 +130,7 @@ async function bringStorageUpToDate(
 ): Promise<readonly JsonRecord[]> {
   const { applicationDataRoot, scratchRoot } = layout;
   if (storageVersion === desktopStorageLayoutVersion) {
-    reconcileDesktopStorageV5Scratch(layout);
+    completeDesktopStorageV5(layout);
     return [{ verifiedCurrentLayout: true }];
   }
   if (!storageMigrationIds.length) {

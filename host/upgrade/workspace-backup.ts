@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
-import { hasWorkspaceData } from '../../platform/workspace-database.js';
+import { hasWorkspaceData, readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { normalizeBackupRelativePath } from './backup-locator.js';
 import { DesktopUpgradeError } from './desktop-upgrade-error.js';
@@ -63,6 +63,26 @@ function removeOldBackups(root: string): void {
   for (const { path } of backups.slice(keptBackups)) rmSync(path, { force: true });
 }
 
+/** Nothing is missing of a plan that has no backup. */
+export function isBackupThere(
+  { stateRoot }: DesktopStorageLayout,
+  { backupRelativePath }: Pick<DesktopUpgradeState, 'backupRelativePath'>,
+): boolean {
+  return backupRelativePath === undefined || existsSync(resolve(stateRoot, backupRelativePath));
+}
+
+/** Whether no step of the upgrade with this id stands in the database. */
+export function isUntouchedBy(runId: string, { databasePath }: DesktopStorageLayout): boolean {
+  if (!hasWorkspaceData(databasePath)) return false;
+  return readWorkspaceDatabase(databasePath, (database) => {
+    // The journals of early releases have no such column.
+    const hasRuns = database
+      .prepare("SELECT 1 FROM pragma_table_info('migration_journal') WHERE name = 'run_id'")
+      .get();
+    return !hasRuns || !database.prepare('SELECT 1 FROM migration_journal WHERE run_id = ?').get(runId);
+  });
+}
+
 export const backupStagingPrefix = '.workspace-backup-';
 
 /** Gives the locator as it is written today. */
@@ -72,5 +92,7 @@ export async function verifyRecordedBackup(layout: DesktopStorageLayout, recorde
   const path = resolve(layout.stateRoot, locator);
   if (dirname(path) !== backupRoot(layout)) throw new Error('Desktop upgrade backup path outside the backup root');
   await runInUpgradeThread('verifyDatabase', path);
+  // An empty file is a sound database, too.
+  if (!hasWorkspaceData(path)) throw new Error('Desktop upgrade backup is empty');
   return locator;
 }
