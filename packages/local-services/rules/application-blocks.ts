@@ -38,6 +38,8 @@ export interface LibraryView {
 /** What the application adds to the user's words: blocks between a marker and the same marker with a slash. */
 const block = /\[(AMBREL_[A-Z_]+)\]\s*(.*?)\s*\[\/\1\]/gs;
 const steering = /\[USER_STEERING\]\s*(.*?)\s*\[\/USER_STEERING\].*/s;
+/** What the user wrote earlier, and nobody began. A line of the application stands above it. */
+const failedRequest = /^\[AMBREL_FAILED_REQUEST\]\n.*?\n(.*)\n\[\/AMBREL_FAILED_REQUEST\]$/s;
 const resuming = /^Continue the task left unfinished.*/s;
 /** What was chosen at a card stands below the user's words. */
 const settings = /\n\nUse these generation settings:.*/s;
@@ -58,6 +60,8 @@ export interface UserWords {
 }
 
 export function readUserWords(text: string): UserWords {
+  const failed = failedRequest.exec(text)?.[1];
+  if (failed !== undefined) return readUserWords(failed);
   const blocks = new Map([...text.matchAll(block)].map(([, name = '', content = '']) => [name, content]));
   const plain = text.replace(block, '').replace(earlierConversation, '');
   const said = steering.exec(plain)?.[1];

@@ -56,8 +56,8 @@ it('learns of a task that nobody could begin, when the user speaks again', async
   await expect(agent.say('Add a card: milk')).rejects.toThrow();
   agent.signIn();
   for (const words of ['Go on', 'Thank you']) await agent.say(words);
-  expect((await lastRequest(agent)).match(/"text":"(?:Add a card|Go on|Thank you)/g)).toEqual([
-    '"text":"Add a card',
+  expect((await lastRequest(agent)).match(/"text":"(?:\[AMBREL_FAILED_REQUEST|Go on|Thank you)/g)).toEqual([
+    '"text":"[AMBREL_FAILED_REQUEST',
     '"text":"Go on',
     '"text":"Thank you',
   ]);
