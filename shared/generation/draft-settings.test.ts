@@ -45,12 +45,16 @@ it.each<[string, VevaviNodeGenerationSpec, VevaviNodeGenerationSpec | undefined,
 });
 
 it.each([
-  [image({ durationSeconds: 5 }), 'GPT Image 2 has no duration. Leave it out'],
+  [image({ durationSeconds: 5 }), 'GPT Image 2 has no duration. Either leave it out'],
   [
     image({ model: 'z-image', parameters: { 'aspect-ratio': '4:5' } }),
-    'Z-Image has no aspect-ratio 4:5. Take one of 1:1, ',
+    '4:5. Either take one of 1:1, 2:3, 3:2, 4:3, 3:4, 16:9, 9:16, 21:9, or take another model: nano-banana',
   ],
   [image({ model: 'kling-3-0' }), 'No model for this image is called kling-3-0'],
+  [
+    { kind: 'video', aspectRatio: '16:9' },
+    'Kling 3.0 has no aspect-ratio. Either leave it out, or take another model: ',
+  ],
 ] as const)('refuses %j, which would be made otherwise', (given, problem) => {
   expect(() => draftSettings(given)).toThrow(problem);
 });

@@ -59,15 +59,28 @@ export function draftSettings(
     if (value !== undefined) parameters.set(option.name, value);
   }
   for (const [name, value] of Object.entries(asked)) {
-    const option = model.options.find((known) => parameterFor(known, { [name]: value }) !== undefined);
-    if (!option) throw new Error(refusal(model, name, value));
+    if (!canMake(model, { [name]: value })) throw new Error(refusal(model, { name, value, asked }));
   }
   return { kind, model: model.id, ...(parameters.size > 0 && { parameters: Object.fromEntries(parameters) }) };
 }
 
-function refusal({ label, options }: DirectModel, name: string, value: string): string {
+type Parameters = Readonly<Record<string, string>>;
+
+const canMake = ({ options }: DirectModel, asked: Parameters) =>
+  Object.entries(asked).every(([name, value]) => options.some((option) => parameterFor(option, { [name]: value })));
+
+function refusal(
+  model: DirectModel,
+  { name, value, asked }: { name: string; value: string; asked: Parameters },
+): string {
+  const { label, options, mediaType } = model;
   const option = options.find((known) => known.name === name || (sizeOptions.has(name) && sizeOptions.has(known.name)));
-  return option
-    ? `${label} has no ${name} ${value}. Take one of ${option.values.join(', ')}, or another model`
-    : `${label} has no ${name}. Leave it out, or take another model`;
+  const others = (mediaType === 'video' ? directVideoModels : directImageModels).filter((other) =>
+    canMake(other, asked),
+  );
+  const wayOut = [
+    option ? `take one of ${option.values.join(', ')}` : 'leave it out',
+    ...(others.length > 0 ? [`take another model: ${others.map(({ id }) => id).join(', ')}`] : []),
+  ];
+  return `${label} has no ${name}${option ? ` ${value}` : ''}. Either ${wayOut.join(', or ')}`;
 }

@@ -7,6 +7,9 @@ import type { GenerationMedia } from './generation-arguments.js';
 const separator = '\u2063';
 const anyToken = /\u2063reference:([^\u2063]*)\u2063/g;
 
+/** Tells a prompt that names cards from all others. */
+export const namesReferences = /\u2063reference:|\[\^\d+\]/;
+
 export function promptReferenceToken(nodeId: string): string {
   return `${separator}reference:${nodeId}${separator}`;
 }
@@ -20,9 +23,20 @@ export function renameReferences(text: string, ids: ReadonlyMap<unknown, string>
   return replaceReferenceTokens(text, (id, token) => (ids.has(id) ? promptReferenceToken(ids.get(id)!) : token));
 }
 
+/**
+ * The prompt of a card as everybody reads it: it names those cards that lead to it, and no others. Earlier versions named
+ * them by their number.
+ */
+export function readPrompt(stored: string, sourceIds: readonly string[]): string {
+  const named = stored.replace(/\[\^(\d+)\]/g, (_, number) =>
+    promptReferenceToken(sourceIds[Number(number) - 1] ?? ''),
+  );
+  return replaceReferenceTokens(named, (id, token) => (sourceIds.includes(id) ? token : ''));
+}
+
 /** The prompt as agents read it: each card by its id. */
-export function promptForAgent(written: string): string {
-  return replaceReferenceTokens(written, (id) => `(card ${id})`);
+export function promptForAgent(stored: string, sourceIds?: readonly string[]): string {
+  return replaceReferenceTokens(sourceIds ? readPrompt(stored, sourceIds) : stored, (id) => `(card ${id})`);
 }
 
 const anyAgentName = /\(card ([\w-]+)\)|\[\^\d+\]/g;

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
+import { promptReferenceToken, readPrompt } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { translate } from '../../app/locale/translate.js';
 import { approval, run } from '../../testing/conversation-states.js';
@@ -19,9 +19,8 @@ import {
   modelParameters,
   parameterText,
 } from './direct-generation-model.js';
-import { insertReferenceToken, placeReferenceTokens } from './prompt-reference-tokens.js';
 import { storeEntries } from './store-entries.js';
-import { barKey, writeInBar } from './use-bar-prompt.js';
+import { barKey, insertReferenceToken, writeInBar } from './use-bar-prompt.js';
 import { directGenerationPickerBounds } from './use-detachable-picker.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
@@ -39,7 +38,7 @@ const pictureItem = (id: string) =>
 const [x, y] = [promptReferenceToken('x'), promptReferenceToken('y')];
 
 test('references stand where the text names them by their number', () => {
-  expect(placeReferenceTokens('Put [^2] beside [^1].', ['x', 'y'])).toBe(`Put ${y} beside ${x}.`);
+  expect(readPrompt(`Put [^2] beside [^1].${promptReferenceToken('gone')}`, ['x', 'y'])).toBe(`Put ${y} beside ${x}.`);
   expect(insertReferenceToken(`A ${x} boat`, 'x')).toBe(`A boat ${x} `);
 });
 

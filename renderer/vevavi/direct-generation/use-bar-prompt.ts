@@ -1,7 +1,11 @@
 import { useLayoutEffect, useSyncExternalStore } from 'react';
+import {
+  promptReferenceToken,
+  readPrompt,
+  replaceReferenceTokens,
+} from '../../../shared/generation/prompt-references.js';
 import { composerDrafts, type Typing } from '../../agent/composer/composer-drafts.js';
 import { useNewest } from '../../app/ui/use-newest.js';
-import { insertReferenceToken, placeReferenceTokens, withoutLostReferences } from './prompt-reference-tokens.js';
 
 export interface BarPrompt {
   /** The prompt, with a token for each reference that it names. */
@@ -35,11 +39,11 @@ export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
   const newest = useNewest(input);
   // Before the first letter can come.
   useLayoutEffect(() => {
-    composerDrafts.takeInitialPrompt(key, ownPrompt, placeReferenceTokens(ownPrompt, newest.current.referenceIds));
+    composerDrafts.takeInitialPrompt(key, ownPrompt, readPrompt(ownPrompt, newest.current.referenceIds));
   }, [key, ownPrompt, newest]);
 
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(key));
-  const text = withoutLostReferences(draft.text, referenceIds);
+  const text = replaceReferenceTokens(draft.text, (id, token) => (referenceIds.includes(id) ? token : ''));
   const write = (changed: string, caret = changed.length, typing?: Typing) => {
     composerDrafts.write(key, { text: changed, caret, attachments: [] }, typing);
   };
@@ -51,4 +55,11 @@ export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
     redo: () => composerDrafts.redo(key),
     insertReference: (nodeId) => write(insertReferenceToken(text, nodeId)),
   };
+}
+
+/** Names the reference at the end of the text, and nowhere else. */
+export function insertReferenceToken(text: string, nodeId: string): string {
+  const token = promptReferenceToken(nodeId);
+  const others = text.replaceAll(token, '').replace(/ {2,}/g, ' ').trimEnd();
+  return `${others}${others && ' '}${token} `;
 }

@@ -53,7 +53,7 @@ export function CreativeNodeBody({
         {presentation !== 'operation' && <WorkState data={data} />}
       </div>
       {draft ? (
-        <DraftContent data={data} />
+        <DraftContent nodeId={nodeId} data={data} />
       ) : (
         <>
           {presentation !== 'assets' && data.previewUrl && (

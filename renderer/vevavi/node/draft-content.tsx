@@ -1,14 +1,14 @@
 import type { ReactNode } from 'react';
-import { referencesNamedIn, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
+import { namesReferences, readPrompt, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { nodeDraft } from '../rules/node-content.js';
-import { referenceDisplayTitle } from '../rules/reference-nodes.js';
+import { referenceDisplayTitle, referenceNodes } from '../rules/reference-nodes.js';
 
 /** An empty picture box, as in a layout, until something fills it. */
-export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
+export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
   const { requestedKind, prompt } = nodeDraft({ data }) ?? {};
   if (requestedKind === 'text' && (data.description || prompt)) {
@@ -31,7 +31,7 @@ export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
     return (
       <section className="draft draft--prompt" aria-label={t('node.contentNotCreated')}>
         <Icon name={icon} />
-        <p>{referencesNamedIn(prompt).length ? <PromptWithTitles prompt={prompt} /> : prompt}</p>
+        <p>{namesReferences.test(prompt) ? <PromptWithTitles nodeId={nodeId} prompt={prompt} /> : prompt}</p>
       </section>
     );
   }
@@ -47,14 +47,13 @@ export function DraftContent({ data }: { data: CreativeNodeData }): ReactNode {
 }
 
 /** The prompt with the titles of the cards that it names. */
-function PromptWithTitles({ prompt }: { prompt: string }): ReactNode {
+function PromptWithTitles({ nodeId, prompt }: { nodeId: string; prompt: string }): ReactNode {
   const { t } = useLocale();
-  return useActiveVevavi(({ nodes }) =>
-    replaceReferenceTokens(prompt, (id) => {
-      const node = nodes.find((card) => card.id === id);
-      return node ? referenceDisplayTitle(node, t) : '';
-    }),
-  );
+  return useActiveVevavi(({ nodes, edges }) => {
+    const references = new Map(referenceNodes(nodeId, nodes, edges).map((node) => [node.id, node]));
+    const named = readPrompt(prompt, [...references.keys()]);
+    return replaceReferenceTokens(named, (id) => referenceDisplayTitle(references.get(id)!, t));
+  });
 }
 
 function Invitation(props: { kind: 'text' | 'audio'; icon: IconName; label: string; text: string }): ReactNode {

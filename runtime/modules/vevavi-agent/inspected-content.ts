@@ -24,15 +24,16 @@ export function currentRevision({ file }: VevaviNode): NodeRevision | undefined 
   return file?.revisions.find(({ id }) => id === file.currentRevisionId);
 }
 
-export function semanticPrompt(node: VevaviNode): string | undefined {
+export function semanticPrompt(node: VevaviNode, sourceIds: readonly string[] = []): string | undefined {
   const recipe = currentRevision(node)?.recipe;
   const recipePrompt = isRecord(recipe) && typeof recipe.prompt === 'string' ? recipe.prompt : undefined;
   // Beside it a generated picture keeps what the user had said last, which may be about anything.
   const generationPrompt = normalizedVevaviGenerationProvenance(recipe)?.effectivePrompt;
   // A note says itself what it asks for.
   const note = node.kind === 'instruction' ? node.data.description : undefined;
-  const prompt = draftOf(node)?.prompt || node.data.prompt || generationPrompt || recipePrompt || note;
-  return compactText(prompt && promptForAgent(prompt), 4_000);
+  const asked = draftOf(node)?.prompt;
+  if (asked) return compactText(promptForAgent(asked, sourceIds), 4_000);
+  return compactText(node.data.prompt || generationPrompt || recipePrompt || note, 4_000);
 }
 
 export function nodeModality(node: VevaviNode): string {

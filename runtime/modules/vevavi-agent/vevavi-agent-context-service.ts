@@ -107,7 +107,7 @@ export class VevaviAgentContextService {
         kind: node.kind,
         contentKind: node.data.contentKind,
         description: node.data.description?.trim() || undefined,
-        draft: draftContext(node),
+        draft: this.#draftContext(vevaviId, node),
         ...this.#items(sessionId, vevaviId, node),
       });
     });
@@ -258,6 +258,16 @@ export class VevaviAgentContextService {
     return node?.trashedAt ? undefined : node;
   }
 
+  #draftContext(vevaviId: string, node: VevaviNode): VevaviDraftContext | undefined {
+    const draft = draftOf(node);
+    if (!draft) return undefined;
+    const { requestedKind, prompt, generation } = draft;
+    const sourceIds = this.#deps.documents
+      .listNodeRelations(vevaviId, node.id)
+      .flatMap(({ source, target }) => (target === node.id && this.#activeNode(vevaviId, source) ? source : []));
+    return { requestedKind, prompt: prompt && promptForAgent(prompt, sourceIds), generation };
+  }
+
   #items(sessionId: string, vevaviId: string, { data, file }: VevaviNode): VevaviAgentItems {
     const { items = [] } = data;
     return {
@@ -266,13 +276,6 @@ export class VevaviAgentContextService {
       assets: resolveVevaviAgentAssets(this.#deps, { sessionId, vevaviId, items, filePath: file?.vevaviRelativePath }),
     };
   }
-}
-
-function draftContext(node: VevaviNode): VevaviDraftContext | undefined {
-  const draft = draftOf(node);
-  if (!draft) return undefined;
-  const { requestedKind, prompt, generation } = draft;
-  return { requestedKind, prompt: prompt && promptForAgent(prompt), generation };
 }
 
 /** Pages have not measured every card yet, and whoever arranges them must know how much room each takes. */

@@ -150,7 +150,7 @@ function inspectedNode(node: VevaviNode, graph: InspectedGraph, includeItems: bo
     frame: nodeFrame(node),
     title: compactText(data.title, 160),
     description: compactText(data.description, 600),
-    prompt: semanticPrompt(node),
+    prompt: semanticPrompt(node, graph.sourcesOf(id)),
     generation: draftOf(node)?.generation ?? data.generation,
     badge: compactText(data.badge, 120),
     groupMemberCount: groupMemberCount as number | undefined,
