@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
@@ -30,6 +30,10 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
     const running = nodesOfRuns(runs, ({ status }) => status === 'running');
     return [...asking, ...(activeAgentNodeIds ?? []).filter((id) => !running.includes(id))];
   });
+  // After a restart orders go on without their runs.
+  const orderingNodeIds = useActiveSession(({ runs }) =>
+    nodesOfRuns(runs, ({ status, order }) => status === 'queued' && order !== undefined && underWay.has(order.is)),
+  );
   const queuedNodeIds = useActiveSession(({ runs }) => nodesOfRuns(runs, (run) => runAheadOf(run, runs) !== undefined));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
@@ -52,7 +56,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
         {
           nodes,
           sessionId,
-          activeAgentNodeIds: activeAgentNodeIds ?? [],
+          activeAgentNodeIds: [...(activeAgentNodeIds ?? []), ...orderingNodeIds],
           waitingNodeIds,
           queuedNodeIds,
           locale,
@@ -67,6 +71,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
       nodes,
       sessionId,
       activeAgentNodeIds,
+      orderingNodeIds,
       waitingNodeIds,
       queuedNodeIds,
       locale,
@@ -78,6 +83,8 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
     ],
   );
 }
+
+const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'outOfReach', 'uncertain']);
 
 function nodesOfRuns(runs: readonly AgentRun[], isMeant: (run: AgentRun) => boolean): string[] {
   return runs.filter(isMeant).flatMap(({ vevaviNodeId }) => vevaviNodeId ?? []);
