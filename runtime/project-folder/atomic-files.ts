@@ -6,6 +6,7 @@ import { copyContent } from './copy-content.js';
 import { makeFolder } from './flush-names.js';
 import { type FileContentIdentity, identifyFile } from './identify-file.js';
 import { placeFile } from './place-file.js';
+import { inPlaceOf } from './project-files.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
 export type { FileContentIdentity } from './identify-file.js';
@@ -28,14 +29,16 @@ export function copyFileAtomic(sourcePath: string, targetPath: string): void {
 /** Lets `write` make the whole file under another name first, so that readers find the old one or the new one. */
 export function replaceFile(targetPath: string, write: (temporaryPath: string) => void): void {
   makeFolder(dirname(targetPath));
-  const temporaryPath = temporarySibling(targetPath);
-  try {
-    write(temporaryPath);
-    placeFile(temporaryPath, targetPath);
-  } catch (error) {
-    removeTemporaryFile(temporaryPath);
-    throw error;
-  }
+  inPlaceOf(targetPath, (target) => {
+    const temporaryPath = temporarySibling(target);
+    try {
+      write(temporaryPath);
+      placeFile(temporaryPath, target);
+    } catch (error) {
+      removeTemporaryFile(temporaryPath);
+      throw error;
+    }
+  });
 }
 
 function temporarySibling(targetPath: string): string {
@@ -57,7 +60,7 @@ export function removeTemporaryFiles(folder: string, keptPath?: string): void {
   }
 }
 
-/** Follows links. */
+/** Follows links, but none in a project. */
 export function fileContentIdentity(filePath: string): FileContentIdentity {
   return identifyFile(filePath, nodeContentMessages, { followLinks: true });
 }

@@ -1,10 +1,11 @@
-import { openSync, readSync, statSync } from 'node:fs';
+import { fstatSync, readSync, statSync } from 'node:fs';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256, rememberOwnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { copyContentAside, type NewFile, writeFlushedAside } from './copy-content.js';
 import { flushFile } from './flush-file.js';
 import { readOwnSha256, withOpenFile } from './identify-file.js';
+import { openFile } from './project-files.js';
 import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
 
 export interface CopiesAheadInput {
@@ -66,20 +67,19 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
   const buffer = Buffer.allocUnsafe(smallFileBytes);
   const readSmallFiles = function* (group: readonly string[]): Generator<SmallContent> {
     for (const file of group) {
-      const source = statSync(file, { bigint: true });
+      const { source, length } = withOpenFile(openFile(file), (opened) => {
+        const source = fstatSync(opened, { bigint: true });
+        return { source, length: source.isFile() && source.size < smallFileBytes ? readSync(opened, buffer) : 0 };
+      });
       // The work says why it takes no folder.
       if (!source.isFile()) continue;
       if (source.size >= smallFileBytes) largeFiles.push(file);
-      else {
-        const length = withOpenFile(openSync(file, 'r'), (opened) => readSync(opened, buffer));
-        yield { content: buffer.subarray(0, length), source };
-      }
+      else yield { content: buffer.subarray(0, length), source };
     }
   };
   const copyLargeFile = async (file: string) => {
-    const before = statSync(file, { bigint: true });
     const first = begin();
-    await copyContentAside(file, first);
+    const before = await copyContentAside(file, first);
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
     const made = [first];

@@ -19,6 +19,7 @@ import { sha256Hex } from '../../platform/sha256-hex.js';
 import { flushFile, flushFileNow, flushTogether } from './flush-file.js';
 import { noteName } from './flush-names.js';
 import { placeFile } from './place-file.js';
+import { openSource } from './project-files.js';
 import { areCopiesReady, takeReadyCopy } from './ready-copies.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
@@ -30,17 +31,23 @@ const mode = constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE;
  * copy, which nobody has to read for it.
  */
 export function copyContent(source: string, target: string): BigIntStats {
-  const before = statSync(source, { bigint: true });
-  const sha256 = areCopiesReady() ? knownSha256(before) : undefined;
-  const ready = sha256 === undefined ? undefined : takeReadyCopy(sha256, target);
-  if (ready) return ready;
-  copyFileSync(source, target, mode);
-  openToReadersOfFolder(before, target);
-  flushFileNow(target);
-  noteName(target);
-  const copy = statSync(target, { bigint: true });
-  passOnIdentity(before, statSync(source, { bigint: true }), copy);
-  return copy;
+  const opened = openSource(source);
+  try {
+    const before = fstatSync(opened.descriptor, { bigint: true });
+    const sha256 = areCopiesReady() ? knownSha256(before) : undefined;
+    const ready = sha256 === undefined ? undefined : takeReadyCopy(sha256, target);
+    if (ready) return ready;
+    copyFileSync(opened.path, target, mode);
+    opened.confirm();
+    openToReadersOfFolder(before, target);
+    flushFileNow(target);
+    noteName(target);
+    const copy = statSync(target, { bigint: true });
+    passOnIdentity(before, fstatSync(opened.descriptor, { bigint: true }), copy);
+    return copy;
+  } finally {
+    opened.close();
+  }
 }
 
 /** Makes a new file that survives a power cut, and answers the state of it. */
@@ -52,12 +59,22 @@ export function writeFlushedText(target: string, text: string): BigIntStats {
   return statSync(target, { bigint: true });
 }
 
-/** Copies a file that may be large, on the threads that Node has for files. Whoever relies on the copy flushes it. */
-export async function copyContentAside(source: string, target: string): Promise<void> {
-  const before = statSync(source, { bigint: true });
-  await copyFile(source, target, mode);
-  openToReadersOfFolder(before, target);
-  passOnIdentity(before, statSync(source, { bigint: true }), statSync(target, { bigint: true }));
+/**
+ * Copies a file that may be large, on the threads that Node has for files. Whoever relies on the copy flushes it. Answers the
+ * state of the source.
+ */
+export async function copyContentAside(source: string, target: string): Promise<BigIntStats> {
+  const opened = openSource(source);
+  try {
+    const before = fstatSync(opened.descriptor, { bigint: true });
+    await copyFile(opened.path, target, mode);
+    opened.confirm();
+    openToReadersOfFolder(before, target);
+    passOnIdentity(before, fstatSync(opened.descriptor, { bigint: true }), statSync(target, { bigint: true }));
+    return before;
+  } finally {
+    opened.close();
+  }
 }
 
 /** A new file, with the rights of the one that it is a copy of. */

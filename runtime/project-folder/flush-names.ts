@@ -1,5 +1,6 @@
 import { fsyncSync, mkdirSync, openSync, statfsSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { folderOf } from '../../platform/open-in-place.js';
 import { withOpenFile } from './identify-file.js';
 
 /** Folders in which names have changed since the last flush, the latest one last. */
@@ -12,7 +13,7 @@ const placeOf = new Map<string, string>();
  * can take the name back.
  */
 export function noteName(path: string): void {
-  const folder = dirname(path);
+  const folder = folderOf(path);
   changed.delete(folder);
   changed.add(folder);
 }

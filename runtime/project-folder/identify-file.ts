@@ -1,8 +1,9 @@
 import { createHash, webcrypto } from 'node:crypto';
-import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
-import { type FileHandle, open, readFile } from 'node:fs/promises';
+import { type BigIntStats, closeSync, fstatSync, lstatSync, readSync, statSync } from 'node:fs';
+import { type FileHandle, readFile } from 'node:fs/promises';
 import { knownSha256, largeFileBytes, rememberOwnSha256, rememberSha256 } from '../../platform/known-content.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
+import { openFile, openFileAside, openFileItself } from './project-files.js';
 
 export interface FileContentIdentity {
   /** SHA-256 in lower-case hexadecimal. */
@@ -18,17 +19,13 @@ export interface FileIdentityMessages {
 
 const chunkBytes = 1024 ** 2;
 
-/** Windows lacks both flags. Without O_NONBLOCK a named pipe would keep us waiting for somebody who writes to it. */
-const followingLinks = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
-const refusingLinks = followingLinks | (constants.O_NOFOLLOW ?? 0);
-
 /** Bytes appended while it reads do not count. */
 export function identifyFile(
   filePath: string,
   messages: FileIdentityMessages,
   options: { followLinks: boolean },
 ): FileContentIdentity {
-  return withOpenFile(openSync(filePath, options.followLinks ? followingLinks : refusingLinks), (descriptor) => {
+  return withOpenFile(options.followLinks ? openFile(filePath) : openFileItself(filePath), (descriptor) => {
     const status = fstatSync(descriptor);
     if (!status.isFile()) throw new Error(messages.notRegular);
     return { contentHash: hashOpenFile(descriptor, status.size, messages.cutShort), byteSize: status.size };
@@ -44,7 +41,7 @@ export async function readFileIdentity(
   messages: FileIdentityMessages,
   signal?: AbortSignal,
 ): Promise<FileContentIdentity> {
-  const file = await open(filePath, refusingLinks);
+  const file = await openFileAside(filePath);
   try {
     const status = await file.stat({ bigint: true });
     if (!status.isFile()) throw new Error(messages.notRegular);

@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync } from 'node:fs';
+import { openFileItself } from './project-files.js';
 
 /** Opens for reading what stands at the path itself; a link in its last place is refused. */
 export function openRuntimeFileNoFollow(
@@ -7,10 +8,7 @@ export function openRuntimeFileNoFollow(
   platform: NodeJS.Platform = process.platform,
 ): number {
   if (platform === 'win32') return openAndCompare(path, label);
-  if (constants.O_NOFOLLOW > 0) {
-    // Without O_NONBLOCK a named pipe would keep us waiting for somebody who writes to it.
-    return openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  }
+  if (constants.O_NOFOLLOW > 0) return openFileItself(path);
   throw new Error(`The current platform does not support secure no-follow reads for ${label}`);
 }
 

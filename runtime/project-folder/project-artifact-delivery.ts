@@ -2,6 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { numberedNames } from '../../platform/file-names.js';
 import { isNativePathInside, toPortableRelativePath } from '../../platform/native-path.js';
+import { inFolder } from '../../platform/open-in-place.js';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isSha256 } from '../../shared/values/is-sha256.js';
 import { artifactCategories, outputCategory, safeFileName } from './artifact-file-name.js';
@@ -48,9 +49,10 @@ export async function deliverArtifactToProject(
   }
   const place = ensureDeliveryDirectory(input);
   // The same content may be on its way there already. Then it is found when that is done.
-  const copyPath = join(place.folder, `.${expected.contentHash}.tmp`);
+  const copyName = `.${expected.contentHash}.tmp`;
+  const copyPath = join(place.folder, copyName);
   while (copiesUnderWay.has(copyPath)) await copiesUnderWay.get(copyPath);
-  const delivery = deliver(input, expected, place, copyPath);
+  const delivery = inFolder(place.folder, (at) => deliver(input, expected, place, { at, copyPath: at(copyName) }));
   copiesUnderWay.set(
     copyPath,
     delivery.catch(() => {}),
@@ -68,13 +70,13 @@ async function deliver(
   { sourcePath, name, kind }: ProjectArtifactDeliveryInput,
   expected: FileContentIdentity,
   { projectRoot, folder }: DeliveryFolder,
-  copyPath: string,
+  { at, copyPath }: { at(name: string): string; copyPath: string },
 ): Promise<ProjectArtifactDeliveryResult> {
   const { stem, extension } = safeFileName(name, kind);
   try {
     let isCopied = false;
     for (const fileName of numberedNames(stem, extension)) {
-      const target = join(folder, fileName);
+      const target = at(fileName);
       if (!lstatSync(target, { throwIfNoEntry: false })) {
         if (!isCopied) await copyAside(sourcePath, copyPath, expected);
         isCopied = true;

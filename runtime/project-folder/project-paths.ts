@@ -1,6 +1,7 @@
 import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { DomainError } from '../kernel/domain-error.js';
+import { noteProjectRoot } from './project-files.js';
 import { vevaviesFolder, vevaviManifestFileName } from './project-package.js';
 
 /** A link stands in the project, which could lead anywhere. */
@@ -187,7 +188,9 @@ export function canonicalProjectRoot(projectRoot: string): string {
   if (!status?.isDirectory() || isFolderAway(projectRoot)) {
     throw new DomainError('project_folder_unavailable', 'Project working directory is unavailable');
   }
-  return realpathSync.native(projectRoot);
+  const realRoot = realpathSync.native(projectRoot);
+  noteProjectRoot(resolve(projectRoot), realRoot);
+  return realRoot;
 }
 
 /**

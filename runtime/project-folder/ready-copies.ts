@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { rememberOwnSha256 } from '../../platform/known-content.js';
 import { renameSync } from '../../platform/rename.js';
 import { noteName } from './flush-names.js';
+import { inPlaceOf } from './project-files.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 import { removeTemporaryFile } from './remove-temporary-file.js';
 
@@ -39,7 +40,7 @@ export function takeReadyCopy(sha256: string, target: string): BigIntStats | und
   const copy = ready.get(sha256)?.pop();
   if (copy === undefined) return undefined;
   try {
-    renameSync(copy, target);
+    inPlaceOf(target, (place) => renameSync(copy, place));
   } catch {
     // Gone, or made for a project on another drive.
     return undefined;

@@ -14,8 +14,8 @@ import { promisify } from 'node:util';
 import { sniffImageType } from '../../packages/agent-loop/file-tools/image-type.js';
 import { holdsText } from '../../platform/decode-text.js';
 import { isNativePathInside } from '../../platform/native-path.js';
+import { inFolder, openInPlace } from '../../platform/open-in-place.js';
 import { withOpenFile } from '../project-folder/identify-file.js';
-import { inFolder, openInPlace } from './open-in-place.js';
 import { isClosedToManagedReading } from './protected-paths.js';
 import { findObstacle } from './way-without-links.js';
 

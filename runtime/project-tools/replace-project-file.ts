@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { fstatSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { cutToBytes } from '../../platform/file-names.js';
+import { openWithoutLink } from '../../platform/open-in-place.js';
 import { renameSync } from '../../platform/rename.js';
 import { withOpenFile } from '../project-folder/identify-file.js';
 import { removeTemporaryFile } from '../project-folder/remove-temporary-file.js';
-import { openWithoutLink } from './open-in-place.js';
 import { isSameProjectFile, type PersistedProjectFileIdentity, projectFileIdentity } from './project-file-identity.js';
 
 /** A name in a folder, and the way to the names of that folder. */
