@@ -15,6 +15,7 @@ it.each([
   ['progressive jpeg', picture().jpeg({ progressive: true })],
   ['lossy webp', picture().webp()],
   ['lossless webp', picture().webp({ lossless: true })],
+  ['avif', picture().avif()],
   ['webp with more than a picture', picture().withMetadata({ density: 300 }).webp()],
 ])('reads the size of a %s', async (name, image) => {
   const file = join(temporaryFolder(), name);
@@ -22,9 +23,9 @@ it.each([
   expect(readMediaSize('image', file)).toEqual({ width: 300, height: 200 });
 });
 
-it('takes a photograph as people see it', async () => {
-  const file = join(temporaryFolder(), 'photograph.jpg');
-  writeFileSync(file, await picture().withMetadata({ orientation: 6 }).jpeg().toBuffer());
+it.each(['jpeg', 'png', 'avif'] as const)('takes a photograph as people see it: %s', async (format) => {
+  const file = join(temporaryFolder(), 'photograph');
+  writeFileSync(file, await picture().withMetadata({ orientation: 6 }).toFormat(format).toBuffer());
   expect(readMediaSize('image', file)).toEqual({ width: 200, height: 300 });
 });
 

@@ -139,15 +139,15 @@ async function reduce(picture: Uint8Array): Promise<Copies> {
   if (!formatOfBytes('image', picture)) return copies;
   const { default: sharp } = await import('sharp');
   const open = (from: Uint8Array) => sharp(from, { sequentialRead: true, limitInputPixels: mostPixels });
-  const { width, height, pages = 1, hasAlpha, space } = await open(picture).metadata();
+  const { width, height, pages = 1, hasAlpha, space, format } = await open(picture).metadata();
   if (pages > 1) return copies;
   let source = picture;
   // Each is made from the next larger one.
   for (const side of pictureCopySides.toReversed()) {
     if (!hasPictureCopy({ width, height }, side)) continue;
-    const copy = open(source)
-      .rotate() // as the picture's own orientation says
-      .resize({ width: side, height: side, fit: 'inside' });
+    const copy = open(source).resize({ width: side, height: side, fit: 'inside' });
+    // The browser, too, turns pictures as they say themselves, but none of this format.
+    if (format !== 'webp') copy.autoOrient();
     // Colours for print are converted, all others keep the profile that says what they mean.
     if (space !== 'cmyk') copy.keepIccProfile();
     source = await (hasAlpha ? copy.webp({ quality: 85 }) : copy.jpeg({ quality: 85 })).toBuffer();

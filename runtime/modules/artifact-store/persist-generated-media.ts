@@ -148,7 +148,7 @@ async function itemOf(
 async function imageSize(path: string): Promise<{ width: number; height: number } | undefined> {
   const { default: sharp } = await import('sharp');
   try {
-    const { width, height } = await sharp(path).metadata();
+    const { width, height } = (await sharp(path).metadata()).autoOrient;
     const isLength = (length: number) => Number.isInteger(length) && length >= 1 && length <= 65_536;
     return isLength(width) && isLength(height) ? { width, height } : undefined;
   } catch {
