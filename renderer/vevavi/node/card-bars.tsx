@@ -1,13 +1,13 @@
 import { type ReactNode, useState } from 'react';
-import type { Size } from '../../../shared/contracts/foundation.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
+import { FoldedMediaPrompt, FoldedTextPrompt } from '../node-tools/folded-prompt.js';
 import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
 import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
 import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
 import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-bar.js';
-import { NodeBar } from './node-bar.js';
+import { NodeBar, type PlacedBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
 /** The height of the tools with their distance from the card. */
@@ -17,7 +17,7 @@ const toolsHeight = 56;
 export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
   const { directGeneration, textGeneration, audioGeneration } = data;
   const [detached, setDetached] = useState(false);
-  const [generationBar, setGenerationBar] = useState<Size>();
+  const [generationBar, setGenerationBar] = useState<PlacedBar>();
   const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = data;
   const hasTools = data.capabilityTools !== undefined && !data.mergedSelection;
   return (
@@ -28,13 +28,17 @@ export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
         </NodeBar>
       )}
       {directGeneration && (
-        <NodeBar side="bottom" above={hasTools ? toolsHeight : 0} detached={detached} onResize={setGenerationBar}>
-          <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
+        <NodeBar side="bottom" above={hasTools ? toolsHeight : 0} detached={detached} onPlaced={setGenerationBar}>
+          <FoldedMediaPrompt input={directGeneration}>
+            <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
+          </FoldedMediaPrompt>
         </NodeBar>
       )}
       {textGeneration && (
         <NodeBar side="bottom">
-          <VevaviTextGenerationBar {...textGeneration} />
+          <FoldedTextPrompt input={textGeneration}>
+            <VevaviTextGenerationBar {...textGeneration} />
+          </FoldedTextPrompt>
         </NodeBar>
       )}
       {audioGeneration && (

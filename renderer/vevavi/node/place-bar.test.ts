@@ -1,41 +1,60 @@
 import { expect, test } from 'vitest';
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import { type BarPlace, placeBar } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
 const bar = { width: 420, height: 200 };
 const at = (x: number, y: number, width = 200, height = 200) => ({ x, y, width, height });
 
-test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, ReturnType<typeof placeBar>]>([
+test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: number }]>([
   ['below its card', { card: at(400, 200) }, { x: 290, y: 416 }],
   ['within the stage', { card: at(0, 200) }, { x: 8, y: 416 }],
   ['above where there is no room below', { card: at(400, 500) }, { x: 290, y: 264 }],
   ['above what is there already', { card: at(400, 500), above: 56 }, { x: 290, y: 208 }],
   ['beside a tall card', { card: at(100, 100, 200, 600) }, { x: 316, y: 300 }],
   ['along with a card out of sight', { card: at(2_000, 200) }, { x: 1_890, y: 416 }],
-  ['below once the card has made room', { card: at(100, 250, 800, 350) }, { x: 290, y: 528, lift: 88 }],
   [
     'beside its card where the other bar stands below',
     { card: at(100, 70), side: 'top', taken: at(8, 286, 420, 200) },
     { x: 316, y: 70 },
   ],
+  ['above its card where another lies below', { card: at(400, 300), others: [at(400, 520)] }, { x: 290, y: 64 }],
+  ['at the lower edge where it fits nowhere else', { card: at(100, 250, 800, 300) }, { x: 290, y: 584 }],
   [
-    'where it covers nothing that the card is made from',
-    { card: at(400, 300), sources: [at(180, 300, 200, 400)] },
-    { x: 290, y: 64 },
+    'on top of another bar at the lower edge',
+    {
+      card: at(100, 90, 800, 350),
+      bar: { width: 420, height: 40 },
+      taken: at(270, 744, 722, 40),
+      others: [at(0, 420, 1_000)],
+    },
+    { x: 290, y: 696 },
   ],
-  [
-    'below a taller card that this one is made from',
-    { card: at(400, 100), sources: [at(180, 100, 200, 350)] },
-    { x: 290, y: 466 },
-  ],
-  [
-    'over a source where there is no other room',
-    { card: at(400, 300), sources: [at(0, 0, 1_000, 800)] },
-    { x: 290, y: 516 },
-  ],
-  ['still below when it has grown there', { card: at(400, 500), stays: 'below' }, { x: 290, y: 528, lift: 188 }],
-  ['still above when it has grown there', { card: at(400, 250), stays: 'above' }, { x: 290, y: 64, lift: -50 }],
-  ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 528 }],
+  ['where it has grown', { card: at(400, 500), stays: 0 }, { x: 290, y: 528 }],
+  ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 584 }],
 ])('a bar stands %s', (_name, place, expected) => {
-  expect(placeBar({ bar, stage, side: 'bottom', ...place })).toEqual(expected);
+  expect(placeBar({ bar, stage, side: 'bottom', ...place })).toMatchObject(expected);
+});
+
+test('on a board with rows of pictures and their texts each next card can be clicked', () => {
+  const columns = [270, 494, 718];
+  const rows = [
+    { y: 90, height: 116 },
+    { y: 224, height: 60 },
+    { y: 309, height: 116 },
+    { y: 444, height: 60 },
+  ];
+  const cards = rows.flatMap(({ y, height }) => columns.map((x) => at(x, y, 207, height)));
+  const oneLine = { width: 350, height: 40 };
+  const holds = ({ x, y, width, height }: Rectangle, card: Rectangle) => {
+    const middle = { x: card.x + card.width / 2, y: card.y + card.height / 2 };
+    return middle.x > x && middle.x < x + width && middle.y > y && middle.y < y + height;
+  };
+  for (const side of ['top', 'bottom'] as const) {
+    for (const card of cards) {
+      const others = cards.filter((other) => other !== card);
+      const place = { ...placeBar({ card, others, side, stage, bar: oneLine }), ...oneLine };
+      expect(cards.filter((each) => holds(place, each))).toEqual([]);
+    }
+  }
 });

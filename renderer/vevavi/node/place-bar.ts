@@ -5,6 +5,8 @@ export const barDistance = 16;
 const titleHeight = 20;
 /** Around the bars of the canvas itself. */
 const margins = { top: 64, bottom: 72, side: 8 };
+/** The controls of the view, in the lower left corner, with the room around them. */
+const viewControls = { width: 270, bottom: 16 };
 
 export interface BarPlace {
   /** Where the card lies on the screen. All of these are places and sizes there. */
@@ -16,68 +18,76 @@ export interface BarPlace {
   above?: number;
   /** Where another bar stands. */
   taken?: Rectangle;
-  /** The cards that this one is made from. The user looks at them, so they are covered only where there is no other room. */
-  sources?: readonly Rectangle[];
-  /** Where the bar stands that has just grown: it must not leave its place under the hand. */
-  stays?: 'above' | 'below';
+  /** The other cards in view: the next click may be for any of them. */
+  others?: readonly Rectangle[];
+  /** Which place the bar has: one that grows must not leave it under the hand. */
+  stays?: number;
 }
 
 /**
- * Puts a bar beside its card, never over it as long as there is room anywhere, and whole as long as the card can be
- * seen. Where the card has to make room for that, `lift` says how far up.
+ * Puts a bar beside its card where it covers no card, and otherwise at the edge of the stage, where it covers the least of
+ * any. `choice` says which of its places it has got.
  */
-export function placeBar({
-  card,
-  bar,
-  stage,
-  side,
-  above = 0,
-  taken,
-  sources = [],
-  stays,
-}: BarPlace): Point & { lift?: number } {
-  const free = {
-    left: margins.side,
-    top: margins.top,
-    right: stage.width - margins.side,
-    bottom: stage.height - margins.bottom,
+export function placeBar(wish: BarPlace): Point & { choice: number } {
+  const { card, bar, stage, side, above = 0, taken, others = [], stays } = wish;
+  const over = {
+    x: card.x + card.width / 2 - bar.width / 2,
+    y: card.y - titleHeight - barDistance - above - bar.height,
   };
-  const middle = { x: card.x + card.width / 2 - bar.width / 2, y: card.y + card.height / 2 - bar.height / 2 };
-  const over = { ...middle, y: card.y - titleHeight - barDistance - above - bar.height };
-  const under = { ...middle, y: card.y + card.height + barDistance };
-  const usual = side === 'top' ? over : under;
-  const isSeen = card.x < stage.width && card.y < stage.height && card.x + card.width > 0 && card.y + card.height > 0;
-  if (!isSeen) return usual;
+  const under = { ...over, y: card.y + card.height + barDistance };
+  const isSeen = isApart(card, { x: 0, y: 0, ...stage }) === false;
+  const [usual, opposite] = side === 'top' ? [over, under] : [under, over];
+  if (!isSeen) return { ...usual, choice: 0 };
 
+  const middle = card.y + card.height / 2 - bar.height / 2;
+  const beside = [card.x + card.width + barDistance, card.x - barDistance - bar.width].map((x) => ({ x, y: middle }));
   const into = ({ x, y }: Point): Point => ({
-    x: between(x, free.left, free.right - bar.width),
-    y: between(y, free.top, free.bottom - bar.height),
+    x: between(x, margins.side, stage.width - margins.side - bar.width),
+    y: between(y, margins.top, stage.height - margins.bottom - bar.height),
   });
+  const atCard = [usual, opposite, ...beside].map(into);
+  const places = [...atCard, ...edgePlaces(wish)];
+  const kept = stays === undefined ? undefined : places[stays];
+  if (stays !== undefined && kept) return { ...kept, choice: stays };
+
   const titledCard = { ...card, y: card.y - titleHeight - above, height: card.height + titleHeight + above };
-  const isClear = (place: Point) =>
-    [titledCard, taken].every((other) => !other || isApart({ ...place, ...bar }, other));
-  const beside = [card.x + card.width + barDistance, card.x - barDistance - bar.width].map((x) => ({ x, y: middle.y }));
-  const lowest = Math.max(...[card, ...sources].map(({ y, height }) => y + height));
-  const underAll = { ...under, y: lowest + barDistance };
-  const places = [usual, side === 'top' ? under : over, ...beside, underAll].map(into);
-  const sink = free.top - over.y;
-  if (stays === 'above' && sink > 0 && card.y + card.height + sink <= free.bottom) {
-    return { ...into(over), lift: -sink };
-  }
-  const lift = card.y + card.height + barDistance + bar.height - free.bottom;
-  const canLift = side === 'bottom' && lift > 0 && card.y - lift >= free.top + titleHeight + above;
-  const clear = stays === 'below' && canLift ? [] : places.filter(isClear);
-  const best = clear.find((place) => sources.every((source) => isApart({ ...place, ...bar }, source))) ?? clear[0];
-  return best ?? { ...places[0]!, ...(canLift && { lift }) };
+  const inTheWay = [titledCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
+  const covered = places.map((place) => Math.max(...inTheWay.map((each) => coveredShare(each, { ...place, ...bar }))));
+  const free = covered.indexOf(0);
+  const least = covered.indexOf(Math.min(...covered.slice(atCard.length)), atCard.length);
+  const choice = free === -1 ? least : free;
+  return { ...places[choice]!, choice };
 }
 
-function isApart(one: Rectangle, other: Rectangle): boolean {
-  return (
-    one.x >= other.x + other.width ||
-    other.x >= one.x + one.width ||
-    one.y >= other.y + other.height ||
-    other.y >= one.y + one.height
-  );
+/** The lower edge beside the controls of the view, or above them where the stage is narrow; last of all the upper edge. */
+function edgePlaces({ bar, stage, taken }: BarPlace): Point[] {
+  const right = stage.width - margins.side - bar.width;
+  const isWide = right >= viewControls.width;
+  const left = isWide ? viewControls.width : margins.side;
+  const lowest = stage.height - bar.height - (isWide ? viewControls.bottom : margins.bottom);
+  const middle = between((stage.width - bar.width) / 2, left, right);
+  const places = [middle, left, right].map((x) => ({ x, y: lowest }));
+  const onTopOf = (other: Rectangle) => other.y - margins.side - bar.height;
+  const isFree = (place: Point) => !taken || isApart({ ...place, ...bar }, taken);
+  return [
+    ...places.map((place) => (taken && !isFree(place) ? { ...place, y: onTopOf(taken) } : place)),
+    { x: middle, y: margins.top },
+  ];
+}
+
+const withTitle = (card: Rectangle): Rectangle => ({
+  ...card,
+  y: card.y - titleHeight,
+  height: card.height + titleHeight,
+});
+
+const isApart = (one: Rectangle, other: Rectangle): boolean => coveredShare(one, other) === 0;
+
+/** How much of the first lies under the other. */
+function coveredShare(one: Rectangle, other: Rectangle): number {
+  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
+  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
+  return width > 0 && height > 0 ? (width * height) / (one.width * one.height) : 0;
 }
 
 /** The widest that a bar may be. */

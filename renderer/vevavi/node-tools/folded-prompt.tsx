@@ -1,0 +1,103 @@
+import { type ReactNode, useState } from 'react';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
+import { composerDrafts } from '../../agent/composer/composer-drafts.js';
+import { useLocale } from '../../app/locale/locale-provider.js';
+import { claimFocus } from '../../app/ui/claim-focus.js';
+import { Icon } from '../../app/ui/icon.js';
+import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import { initialPrompt } from '../direct-generation/direct-generation-model.js';
+import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
+import { barKey } from '../direct-generation/use-bar-prompt.js';
+import { cardEntry } from '../direct-generation/use-card-entry.js';
+import { currentRevision, nodeDraft } from '../rules/node-content.js';
+import { initialTextPrompt } from './text-prompt.js';
+
+/** The prompt of a text in one line, as long as nobody has asked for it. */
+export function FoldedTextPrompt({
+  input,
+  children,
+}: {
+  input: TextGenerationBarInput;
+  children: ReactNode;
+}): ReactNode {
+  const { node, run, busy, historicalPrompt } = input;
+  const written = cardEntry<TextRequest>(textKey(node.id)).read()?.prompt;
+  const isWritten = Boolean(node.data.description?.trim() || node.data.items?.length);
+  return (
+    <FoldedPrompt
+      node={node}
+      isNeeded={busy || !isWritten || tellsSomething(node, run)}
+      words={written ?? initialTextPrompt(node, historicalPrompt)}
+      kind="text"
+    >
+      {children}
+    </FoldedPrompt>
+  );
+}
+
+/** The prompt of a picture or film in one line, as long as nobody has asked for it. */
+export function FoldedMediaPrompt({
+  input,
+  children,
+}: {
+  input: DirectGenerationBarInput;
+  children: ReactNode;
+}): ReactNode {
+  const { node, generationRun, openOrder, referenceNodes } = input;
+  const referenceIds = referenceNodes.map(({ id }) => id);
+  const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
+  return (
+    <FoldedPrompt
+      node={node}
+      isNeeded={openOrder !== undefined || tellsSomething(node, generationRun)}
+      words={composerDrafts.written(barKey(node.id))?.text ?? initialPrompt(node, referenceIds)}
+      kind={isVideo ? 'video' : 'image'}
+    >
+      {children}
+    </FoldedPrompt>
+  );
+}
+
+/** Whether the bar shows more than the prompt: work, a question, a failure, or an answer in words. */
+function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
+  if (!run || run.status === 'cancelled') return false;
+  const filledAt = currentRevision(node)?.createdAt ?? '';
+  return run.status !== 'completed' || filledAt < run.createdAt;
+}
+
+function FoldedPrompt({
+  node,
+  isNeeded,
+  words,
+  kind,
+  children,
+}: {
+  node: VevaviNode;
+  isNeeded: boolean;
+  words: string;
+  kind: 'text' | 'image' | 'video';
+  children: ReactNode;
+}): ReactNode {
+  const { t } = useLocale();
+  const [isOpen, setOpen] = useState(false);
+  if (isOpen || isNeeded || nodeDraft(node)) return children;
+  const line = replaceReferenceTokens(words, () => '').trim() || t(`directGeneration.${kind}Placeholder`);
+  return (
+    <button
+      type="button"
+      className="bar folded-prompt"
+      aria-expanded={false}
+      aria-label={`${t('directGeneration.label')}: ${line}`}
+      onClick={({ currentTarget }) => {
+        const bar = currentTarget.closest('.node-bar');
+        setOpen(true);
+        claimFocus(() => bar?.querySelector<HTMLElement>('.generation-bar :is(textarea, [contenteditable])'));
+      }}
+    >
+      <Icon name="edit" />
+      <span className="cut">{line}</span>
+    </button>
+  );
+}
