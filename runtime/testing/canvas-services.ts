@@ -14,6 +14,10 @@ export function startCanvasServices(database: SQLiteConnection, folder: string) 
     managedProjectsRoot: join(folder, 'Projects'),
     onVevaviDocumentDelta: (delta) => void deltas.push(delta),
   });
+  // The runtime does it before the first request about a project.
+  for (const { projectId, path } of services.workspaceCatalog.listProjectFolders()) {
+    services.interruptedFileMoves.settle({ projectId, projectRoot: path });
+  }
   services.setAppLocale('en-US');
   services.projectPackageSchedule.request = (projectId) => void requestedPackages.push(projectId);
   services.projectPackageSchedule.persistProjectPackage = () => {};
