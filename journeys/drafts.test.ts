@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -157,3 +157,17 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   const numbered = corrected.replace('ferry.png', 'image 1').replace('jar.png', 'image 2');
   await expect.poll(() => readOrders(application), arrives).toEqual([{ ...posterRead, prompt: numbered }, flyerRead]);
 }, 300_000);
+
+test('a text whose editor was open when the window closed is in its file after the next start', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  await user.press('auth.signIn');
+  const folder = await user.createProject('Film');
+  await user.writeCard('Scene one');
+  await user.cards('Scene one').dblclick();
+  await user.page.getByLabel(user.reads('artifact.textEditorLabel')).fill('Scene one\n\nScene two');
+  await application.restart();
+  await user.openProject('Film');
+  const file = join(folder, 'Vevavies', 'Untitled canvas', 'Scene one.md');
+  await expect.poll(() => readFileSync(file, 'utf8'), arrives).toBe('Scene one\n\nScene two\n');
+});

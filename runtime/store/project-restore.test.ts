@@ -17,6 +17,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { noteFileWrite } from '../modules/vevavi-files/file-write-notes.js';
 import { describeWithoutIds, type Installation, openInstallation } from '../testing/portable-project-fixture.js';
 
@@ -30,7 +31,13 @@ function createFullProject(app: Installation) {
   services.vevaviNodeTrash.remove(vevaviId, [gone]);
   services.vevaviRelations.connect(vevaviId, [{ source: plan, target: sky }]);
   services.vevaviGrouping.createGroup(vevaviId, { title: 'Group', nodeIds: [plan, sky] });
-  services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, initial: { prompt: 'A lantern' } });
+  services.vevaviNodeCreations.addDraft({
+    sessionOrVevaviId: vevaviId,
+    requestedKind: 'image',
+    generation: { kind: 'image', model: 'z-image', parameters: { 'aspect-ratio': '16:9' } },
+    initial: { prompt: `A lantern under ${promptReferenceToken(sky)}` },
+    sourceNodeIds: [sky, plan],
+  });
   services.vevaviViewPersistence.persistViewport(vevaviId, { x: 1, y: 2, zoom: 0.5 });
   services.conversationTimeline.addMessage({ sessionId, role: 'user', kind: 'message', content: 'Draw it' });
   const runId = services.agentRunCreation.create({ sessionId, title: 'Draw', kernel: 'pi', vevaviNodeId: sky });
