@@ -58,14 +58,16 @@ const common = [
   '--autoplay-policy=no-user-gesture-required',
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
-  '--disable-backgrounding-occluded-windows',
 ];
+
+/** A window that others cover need not be drawn; what nobody ever sees must be. */
+const unseen = ['--headless=new', '--mute-audio', '--disable-backgrounding-occluded-windows'];
 
 export function browserSwitches(options: BrowserOptions): string[] {
   return [
     ...common,
     ...windowSwitches(options),
-    ...(options.headless ? ['--headless=new', '--mute-audio'] : []),
+    ...(options.headless ? unseen : []),
     ...(options.cacheFolder ? [`--disk-cache-dir=${options.cacheFolder}`] : []),
     ...(options.crashDumpFolder ? [] : ['--disable-breakpad']),
     ...(options.debugPort ? [`--remote-debugging-port=${options.debugPort}`] : []),

@@ -82,7 +82,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   }
 
   restore(): void {
-    this.#setBounds({ windowState: 'normal' });
+    inBackground(this.#restore());
   }
 
   destroy(): void {
@@ -230,6 +230,13 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
    */
   #reload(): void {
     if (this.#isFromServer) this.#runInPage('location.reload()');
+  }
+
+  /** The page of a window that others wholly cover is hidden like that of a minimized one, but the window keeps its size. */
+  async #restore(): Promise<void> {
+    const bounds = await this.#bounds();
+    const isLarge = bounds?.windowState === 'maximized' || bounds?.windowState === 'fullscreen';
+    if (!isLarge) this.#setBounds({ windowState: 'normal' });
   }
 
   async #toggleFullScreen(): Promise<void> {
