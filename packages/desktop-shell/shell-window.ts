@@ -34,7 +34,7 @@ export interface WindowOptions {
 export interface ShellWindow {
   readonly page: ShellPage;
   readonly destroyed: boolean;
-  /** Also while other windows wholly cover it, where the system tells the browser so. */
+  /** Windows that others wholly cover count as minimized, where the system tells the browser of them. */
   readonly minimized: boolean;
   /** Rejects with the load's error. */
   loadFile(path: string, query?: Record<string, string>): Promise<void>;
