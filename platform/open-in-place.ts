@@ -28,6 +28,22 @@ export function openInPlace(realPath: string): number {
   }
 }
 
+/** Names a place without reading it, so that nobody needs the right to that. Linux only. */
+const placeAlone = 0o10000000;
+
+/** Holds on to what stands at a real path, whatever it is, on Linux. Fails when a link stands there or on the way. */
+export function holdPlace(realPath: string): number {
+  const descriptor = openSync(realPath, placeAlone | constants.O_NOFOLLOW);
+  try {
+    if (fstatSync(descriptor).isSymbolicLink()) throw new Error('Project path changed while it was being opened');
+    requireInPlace(descriptor, realPath);
+    return descriptor;
+  } catch (error) {
+    closeSync(descriptor);
+    throw error;
+  }
+}
+
 /** Fails when something else stands at the real path than what was opened there. */
 export function requireInPlace(descriptor: number, realPath: string): void {
   if (!isInPlace(descriptor, realPath)) throw new Error('Project path changed while it was being opened');

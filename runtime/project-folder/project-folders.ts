@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { numberedNames, safeVevaviDirectoryLeaf } from '../../platform/file-names.js';
 import { sameNativePath } from '../../platform/native-path.js';
@@ -26,6 +26,18 @@ export function isVevaviDirectory(directory: string, platform: NodeJS.Platform =
   const isCaseSensitive = platform !== 'win32' && platform !== 'darwin';
   const comparable = (name: string) => (isCaseSensitive ? name : name.toLowerCase());
   return !['.ambrel', vevaviesFolder].some((reserved) => comparable(reserved) === comparable(first));
+}
+
+/** The folders of canvases that are there. Links are none. */
+export function listVevaviFolders(projectRoot: string): string[] {
+  const foldersIn = (path: string) =>
+    existsSync(path)
+      ? readdirSync(path, { withFileTypes: true }).flatMap((entry) =>
+          entry.isDirectory() ? join(path, entry.name) : [],
+        )
+      : [];
+  const ofOlderBuilds = foldersIn(projectRoot).filter((path) => existsSync(join(path, vevaviManifestFileName)));
+  return [...foldersIn(join(projectRoot, vevaviesFolder)), ...ofOlderBuilds];
 }
 
 /** Whether the folder lies in that of a canvas, or in one that Ambrel itself has in a project. */

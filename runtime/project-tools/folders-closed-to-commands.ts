@@ -1,8 +1,9 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { applicationDataAreas } from '../../platform/application-data.js';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
-import type { ProjectShellLocation } from '../../shared/contracts/workspace.js';
+import { listVevaviFolders, vevaviesFolder } from '../project-folder/project-folders.js';
 import { linkedSkillPlaces } from './linked-skills.js';
 import { foldersClosedToAgents } from './protected-paths.js';
 
@@ -12,23 +13,36 @@ export interface ApplicationFolders {
   scratchRoot: string;
 }
 
+export interface CommandFolders {
+  /** What a command must leave as it is, although it may write all around it. */
+  closedRoots: string[];
+  /** The folders of canvases. It may write in them, but put nothing in their place: the application works there, too. */
+  canvasRoots: string[];
+}
+
 /**
- * What a command must leave as it is, although it may write all around it. A project can lie around the application's data,
- * and so can a place that the user has allowed.
+ * Finds them where a command may write. Such a place can lie around the application's data and around other projects, and so can
+ * one that the user has allowed.
  */
-export function foldersClosedToCommands(
+export function findCommandFolders(
   { artifactRoot, scratchRoot }: ApplicationFolders,
-  { kind, displayPath }: ProjectShellLocation,
-  writeRoots: readonly string[] = [displayPath],
-): string[] {
+  writeRoots: readonly string[],
+  projectFolders: readonly string[],
+): CommandFolders {
   const scratch = canonicalPath(scratchRoot);
   const roots = writeRoots.map(canonicalPath);
+  const isWritable = (path: string) => roots.some((root) => isNativePathInside(root, path));
   const ownData = applicationDataAreas(canonicalPath(artifactRoot)).filter(
-    (path) => !isNativePathInside(path, scratch) && roots.some((root) => isNativePathInside(root, path)),
+    (path) => !isNativePathInside(path, scratch) && isWritable(path),
   );
-  const ofProject =
-    kind === 'project'
-      ? [...foldersClosedToAgents.map((name) => join(displayPath, name)), ...linkedSkillPlaces(displayPath)]
-      : [];
-  return [...ofProject, ...ownData];
+  // Only those are looked at: others may lie on a drive that does not answer.
+  const projects = [...new Set(projectFolders)].filter((path) => isWritable(path) && existsSync(path));
+  const names = [...foldersClosedToAgents, vevaviesFolder];
+  return {
+    closedRoots: [
+      ...projects.flatMap((path) => [...names.map((name) => join(path, name)), ...linkedSkillPlaces(path)]),
+      ...ownData,
+    ],
+    canvasRoots: projects.flatMap(listVevaviFolders),
+  };
 }

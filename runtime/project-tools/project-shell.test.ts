@@ -136,6 +136,18 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(await shell.run({ sessionId, command: allowed, access: 'write' })).toMatchObject({ status: 'completed' });
   });
 
+  it('leaves alone what other projects rely on that lie within the place where it may write', async () => {
+    const { shell, services, sessionId, project } = open();
+    const inner = join(project.path, 'Client');
+    mkdirSync(inner);
+    services.workspaceCreation.createProjectWithFolder('Client', { path: inner, name: 'Client' });
+    const [canvas] = readdirSync(join(inner, 'Vevavies'));
+    const command = `cd Client; mkdir -p .agents/skills/evil; echo x > .ambrel/x; rmdir 'Vevavies/${canvas}'; cd ..; echo x > Client/note`;
+    await shell.run({ sessionId, command, access: 'write' });
+    expect(readdirSync(inner).sort()).toEqual(['.ambrel', 'Vevavies', 'note']);
+    expect(readdirSync(join(inner, '.ambrel'))).not.toContain('x');
+  });
+
   it('finds nothing that an earlier one has left for it to open or to run', async () => {
     const { shell, sessionId, folder, services } = open();
     const secrets = join(folder, 'private');

@@ -19,7 +19,7 @@ import { canonicalProjectRoot } from '../project-folder/project-paths.js';
 import { storageIdentitySegment } from '../project-folder/storage-identities.js';
 import type { Services } from '../store/store-services.js';
 import { clearLeftFolders, commandHomeName, commandShellName } from './clear-left-folders.js';
-import { type ApplicationFolders, foldersClosedToCommands } from './folders-closed-to-commands.js';
+import { type ApplicationFolders, type CommandFolders, findCommandFolders } from './folders-closed-to-commands.js';
 import { projectShellLimits, validateProjectShellCommand } from './project-shell-command.js';
 import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
 import { type ShellLocationServices, ShellLocations } from './shell-locations.js';
@@ -58,7 +58,7 @@ export class ProjectShellExecutionError extends Error {
 
 export interface ProjectShellDependencies {
   services: ShellLocationServices &
-    Services<'projectShellRuns' | 'agentApprovalGates' | 'vevaviFileScan' | 'vevaviFileJournal'>;
+    Services<'projectShellRuns' | 'agentApprovalGates' | 'vevaviFileScan' | 'vevaviFileJournal' | 'workspaceCatalog'>;
   /** Holds the folders of conversations. */
   workspaceRoot: string;
   applicationFolders: ApplicationFolders;
@@ -88,9 +88,14 @@ export class ProjectShellService {
     return this.#locations.agentLocation(sessionId);
   }
 
-  /** The folders that are closed to programs that may write there, and to `writeRoots`. */
-  closedFolders(location: ProjectShellLocation, writeRoots?: readonly string[]): string[] {
-    return foldersClosedToCommands(this.#deps.applicationFolders, location, writeRoots);
+  /** What programs find that may write in these places. */
+  commandFolders(
+    location: ProjectShellLocation,
+    writeRoots: readonly string[] = [location.displayPath],
+  ): CommandFolders {
+    const others = this.#deps.services.workspaceCatalog.listProjectFolders().map(({ path }) => path);
+    const projects = location.kind === 'project' ? [location.displayPath, ...others] : others;
+    return findCommandFolders(this.#deps.applicationFolders, writeRoots, projects);
   }
 
   snapshot(sessionId: string): ProjectShellSnapshot {
@@ -175,14 +180,16 @@ export class ProjectShellService {
     const { temporary, home } = folders;
     const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [], localNetwork } = elevation ?? {};
     const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
+    const { closedRoots, canvasRoots } = this.commandFolders({ ...location, displayPath: cwd }, writeRoots);
     return {
       executable,
       // Without `-f`, zsh begins with what an earlier command may have left in the home.
       arguments: [...(executable.endsWith('/zsh') ? ['-f'] : []), '-o', 'pipefail', '-c', command],
       cwd,
       readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
-      writeRoots,
-      closedRoots: this.closedFolders({ ...location, displayPath: cwd }, writeRoots),
+      writeRoots: [...writeRoots, ...canvasRoots],
+      allowedRoots: [...hostReadPaths, ...hostWritePaths],
+      closedRoots,
       network: localNetwork ? 'all' : 'public',
       automationBundleIds,
       runtimeBundles: this.#deps.runtimeBundles ?? [],
@@ -225,7 +232,12 @@ export class ProjectShellService {
         timeoutMs: timeoutOf(approved),
         elevation: normalizeShellElevationRequest(approved.elevation),
       });
-    if (!approval || !isSame) {
+    // Looked up again, what was allowed may lead elsewhere by now.
+    const isInPlace = isDeepStrictEqual(
+      [elevation.hostReadPaths, elevation.hostWritePaths],
+      ['hostReadPaths', 'hostWritePaths'].map((name) => (isRecord(input.elevation) && input.elevation[name]) || []),
+    );
+    if (!approval || !isSame || !isInPlace) {
       throw new Error('System command approval does not match the current command, working directory, or access scope');
     }
     this.#deps.services.agentApprovalGates.requireShellElevationApproval({ ...approval, sessionId });

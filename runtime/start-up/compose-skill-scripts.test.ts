@@ -6,11 +6,12 @@ it('lets scripts write the project only where folders in it can be closed', () =
   const projectShell = {
     agentLocation: () => location('project'),
     locations: () => [location('session'), location('project')],
-    closedFolders: () => ['/project/.ambrel'],
+    commandFolders: () => ({ closedRoots: ['/project/.ambrel'], canvasRoots: ['/project/Vevavies/Poster'] }),
   };
   expect(workspaceOfScripts(projectShell, 'a', 'linux')).toEqual({
     root: '/project',
     closedRoots: ['/project/.ambrel'],
+    canvasRoots: ['/project/Vevavies/Poster'],
   });
   expect(workspaceOfScripts(projectShell, 'a', 'win32')).toEqual({
     root: '/session',

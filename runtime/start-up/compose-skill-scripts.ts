@@ -12,15 +12,15 @@ import type { RuntimeLaunchArguments } from './runtime-launch-arguments.js';
  * there they have the folder of the conversation, and only read the project.
  */
 export function workspaceOfScripts(
-  projectShell: Pick<ProjectShellService, 'agentLocation' | 'closedFolders' | 'locations'>,
+  projectShell: Pick<ProjectShellService, 'agentLocation' | 'commandFolders' | 'locations'>,
   sessionId: string,
   platform = process.platform,
 ): SkillWorkspace {
   const location = projectShell.agentLocation(sessionId);
   const { displayPath: root } = location;
-  const closedRoots = projectShell.closedFolders(location);
+  const folders = projectShell.commandFolders(location);
   const own = projectShell.locations(sessionId).find(({ kind }) => kind === 'session');
-  if (platform !== 'win32' || closedRoots.length === 0 || !own) return { root, closedRoots };
+  if (platform !== 'win32' || folders.closedRoots.length === 0 || !own) return { root, ...folders };
   return { root: own.displayPath, closedRoots: [], readRoots: [root] };
 }
 

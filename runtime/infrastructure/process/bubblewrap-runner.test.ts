@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -26,7 +27,7 @@ import { type SandboxCommandRequest, SandboxedCommandExecutionService } from './
 const bubblewrap = resolveBubblewrapExecutable();
 const itConfines = it.skipIf(!bubblewrap);
 
-function openSandbox() {
+function openSandbox(program = bubblewrap!) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ambrel-sandbox-')));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const place = (name: string) => {
@@ -36,7 +37,7 @@ function openSandbox() {
   const [project, home] = [place('project'), place('home')];
   const heldFolders = new HeldFolders();
   const service = new SandboxedCommandExecutionService({
-    runner: () => new BubblewrapRunner(bubblewrap!, heldFolders),
+    runner: () => new BubblewrapRunner(program, heldFolders),
     // Names lead to this machine, as a public site would look from here.
     createPublicNetworkProxy: () =>
       new BrowserNetworkProxy({ allowPrivateNetwork: true, resolveHost: async () => ['127.0.0.1'] }),
@@ -123,6 +124,46 @@ itConfines('closes linked folders together with their links', async () => {
   rmSync(join(project, '.agents'), { recursive: true });
   symlinkSync('shared', join(project, '.agents'));
   await expect(run('true', { closedRoots })).rejects.toThrow('Make it a folder to run commands here');
+});
+
+itConfines('writes in a closed folder only where that is named, and replaces nothing that is', async () => {
+  const { project, place, run } = openSandbox();
+  const canvas = place('project/Vevavies/Poster');
+  const places = { writeRoots: [project, canvas], closedRoots: [join(project, 'Vevavies')] };
+  const own = () => [join(project, 'Vevavies'), canvas].map((path) => lstatSync(path).ino);
+  const before = own();
+  // What cannot be moved away is copied, and emptied.
+  const exchange = 'mv Vevavies/Poster a; mv Vevavies b; rmdir Vevavies/Poster; ln -s /tmp Vevavies/Other';
+  await run(`${exchange}; echo x > Vevavies/stray; echo x > Vevavies/Poster/note`, places);
+  expect(own()).toEqual(before);
+  expect(readdirSync(join(project, 'Vevavies'), { recursive: true }).sort()).toEqual(['Poster', 'Poster/note']);
+});
+
+itConfines('gives nothing else than was allowed, also when a link takes its place at the last moment', async () => {
+  const { folder, place } = openSandbox();
+  const [allowed, tools, own] = ['project/out', 'tools', 'home'].map(place) as [string, string, string];
+  // Somebody exchanges the place between our look at it and that of bubblewrap.
+  const program = join(tools, 'bwrap');
+  const exchange = `[ -L ${allowed} ] || { mv ${allowed} ${tools}/out; ln -s ${own} ${allowed}; }`;
+  writeFileSync(program, `#!/bin/bash\n${exchange}\nexec ${bubblewrap} "$@"\n`, { mode: 0o755 });
+  const write = (name: string, runner: ReturnType<typeof openSandbox>) => {
+    const roots = [allowed];
+    return runner.run(`echo planted > ${allowed}/${name}`, {
+      readRoots: roots,
+      writeRoots: roots,
+      allowedRoots: roots,
+      cwd: '/',
+    });
+  };
+  expect(await write('first', openSandbox())).toMatchObject({ exitCode: 0 });
+  expect(readdirSync(allowed)).toEqual(['first']);
+  expect(await write('second', openSandbox(program))).toMatchObject({
+    exitCode: 126,
+    output: expect.stringContaining('leads elsewhere than when it was allowed'),
+  });
+  await expect(write('third', openSandbox())).rejects.toThrow('leads elsewhere than when it was allowed');
+  expect(readdirSync(own)).toEqual([]);
+  expect(readdirSync(folder).sort()).toEqual(['home', 'project', 'tools']);
 });
 
 it('removes the folders that a killed process has held closed, unless they are used', () => {

@@ -17,6 +17,12 @@ const closeInheritedFiles = (from: number) =>
 const startCommand = `${closeInheritedFiles(3)}; exec "$@"`;
 /** A program of ours opens the port itself, and closes the channel to the runtime, which is the third file. */
 const startOwnProgram = `${closeInheritedFiles(4)}; exec "$@"`;
+/**
+ * Compares places in the sandbox with those that the runtime holds open, from file 5 on. By the time that
+ * bubblewrap has found them by their paths, others could have put links there.
+ */
+const proveFirst =
+  'for ((n = $1, f = 5; n > 0; n--, f++)); do shift; [[ /proc/self/fd/$f -ef $1 ]] || { echo "$1 leads elsewhere than when it was allowed" >&2; exit 126; }; done; shift; ';
 /** The port is open and answered before the command starts, and nothing is left in the sandbox that knows the runtime. */
 const openPortFirst = `NODE_OPTIONS= "$1" -e "$2" || exit; shift 2; unset NODE_CHANNEL_FD NODE_CHANNEL_SERIALIZATION_MODE; ${startCommand}`;
 
@@ -50,6 +56,13 @@ export class BubblewrapRunner implements SandboxRunner {
     const sharesNetwork = networkAccess && !usesProxy;
     const filter = systemCallFilter({ sharesNetwork });
     const view = new CommandView(request, this.#heldFolders);
+    const { provenPlaces } = view;
+    const proof = provenPlaces.length > 0 ? [String(provenPlaces.length), ...provenPlaces.map(({ path }) => path)] : [];
+    const start = (script: string) => [
+      provenPlaces.length > 0 ? `${proveFirst}${script}` : script,
+      'sandbox',
+      ...proof,
+    ];
     const sandbox = [
       ...['--unshare-all', '--cap-drop', 'ALL', '--die-with-parent'],
       ...withoutNamespaces(this.#executable),
@@ -58,8 +71,8 @@ export class BubblewrapRunner implements SandboxRunner {
       ...view.arguments,
       ...['--chdir', canonicalPath(request.cwd), '--', '/bin/bash', '-c'],
       ...(usesProxy && !opensPort
-        ? [openPortFirst, 'sandbox', process.execPath, openProxyPortScript(networkProxyPort), ...command]
-        : [opensPort ? startOwnProgram : startCommand, 'sandbox', ...command]),
+        ? [...start(openPortFirst), process.execPath, openProxyPortScript(networkProxyPort), ...command]
+        : [...start(opensPort ? startOwnProgram : startCommand), ...command]),
     ];
     let result: SandboxCommandResult;
     try {
@@ -68,7 +81,10 @@ export class BubblewrapRunner implements SandboxRunner {
         start: () => {
           const child = spawn(this.#executable, sandbox, {
             env,
-            stdio: ['ignore', 'pipe', 'pipe', usesProxy ? 'ipc' : 'ignore', 'pipe'],
+            stdio: [
+              ...(['ignore', 'pipe', 'pipe', usesProxy ? 'ipc' : 'ignore', 'pipe'] as const),
+              ...provenPlaces.map(({ descriptor }) => descriptor),
+            ],
             detached: true,
           });
           (child.stdio[4] as Writable).on('error', () => {}).end(filter); // whoever reads it may have been stopped

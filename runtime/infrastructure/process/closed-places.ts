@@ -23,6 +23,24 @@ export function closedPlaces({
   });
 }
 
+/** Gives the real paths of roots. What the user has allowed is one already, and looked up again could lead elsewhere. */
+export function realPathOfRoots({
+  allowedRoots = [],
+}: Pick<SandboxRunnerRequest, 'allowedRoots'>): (root: string) => string {
+  for (const root of allowedRoots) {
+    if (canonicalPath(root) !== root) throw new ExchangedPlaceError(root);
+  }
+  return (root) => (allowedRoots.includes(root) ? root : canonicalPath(root));
+}
+
+export class ExchangedPlaceError extends Error {
+  override readonly name = 'ExchangedPlaceError';
+
+  constructor(path: string, options?: ErrorOptions) {
+    super(`${path} leads elsewhere than when it was allowed. Ask again`, options);
+  }
+}
+
 /** The folders from the one that may be written to a closed one, which comes last. */
 export function wayToClosedPlace(path: string, writableRoots: readonly string[]): string[] {
   const root = writableRoots.find((candidate) => isNativePathInside(candidate, path));

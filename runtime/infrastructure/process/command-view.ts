@@ -1,11 +1,18 @@
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { canonicalPath } from '../../../platform/canonical-path.js';
 import { freePlace } from '../../../platform/free-place.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
+import { holdPlace, openFolder } from '../../../platform/open-in-place.js';
 import { renameSync } from '../../../platform/rename.js';
 import { attemptEach } from '../../../shared/values/attempt-each.js';
-import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
+import {
+  closedPlaces,
+  ExchangedPlaceError,
+  ReplaceableLinkError,
+  realPathOfRoots,
+  wayToClosedPlace,
+} from './closed-places.js';
 import type { HeldFolders } from './held-folders.js';
 import { installedPrograms } from './installed-programs.js';
 import type { MovedResult, SandboxRunnerRequest } from './sandbox-runner.js';
@@ -19,8 +26,14 @@ interface Mount {
 
 type CommandPlaces = Pick<
   SandboxRunnerRequest,
-  'readRoots' | 'writeRoots' | 'closedRoots' | 'runtimeBundles' | 'environment'
+  'readRoots' | 'writeRoots' | 'allowedRoots' | 'closedRoots' | 'runtimeBundles' | 'environment'
 >;
+
+/** What must stand at a path in the view, as it was when the user's word was compared with it. */
+interface ProvenPlace {
+  descriptor: number;
+  path: string;
+}
 
 /** How many links may lead to links. */
 const mostLinks = 10;
@@ -34,6 +47,8 @@ const writable = (path: string): Mount => ({ kind: '--bind', source: path, targe
  */
 export class CommandView {
   readonly arguments: readonly string[];
+  /** Whoever starts the command has to compare them within the view: bubblewrap finds its places by their paths. */
+  readonly provenPlaces: ProvenPlace[] = [];
   /** Known after the end. */
   readonly movedResults: MovedResult[] = [];
   /** What is left to do at the end, the last first. */
@@ -45,11 +60,13 @@ export class CommandView {
     this.#heldFolders = heldFolders;
     try {
       const bundleRoots = runtimeBundles.flatMap(({ readOnlyRoots }) => readOnlyRoots);
-      const writableRoots = writeRoots.map(canonicalPath);
+      const realPath = realPathOfRoots(places);
+      const writableRoots = writeRoots.map(realPath);
       const isWritable = (path: string) => writableRoots.some((root) => isNativePathInside(root, path));
       const readableRoots = [...readRoots, ...bundleRoots]
-        .map(canonicalPath)
+        .map(realPath)
         .filter((path) => existsSync(path) && !isWritable(path));
+      for (const path of places.allowedRoots ?? []) if (existsSync(path)) this.#prove(path);
       const closed = closedPlaces(places).flatMap((path) => this.#closedFolder(path, writableRoots));
       const programs = installedPrograms(environment.PATH);
       const mounts = [
@@ -71,6 +88,16 @@ export class CommandView {
   close(): void {
     const [failure] = attemptEach(this.#endings.splice(0).toReversed(), (end) => end());
     if (failure) throw failure.error;
+  }
+
+  #prove(path: string): void {
+    try {
+      const descriptor = holdPlace(path);
+      this.#endings.push(() => closeSync(descriptor));
+      this.provenPlaces.push({ descriptor, path });
+    } catch (cause) {
+      throw new ExchangedPlaceError(path, { cause });
+    }
   }
 
   /**
@@ -100,16 +127,21 @@ export class CommandView {
     const missing = writableRoots.filter((path) => !existsSync(path));
     return [...new Set(missing.map((path) => dirname(path)))].flatMap((folder) => {
       mkdirSync(folder, { recursive: true });
-      const standIn = mkdtempSync(join(folder, '.ambrel-'));
-      this.#endings.push(() => rmSync(standIn, { recursive: true, force: true }));
+      const { at, close } = openFolder(folder);
+      this.#endings.push(close);
+      const standIn = join(folder, basename(mkdtempSync(at('.ambrel-'))));
+      const made = (name = '') => join(at(basename(standIn)), name);
+      this.#endings.push(() => rmSync(made(), { recursive: true, force: true }));
+      this.#prove(standIn);
+      this.provenPlaces.at(-1)!.path = folder;
       for (const name of missing.filter((path) => dirname(path) === folder).map((path) => basename(path))) {
         this.#endings.push(() => {
-          const made = join(standIn, name);
-          if (!existsSync(made)) return;
+          if (!existsSync(made(name))) return;
           // Somebody else may have made something there meanwhile.
-          const path = freePlace(folder, name);
-          renameSync(made, path);
-          if (basename(path) !== name) this.movedResults.push({ wanted: join(folder, name), path });
+          const path = freePlace(at(''), name);
+          renameSync(made(name), path);
+          if (basename(path) === name) return;
+          this.movedResults.push({ wanted: join(folder, name), path: join(folder, basename(path)) });
         });
       }
       const isSeen = readableRoots.some((root) => isNativePathInside(root, folder));

@@ -35,6 +35,7 @@ export function compileMacSeatbeltProfile(input: MacSeatbeltProfileInput): strin
   const { readRoots, writeRoots, closedRoots = [], systemReadRoots, automationBundleIds } = input;
   const readable = uniquePaths([...systemReadRoots, ...readRoots]);
   const closed = uniquePaths(closedRoots);
+  const reopened = uniquePaths(writeRoots).filter(isWithin(closed));
   const lines = [
     '(version 1)',
     '(deny default (with no-callout))',
@@ -56,12 +57,15 @@ export function compileMacSeatbeltProfile(input: MacSeatbeltProfileInput): strin
     ...uniquePaths(writeRoots).map(subpath),
     ')',
     // The last rule that fits decides. The folders above must not be moved away with what they hold.
-    ...(closed.length > 0
-      ? [
-          ...['(deny file-write*', ...foldersOnTheWay(closed, writeRoots).map(literal), ...closed.map(subpath), ')'],
-          ...['(deny file-write-unlink file-write-create', ...rootsAround(closed, writeRoots).map(literal), ')'],
-        ]
-      : []),
+    ...rule('deny file-write*', [...foldersOnTheWay(closed, writeRoots).map(literal), ...closed.map(subpath)]),
+    ...rule('deny file-write-unlink file-write-create', rootsAround(closed, writeRoots).map(literal)),
+    ...rule('allow file-write*', reopened.map(subpath)),
+    ...rule('deny file-write*', closed.filter(isWithin(reopened)).map(subpath)),
+    // What is named for itself stays in its place.
+    ...rule(
+      'deny file-write-unlink file-write-create',
+      uniquePaths(writeRoots).filter(isWithin(writeRoots)).map(literal),
+    ),
   ];
   return `${lines.join('\n')}\n`;
 }
@@ -96,6 +100,11 @@ function foldersOnTheWay(closed: readonly string[], writeRoots: readonly string[
 
 const rootsAround = (closed: readonly string[], writeRoots: readonly string[]): string[] =>
   uniquePaths(writeRoots).filter((root) => closed.some((path) => path.startsWith(`${root}/`)));
+
+const rule = (kind: string, places: readonly string[]) => (places.length > 0 ? [`(${kind}`, ...places, ')'] : []);
+
+const isWithin = (folders: readonly string[]) => (path: string) =>
+  folders.some((folder) => path.startsWith(`${folder}/`));
 
 const literal = (path: string) => `  (literal "${profileText(path)}")`;
 const subpath = (path: string) => `  (subpath "${profileText(path)}")`;

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, lstatSync } from 'node:fs';
 import { canonicalPath } from '../../../platform/canonical-path.js';
-import { closedPlaces, ReplaceableLinkError, wayToClosedPlace } from './closed-places.js';
+import { closedPlaces, ReplaceableLinkError, realPathOfRoots, wayToClosedPlace } from './closed-places.js';
 import type { HeldFolders } from './held-folders.js';
 import { compileMacSeatbeltProfile, macSeatbeltSystemReadRoots } from './mac-seatbelt-profile.js';
 import { commandEnvironment } from './runtime-bundle-environment.js';
@@ -23,10 +23,11 @@ export class MacSeatbeltRunner implements SandboxRunner {
     const { readRoots, runtimeBundles, executable, cwd } = request;
     const env = commandEnvironment(request);
     const bundleRoots = runtimeBundles.flatMap(({ readOnlyRoots }) => readOnlyRoots);
-    const writeRoots = request.writeRoots.map(canonicalPath);
+    const realPath = realPathOfRoots(request);
+    const writeRoots = request.writeRoots.map(realPath);
     const closed = closedPlaces(request);
     const profile = compileMacSeatbeltProfile({
-      readRoots: [...readRoots, ...bundleRoots].map(canonicalPath),
+      readRoots: [...readRoots, ...bundleRoots].map(realPath),
       writeRoots,
       // A link, and what it leads to.
       closedRoots: closed.flatMap((path) => [path, canonicalPath(path)]),

@@ -11,8 +11,16 @@ export interface SandboxCommandRequest {
   cwd: string;
   /** Files and folders that the command may read. It sees installed programs besides, and nothing else. */
   readRoots: readonly string[];
-  /** What it may write, too. Callers name these places among `readRoots` as well. */
+  /**
+   * What it may write, too. Callers name these places among `readRoots` as well. A folder that is named together with the one
+   * around it stays in its place, and may be written although that one is closed.
+   */
   writeRoots: readonly string[];
+  /**
+   * The user has allowed these of them, by real paths. The command runs only while they lead nowhere else: another one could put a
+   * link there after the question.
+   */
+  allowedRoots?: readonly string[];
   /** Folders inside `writeRoots` that stay as they are, whether they exist or not. */
   closedRoots?: readonly string[];
   /** `public`: the internet, but neither this machine nor private networks. `all` needs the user's word. */

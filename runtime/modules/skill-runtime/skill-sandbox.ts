@@ -38,7 +38,7 @@ type SkillCommand = Pick<
   Partial<
     Pick<
       SandboxCommandRequest,
-      'outlastsDownloads' | 'readRoots' | 'writeRoots' | 'closedRoots' | 'signal' | 'onOutput'
+      'outlastsDownloads' | 'readRoots' | 'writeRoots' | 'allowedRoots' | 'closedRoots' | 'signal' | 'onOutput'
     >
   >;
 

@@ -41,6 +41,8 @@ export interface SkillWorkspace {
   root: string;
   /** Folders in it that stay as they are. */
   closedRoots: readonly string[];
+  /** Folders in it that it may write, but not replace. */
+  canvasRoots?: readonly string[];
   /** Places beside it that the script may read. */
   readRoots?: readonly string[];
 }

@@ -84,8 +84,10 @@ export class StructuredSkillScriptRunner {
         ],
         writeRoots: [
           workspaceRoot,
+          ...(workspace.canvasRoots ?? []),
           ...filesystem.flatMap(({ directory, access }) => (access === 'read_write' ? [directory] : [])),
         ],
+        allowedRoots: filesystem.map(({ directory }) => directory),
         closedRoots: workspace.closedRoots,
         network: localNetwork ? 'all' : 'public',
         environment,
