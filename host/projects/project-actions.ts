@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import type { ShellSystem, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { isApplicationData } from '../../platform/application-data.js';
+import { isNativePathInside } from '../../platform/native-path.js';
 import type { ProjectFolderSelection } from '../../shared/contracts/desktop.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import type { RuntimeErrorCode } from '../../shared/failures/agent-error-category.js';
@@ -36,6 +38,16 @@ class ApplicationDataFolderError extends Error {
   }
 }
 
+/** Commands may write all of a project, and settings in the home run programs at the next sign-in. */
+class HomeFolderError extends Error {
+  override readonly name = 'HomeFolderError';
+  readonly code = 'project_folder_around_home' satisfies RuntimeErrorCode;
+
+  constructor(path: string) {
+    super(`The home of the user lies in this folder: ${path}`);
+  }
+}
+
 /** The folder stays, and the user has to know that the project can go without it. */
 class ProjectFolderNotTrashedError extends Error {
   override readonly name = 'ProjectFolderNotTrashedError';
@@ -66,6 +78,7 @@ export class ProjectActions {
     const path = await realpath(resolve(chosen));
     if (!(await regularEntry(path, 'folder'))) throw new Error('The selected path is not a folder');
     if (isApplicationData(path)) throw new ApplicationDataFolderError(path);
+    if (isNativePathInside(path, await realpath(homedir()))) throw new HomeFolderError(path);
     const name = basename(path) || path;
     const selectionId = randomUUID();
     selections.register(selectionId, { pageId, folder: { path, name } });

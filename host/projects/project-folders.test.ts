@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ShellDialogs, ShellSystem, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
@@ -108,6 +108,19 @@ test("no project is made among the application's own data, but in the folder of 
     });
   }
   dialogs.open.mockResolvedValue([join(data, 'projects/Film')]);
+  expect(await actions.selectProjectFolder(owner, 1)).toMatchObject({ folder: { name: 'Film' } });
+});
+
+test('no project is made of the home of the user, or of what lies around it', async () => {
+  const { actions, dialogs, root, home } = openProjects();
+  vi.stubEnv('HOME', home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  mkdirSync(join(home, 'Film'));
+  for (const path of [home, root, '/']) {
+    dialogs.open.mockResolvedValue([path]);
+    await expect(actions.selectProjectFolder(owner, 1)).rejects.toMatchObject({ code: 'project_folder_around_home' });
+  }
+  dialogs.open.mockResolvedValue([join(home, 'Film')]);
   expect(await actions.selectProjectFolder(owner, 1)).toMatchObject({ folder: { name: 'Film' } });
 });
 

@@ -46,6 +46,7 @@ const detailCodes = {
     'image_result_too_large',
     'image_unreadable',
     'project_folder_in_application_data',
+    'project_folder_around_home',
     'project_folder_linked',
     'project_folder_unreadable',
     'clipboard_takes_no_files',

@@ -31,6 +31,7 @@ const detailStems = {
   system_program_missing: 'systemProgramMissing',
   project_folder_not_trashed: 'projectFolderNotTrashed',
   project_folder_in_application_data: 'projectFolderInApplicationData',
+  project_folder_around_home: 'projectFolderAroundHome',
   project_folder_linked: 'projectFolderLinked',
   project_folder_unreadable: 'projectFolderUnreadable',
   clipboard_empty: 'clipboardEmpty',

@@ -311,6 +311,11 @@ export const errorMessages = {
     'Ambrel keeps its own data in this folder. Choose another folder for the Project.',
   ],
   'agentError.detail.projectFolderInApplicationData.guidance': ['选择其他目录', 'Choose another folder'],
+  'agentError.detail.projectFolderAroundHome.message': [
+    '这个目录包含你的全部文件，项目中的智能体可以修改它们。请在其中选择或新建一个目录。',
+    'This folder holds all your files, and agents may change whatever lies in a Project. Choose a folder in it, or make one.',
+  ],
+  'agentError.detail.projectFolderAroundHome.guidance': ['选择其中的一个目录', 'Choose a folder in it'],
   'agentError.detail.workspaceVevaviRenameActiveTask.message': [
     '有任务正在运行时，无法重命名这个画布。',
     'This Vevavi cannot be renamed while a task is running.',
