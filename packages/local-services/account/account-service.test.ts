@@ -59,6 +59,8 @@ describe('signing in', () => {
     const earlier = await services.signIn();
     const refresh = (refresh_token: string) => requestTokens(services, { grant_type: 'refresh_token', refresh_token });
     const { tokens } = await refresh(earlier.refresh_token);
+    // The answer may have got lost.
+    expect((await refresh(earlier.refresh_token)).tokens).toEqual(tokens);
     expect((await readAccount(services, earlier.access_token)).status).toBe(401);
     expect((await readAccount(services, tokens.access_token)).status).toBe(200);
     expect((await refresh(earlier.refresh_token)).status).toBe(400);

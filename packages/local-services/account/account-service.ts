@@ -26,7 +26,14 @@ export function webRoutes(signIns: SignIns): ServiceRoute[] {
 
 export function accountRoutes(account: Account, signIns: SignIns): ServiceRoute[] {
   return [
-    { service: 'token', method: 'POST', path: '/v1/desktop/oauth/token', answer: (request) => grant(request, signIns) },
+    {
+      service: 'token',
+      method: 'POST',
+      path: '/v1/desktop/oauth/token',
+      // An answer that gets lost has replaced the token all the same.
+      actsFirst: true,
+      answer: (request) => grant(request, signIns),
+    },
     {
       service: 'revoke',
       method: 'POST',

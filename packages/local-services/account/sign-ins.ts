@@ -19,11 +19,16 @@ export interface Authorization {
 const refreshTokenStart = 'local-refresh-';
 const desktopScopes = 'desktop:profile:read desktop:openapi desktop:llm';
 
-/** Who is signed in. Each use of a refresh token ends it and the access token that came with it. */
+/**
+ * Who is signed in. Each use of a refresh token ends it and the access token that came with it. Until somebody uses the tokens
+ * that took their place, it brings them once more: the answer may have got lost.
+ */
 export class SignIns {
   readonly #codes = new Map<string, Authorization>();
   readonly #accessTokens = new Map<string, string>();
   readonly #endedRefreshTokens = new Set<string>();
+  /** What a refresh token has brought that nobody has used yet. */
+  readonly #unused = new Map<string, Tokens>();
 
   authorize(authorization: Authorization): string {
     const code = randomText();
@@ -45,12 +50,18 @@ export class SignIns {
    * be so after a restart.
    */
   refresh(refreshToken: string): Tokens | undefined {
+    const given = this.#unused.get(refreshToken);
+    if (given) return given;
     if (!refreshToken.startsWith(refreshTokenStart) || this.#endedRefreshTokens.has(refreshToken)) return undefined;
     this.end(refreshToken);
-    return this.issue();
+    const tokens = this.issue();
+    this.#unused.set(refreshToken, tokens);
+    return tokens;
   }
 
   end(refreshToken: string): void {
+    this.#unused.delete(refreshToken);
+    this.#forgetUnused(({ refresh_token }) => refresh_token === refreshToken);
     this.#endedRefreshTokens.add(refreshToken);
     this.#accessTokens.delete(refreshToken);
   }
@@ -70,7 +81,12 @@ export class SignIns {
 
   /** Whether the header carries the access token of a sign-in that holds. */
   admits(authorization: string | undefined): boolean {
+    this.#forgetUnused(({ access_token }) => authorization === `Bearer ${access_token}`);
     return [...this.#accessTokens.values()].some((token) => authorization === `Bearer ${token}`);
+  }
+
+  #forgetUnused(isUsed: (tokens: Tokens) => boolean): void {
+    for (const [before, tokens] of this.#unused) if (isUsed(tokens)) this.#unused.delete(before);
   }
 }
 
