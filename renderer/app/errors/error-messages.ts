@@ -312,7 +312,7 @@ export const errorMessages = {
   ],
   'agentError.detail.projectFolderInApplicationData.guidance': ['选择其他目录', 'Choose another folder'],
   'agentError.detail.projectFolderAroundHome.message': [
-    '这个目录包含你的全部文件，项目中的智能体可以修改它们。请在其中选择或新建一个目录。',
+    '这个目录包含你的全部文件，项目中的 Agent 可以修改它们。请在其中选择或新建一个目录。',
     'This folder holds all your files, and agents may change whatever lies in a Project. Choose a folder in it, or make one.',
   ],
   'agentError.detail.projectFolderAroundHome.guidance': ['选择其中的一个目录', 'Choose a folder in it'],
