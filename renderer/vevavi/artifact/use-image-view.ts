@@ -1,5 +1,6 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import { isPinch } from '../../app/ui/is-pinch.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import { type ImageView, type ImageViewSizes, imageViewerZoom } from './image-viewer-zoom.js';
 import { isBareKey } from './viewer-keys.js';
@@ -96,9 +97,6 @@ function useWindowKeys(onKeyDown: (event: KeyboardEvent) => void): void {
     return () => window.removeEventListener('keydown', listener);
   }, []);
 }
-
-/** Two fingers on a touchpad that move apart come as a wheel with Ctrl held and very small steps. */
-const isPinch = ({ ctrlKey, deltaY }: WheelEvent) => ctrlKey && Math.abs(deltaY) < 50;
 
 function useWheel(stage: RefObject<HTMLElement | null>, onZoom: (factor: number, point: Point) => void): void {
   const newest = useEffectEvent(onZoom);

@@ -1,7 +1,7 @@
 import '@xyflow/react/dist/base.css';
 import './flow.css';
 import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
@@ -14,6 +14,8 @@ import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
+import { nodeDragThreshold, useDragStarts } from './use-drag-starts.js';
+import { usePinchZoom } from './use-pinch-zoom.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
 import { useFirstZoomMarks, ZoomedPicture, ZoomSteps } from './zoom-steps.js';
@@ -42,6 +44,9 @@ export function VevaviFlowView({
   children,
   ...flow
 }: VevaviFlowViewProps): ReactNode {
+  const view = useRef<HTMLDivElement>(null);
+  usePinchZoom(view);
+  useDragStarts();
   useDragEnds();
   const { nodes, relocations, applyChanges } = useViewNodes(projectedNodes, vevaviNodes);
   const isGliding = useIsGliding(relocations);
@@ -68,6 +73,7 @@ export function VevaviFlowView({
   });
   return (
     <ReactFlow<ProjectedNode, DrawnEdge>
+      ref={view}
       minZoom={0.05}
       maxZoom={3}
       panOnScroll
@@ -83,7 +89,7 @@ export function VevaviFlowView({
       edgesReconnectable={false}
       connectOnClick={false}
       connectionRadius={32}
-      nodeDragThreshold={2}
+      nodeDragThreshold={nodeDragThreshold}
       onlyRenderVisibleElements={isLarge}
       defaultViewport={persistedViewport}
       proOptions={{ hideAttribution: true }}

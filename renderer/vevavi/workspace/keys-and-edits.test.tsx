@@ -288,7 +288,7 @@ test('Escape calls off a drag, and a drag whose release got lost ends where the 
   await begin();
   await page.mouse('mousemove', window, { x: 900, y: 900 });
   await page.settle();
-  expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: 40, y: 0 }]]);
+  expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: expect.closeTo(43, 1), y: 0 }]]);
 });
 
 test.each([

@@ -1,0 +1,59 @@
+import { useEffect } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
+
+/** How far the pointer may slip and still click. */
+const clickDistance = 2;
+
+/** What the graph view gets as the least distance of a drag: any move that it hears of. */
+export const nodeDragThreshold = 0.01;
+
+/**
+ * Keeps dragged cards under the pointer. The graph view takes hold of them with the first move that it hears of, and a
+ * quick hand is far from the press by then. So it first hears of a move right beside the press, and of none while the
+ * pointer may still click.
+ */
+export function useDragStarts(): void {
+  useEffect(() => {
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    let pressed: (Point & { target: Element }) | undefined;
+    window.addEventListener(
+      'mousedown',
+      ({ button, target, clientX: x, clientY: y }) => {
+        pressed = button === 0 && target instanceof Element && isHoldOfCards(target) ? { target, x, y } : undefined;
+      },
+      options,
+    );
+    window.addEventListener(
+      'mousemove',
+      (event) => {
+        if (!pressed) return;
+        const { target, x, y } = pressed;
+        const [right, down] = [event.clientX - x, event.clientY - y];
+        if (event.buttons && Math.hypot(right, down) <= clickDistance) {
+          event.stopImmediatePropagation();
+          return;
+        }
+        pressed = undefined;
+        if (!event.buttons) return;
+        const { buttons, shiftKey, ctrlKey, metaKey, altKey } = event;
+        const keys = { shiftKey, ctrlKey, metaKey, altKey };
+        const beside = { clientX: x + 2 * nodeDragThreshold, clientY: y };
+        // Only events of pointers can lie between two pixels.
+        target.dispatchEvent(
+          new PointerEvent('mousemove', { ...beside, ...keys, buttons, view: window, bubbles: true }),
+        );
+      },
+      options,
+    );
+    return () => listening.abort();
+  }, []);
+}
+
+/** Corners and connections of a card count from the press anyway. */
+function isHoldOfCards(target: Element): boolean {
+  return (
+    target.closest('.react-flow__node, .react-flow__nodesselection') !== null &&
+    target.closest('.react-flow__resize-control, .react-flow__handle') === null
+  );
+}
