@@ -21,8 +21,11 @@ export interface AccountSessionDependencies {
   store: AuthCredentialStore;
   now(): number;
   onAccountRead(): void;
-  /** The service has ended the sign-in. */
-  onRejected(): void;
+  /**
+   * The service no longer accepts the sign-in. That is nobody's wish where an earlier answer got lost. Whoever wanted a token
+   * hears of it afterwards.
+   */
+  onRejected(wasUnanswered: boolean): Promise<void>;
 }
 
 /** A request may take its time, so a token is not used in its last minute. */
@@ -35,6 +38,7 @@ const accessTokenMarginMs = 60_000;
 export class AccountSession {
   readonly #dependencies: AccountSessionDependencies;
   #refreshToken: string;
+  #isUnanswered: boolean;
   #account: DesktopAccount;
   #access: AccessCredential | undefined;
   #tokenRefresh: Promise<AccessCredential> | undefined;
@@ -45,6 +49,7 @@ export class AccountSession {
   constructor(credentials: StoredCredentials, dependencies: AccountSessionDependencies) {
     this.#dependencies = dependencies;
     this.#refreshToken = credentials.refreshToken;
+    this.#isUnanswered = credentials.isUnanswered ?? false;
     this.#account = credentials.account;
   }
 
@@ -67,6 +72,7 @@ export class AccountSession {
 
   acceptTokens({ access_token, expires_in, refresh_token }: OAuthTokenResponse): AccessCredential {
     this.#refreshToken = refresh_token;
+    this.#isUnanswered = false;
     const expiresAt = this.#dependencies.now() + expires_in * 1_000;
     this.#access = { accessToken: access_token, expiresAt, accountId: this.#account.id };
     return this.#access;
@@ -76,7 +82,8 @@ export class AccountSession {
     if (this.#ended) throw signInExpired();
     const access = this.#access;
     const isUsable = access && this.#dependencies.now() < access.expiresAt - accessTokenMarginMs;
-    if (isUsable && !forceRefresh) return access;
+    // A new one that is on its way ends this one.
+    if (isUsable && !forceRefresh && !this.#tokenRefresh) return access;
     // One for all who ask: the refresh token works only once.
     this.#tokenRefresh ??= this.#refreshAccessToken().finally(() => {
       this.#tokenRefresh = undefined;
@@ -133,10 +140,16 @@ export class AccountSession {
   }
 
   async #requestTokens(): Promise<OAuthTokenResponse> {
+    const { requests, onRejected } = this.#dependencies;
+    const wasUnanswered = this.#isUnanswered;
+    this.#isUnanswered = true;
+    // Stored first: should this process end before the answer is here, the next start needs to know.
+    await this.#save();
+    if (this.#ended) throw signInExpired();
     try {
-      return await this.#dependencies.requests.refreshTokens(this.#refreshToken);
+      return await requests.refreshTokens(this.#refreshToken);
     } catch (error) {
-      if (error instanceof AmbrelCredentialRejectedError && !this.#ended) this.#dependencies.onRejected();
+      if (error instanceof AmbrelCredentialRejectedError && !this.#ended) await onRejected(wasUnanswered);
       throw error;
     }
   }
@@ -151,7 +164,11 @@ export class AccountSession {
 
   async #save(): Promise<void> {
     if (this.#ended) return;
-    await this.#dependencies.store.writeStoredCredentials({ refreshToken: this.#refreshToken, account: this.#account });
+    await this.#dependencies.store.writeStoredCredentials({
+      refreshToken: this.#refreshToken,
+      account: this.#account,
+      ...(this.#isUnanswered && { isUnanswered: true }),
+    });
   }
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ScriptedAnswer } from '../../packages/local-services/index.js';
 import { AmbrelAuthenticationError } from './ambrel-account-requests.js';
 import { type AuthFixture, authFixture, memorySecrets, noSecrets } from './testing/auth-fixture.js';
@@ -164,6 +164,57 @@ describe('the stored sign-in', () => {
     });
     isOnline = true;
     expect(await broker.refreshAccount()).not.toHaveProperty('errorCode');
+  });
+
+  it('lets the user go on after a moment while the service is silent, and is fresh when it answers', async () => {
+    const fixture = await signedInBefore();
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { fetchImpl, held, holdBack } = lateAnswers();
+    holdBack('/oauth/token');
+    const { broker, snapshots } = fixture.start({ fetchImpl });
+    const started = broker.initialize();
+    await vi.waitFor(() => expect(statuses(snapshots)).toEqual(['refreshing']));
+    vi.advanceTimersByTime(2_000);
+    expect(await started).toMatchObject({ status: 'signed_in', errorCode: 'network_unavailable' });
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(held).toHaveLength(1));
+    held[0]!();
+    await vi.waitFor(() => expect(broker.getSnapshot()).not.toHaveProperty('errorCode'));
+  });
+
+  it('keeps the projects open, over restarts too, when the answer that replaced its token got lost', async () => {
+    const fixture = await signedInBefore();
+    const refuse = () => fixture.services.script({ service: 'token', status: 400, body: { error: 'invalid_grant' } });
+    await fixture.services.script({ service: 'token', fault: 'disconnect' });
+    const { broker } = fixture.start();
+    expect(await broker.initialize()).toMatchObject({ errorCode: 'network_unavailable' });
+    const lost = { status: 'reauth_required', account: { id: 'local-account' }, keepsProjectsOpen: true };
+    await refuse();
+    await expect(broker.refreshAccount()).rejects.toThrow();
+    expect(broker.getSnapshot()).toMatchObject(lost);
+
+    await refuse();
+    const openUrl = vi.fn(async (_: string) => {});
+    const next = fixture.start({ openUrl });
+    expect(await next.broker.initialize()).toMatchObject(lost);
+    const abandoned = expect(next.broker.signIn()).rejects.toThrow('cancelled');
+    await vi.waitFor(() => expect(openUrl).toHaveBeenCalled());
+    expect(next.broker.getSnapshot()).toMatchObject({ ...lost, status: 'authorizing' });
+    // Whoever has closed the page in the browser asks again.
+    openUrl.mockImplementation(async (url) => void (await fetch(url)));
+    expect(await next.broker.signIn()).toEqual({ status: 'signed_in', account: expect.anything() });
+    await abandoned;
+  });
+
+  it('pauses agents before it ends', async () => {
+    const fixture = await signedInBefore();
+    const seen: string[] = [];
+    const started = fixture.start({ pauseAgents: async () => void seen.push(started.broker.getSnapshot().status) });
+    await started.broker.initialize();
+    await fixture.services.script({ service: 'token', status: 400, body: { error: 'invalid_grant' } });
+    await expect(started.broker.getAccessCredential({ forceRefresh: true })).rejects.toThrow();
+    expect([...seen, started.broker.getSnapshot().status]).toEqual(['signed_in', 'reauth_required']);
   });
 
   it('ends when the service no longer accepts it', async () => {

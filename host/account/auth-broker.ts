@@ -4,7 +4,7 @@ import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
 import { messageOf } from '../../shared/values/message-of.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import { type AccessCredential, AccountSession, signInExpired } from './account-session.js';
-import { AmbrelAccountRequests, AmbrelCredentialRejectedError } from './ambrel-account-requests.js';
+import { AmbrelAccountRequests } from './ambrel-account-requests.js';
 import { AuthCredentialStore, type StoredCredentials } from './auth-credential-store.js';
 import { authorizeInSystemBrowser } from './browser-authorization.js';
 
@@ -18,10 +18,14 @@ export interface AuthBrokerDependencies {
   secrets: SecretStore;
   /** Opens the address in the user's browser. */
   openUrl(url: string): Promise<void>;
+  /** Pauses agents before the account goes, as they would fail without it. */
+  pauseAgents(): Promise<void>;
   now?(): number;
 }
 
 const defaultAccountRefreshIntervalMs = 3_000;
+/** The user does not wait longer for their own projects, whatever the network is like. */
+const startPatienceMs = 1_500;
 
 /** Signs the user in and out. Tokens stay in the host: pages see the snapshot, the runtime gets access tokens only. */
 export class AuthBroker {
@@ -45,33 +49,34 @@ export class AuthBroker {
     return structuredClone(this.#snapshot);
   }
 
-  /** Takes up the sign-in of the last start. Never fails; without network the user stays signed in. */
+  /**
+   * Takes up the sign-in of the last start. Never fails; without network the user stays signed in, and an answer that is slow
+   * counts when it comes.
+   */
   async initialize(): Promise<AuthSnapshot> {
     const stored = await this.#store.readStoredCredentials();
     if (!stored && !(await this.#dependencies.secrets.isPresent())) this.#announceForgetting();
     if (!stored || this.#session) return this.getSnapshot();
     const session = this.#openSession(stored);
     this.#publishSession({ status: 'refreshing', account: session.account });
-    try {
-      await session.getCredential();
-    } catch (reason) {
-      const isRejected = reason instanceof AmbrelCredentialRejectedError;
-      if (!isRejected && !session.ended) {
-        this.#publishSession({
-          status: 'signed_in',
-          account: session.account,
-          errorCode: 'network_unavailable',
-        });
-      }
+    const answered = session.getCredential().catch(() => {}); // the snapshot tells
+    const patience = new Promise((resolve) => setTimeout(resolve, startPatienceMs).unref());
+    await Promise.race([answered, patience]);
+    if (this.#snapshot.status === 'refreshing') {
+      this.#publishSession({ status: 'signed_in', account: session.account, errorCode: 'network_unavailable' });
     }
     return this.getSnapshot();
   }
 
   async signIn(): Promise<AuthSnapshot> {
-    if (this.#authorization) return this.getSnapshot();
+    const { account, keepsProjectsOpen } = this.#snapshot;
+    const lost: AuthSnapshot | undefined = keepsProjectsOpen && { ...lostSession, account };
+    // Beside open projects nothing offers to give up: who asks again has closed the page in the browser.
+    if (this.#authorization && !lost) return this.getSnapshot();
+    this.#authorization?.abort(authorizationCancelled());
     const authorization = new AbortController();
     this.#authorization = authorization;
-    this.#publish({ status: 'authorizing' });
+    this.#publish({ ...lost, status: 'authorizing' });
     try {
       await this.#authorize(authorization.signal);
       return this.getSnapshot();
@@ -79,14 +84,14 @@ export class AuthBroker {
       const error = messageOf(reason, 'Ambrel authorization failed');
       if (!authorization.signal.aborted) {
         this.#authorization = undefined;
-        this.#publish({ status: 'signed_out', error });
+        this.#publish(lost ?? { status: 'signed_out', error });
       }
       throw new Error(error);
     }
   }
 
   async signOut(): Promise<AuthSnapshot> {
-    this.#authorization?.abort(new Error('Ambrel authorization was cancelled'));
+    this.#authorization?.abort(authorizationCancelled());
     this.#authorization = undefined;
     const refreshToken = this.#session?.refreshToken;
     try {
@@ -179,8 +184,12 @@ export class AuthBroker {
       store: this.#store,
       now: this.#dependencies.now ?? Date.now,
       onAccountRead: () => this.#publishSession({ status: 'signed_in', account: session.account }),
-      onRejected: () =>
-        this.#endSession({ status: 'reauth_required', account: session.account, errorCode: 'session_expired' }),
+      onRejected: async (wasUnanswered) => {
+        if (this.#snapshot.status === 'signed_in') await this.#dependencies.pauseAgents();
+        if (session.ended) return;
+        if (wasUnanswered) this.#loseSession(session);
+        else this.#endSession({ status: 'reauth_required', account: session.account, errorCode: 'session_expired' });
+      },
     });
     this.#session = session;
     return session;
@@ -189,6 +198,13 @@ export class AuthBroker {
   #currentSession(): AccountSession {
     if (!this.#session) throw signInExpired();
     return this.#session;
+  }
+
+  /** The stored credentials stay: with them the next start, too, shows the user their projects. */
+  #loseSession(session: AccountSession): void {
+    session.end();
+    this.#session = undefined;
+    this.#publishSession({ ...lostSession, account: session.account });
   }
 
   /** Forgets the credentials everywhere. */
@@ -221,3 +237,11 @@ export class AuthBroker {
     this.#dependencies.onChange(this.getSnapshot());
   }
 }
+
+const lostSession = {
+  status: 'reauth_required',
+  errorCode: 'session_expired',
+  keepsProjectsOpen: true,
+} as const satisfies AuthSnapshot;
+
+const authorizationCancelled = () => new Error('Ambrel authorization was cancelled');

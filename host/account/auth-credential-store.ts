@@ -11,6 +11,8 @@ export interface StoredCredentials {
   refreshToken: string;
   /** Shown when the next start finds no network. */
   account: DesktopAccount;
+  /** The token was sent and nothing has come back: the service may have replaced it already. */
+  isUnanswered?: true;
 }
 
 /** Each stage signs in to its own service, so none may overwrite another's token. */
@@ -93,6 +95,6 @@ export class AuthCredentialStore {
 }
 
 function parseCredentials(text: string): StoredCredentials | undefined {
-  const { refreshToken, account } = (parseJson(text) ?? {}) as Partial<StoredCredentials>;
-  return refreshToken && account ? { refreshToken, account } : undefined;
+  const { refreshToken, account, isUnanswered } = (parseJson(text) ?? {}) as Partial<StoredCredentials>;
+  return refreshToken && account ? { refreshToken, account, ...(isUnanswered && { isUnanswered }) } : undefined;
 }

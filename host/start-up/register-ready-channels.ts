@@ -1,4 +1,3 @@
-import { messageOf } from '../../shared/values/message-of.js';
 import { registerDesktopAuthIpc } from '../bridge/register-desktop-auth-ipc.js';
 import { type FileTransfers, registerDesktopNativeIpc } from '../bridge/register-desktop-native-ipc.js';
 import { registerDesktopRuntimeIpc } from '../bridge/register-desktop-runtime-ipc.js';
@@ -10,6 +9,7 @@ import { ProjectCoverImage } from '../projects/project-cover-image.js';
 import { VevaviNodeFileReveal } from '../projects/vevavi-node-file-reveal.js';
 import type { DesktopHost } from './desktop-host.js';
 import { fileTransfers } from './file-transfers.js';
+import { pauseAgents } from './pause-agents.js';
 
 /** Called once the runtime has answered: no command of a page can meet one that is not there. */
 export function registerReadyChannels(host: DesktopHost): void {
@@ -70,14 +70,4 @@ function registerNativeChannels(host: DesktopHost, transfers: FileTransfers): vo
       membership: resolveMembershipPageUrl(distribution),
     },
   });
-}
-
-/** The next runtime offers to go on with their tasks. Never rejects: a failure here must keep nobody signed in. */
-async function pauseAgents({ runtime, log }: DesktopHost): Promise<void> {
-  try {
-    const snapshot = await runtime?.invoke({ type: 'bootstrap' });
-    if (snapshot?.sessions.some(({ status }) => status === 'running')) await runtime?.restart();
-  } catch (error) {
-    log.error('account.pause-agents-failed', { message: messageOf(error) });
-  }
 }

@@ -5,6 +5,7 @@ import { resolveAuthCredentialPath } from '../account/auth-credential-store.js';
 import { createDistinctTelemetryValueTracker } from '../telemetry/distinct-telemetry-value-tracker.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
 import type { DesktopHost } from './desktop-host.js';
+import { pauseAgents } from './pause-agents.js';
 
 /** Takes up the sign-in of the last time beside everything else: the application works without an account too. */
 export function startSignIn(host: DesktopHost): AuthBroker {
@@ -19,6 +20,7 @@ export function startSignIn(host: DesktopHost): AuthBroker {
     fetchImpl: shell.network.fetch,
     secrets: shell.secrets,
     openUrl: (url) => shell.system.openUrl(url),
+    pauseAgents: () => pauseAgents(host),
     onChange(snapshot) {
       if (wasAuthorizing && snapshot.status !== 'authorizing') windows.focusMainWindow();
       wasAuthorizing = snapshot.status === 'authorizing';

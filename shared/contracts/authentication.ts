@@ -11,6 +11,11 @@ export interface AuthSnapshot {
   };
   errorCode?: 'network_unavailable' | 'session_expired';
   signOutReason?: 'user_initiated';
+  /**
+   * True when the sign-in ended because an answer of the service got lost. Signing in again may have to wait for a better
+   * network, so the user keeps their projects until then.
+   */
+  keepsProjectsOpen?: true;
   /** True where the system has no key store: a sign-in lasts until the application closes. */
   lastsUntilClosed?: true;
 }

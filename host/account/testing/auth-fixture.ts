@@ -53,6 +53,7 @@ export async function authFixture(options: LocalServicesOptions = {}): Promise<A
         fetchImpl: fetch,
         secrets: memorySecrets(),
         openUrl: async (url) => void (await fetch(url)),
+        pauseAgents: async () => {},
         ...changes,
       });
       onTestFinished(() => broker.dispose());
