@@ -249,7 +249,10 @@ export const rooms = {
       purpose: 'selection, keys, drops and edits on the canvas',
       imports: ['vevavi/projection', 'vevavi/navigation', 'vevavi/artifact'],
     },
-    'vevavi/sidebar': { purpose: 'the list of canvases and the account menu', imports: ['vevavi/context'] },
+    'vevavi/sidebar': {
+      purpose: 'the list of canvases and the account menu',
+      imports: ['vevavi/context', 'screens/auth'],
+    },
     'agent/references': { purpose: 'cards and runs as the conversation names them', imports: ['vevavi/rules'] },
     'agent/controller': { purpose: 'sending prompts, answers and navigation', imports: ['vevavi/context'] },
     'agent/skills': {
@@ -260,7 +263,7 @@ export const rooms = {
     'agent/approvals': { purpose: 'approval and question cards', imports: ['agent/references'] },
     'agent/timeline': {
       purpose: 'what was said and done',
-      imports: ['agent/approvals', 'agent/composer', 'app/errors'],
+      imports: ['agent/approvals', 'agent/composer', 'screens/auth', 'app/errors'],
     },
     'agent/composer-footer': { purpose: 'model, mode and run status', imports: ['agent/timeline'] },
     'agent/panel': { purpose: 'the agent panel as a whole', imports: ['vevavi/context', 'agent/composer-footer'] },

@@ -4,6 +4,7 @@ import type { AgentFailureRef } from '../../../shared/contracts/agent-execution.
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import { SignInAgain } from '../../screens/auth/sign-in-again.js';
 import { openMusicPackageSettings } from './message-response.js';
 
 export type MembershipAction = 'top_up' | 'view_plans';
@@ -24,7 +25,7 @@ export function agentErrorAction({ category, source, detail }: AgentFailureRef):
   return detail && planCodes.has(detail.code) ? 'view_plans' : undefined;
 }
 
-/** Leads to what was missing: points, another plan, or the music package. */
+/** Leads to what was missing: a sign-in, points, another plan, or the music package. */
 export function FailureButton({
   failure,
   onOpenMembership,
@@ -40,6 +41,7 @@ export function FailureButton({
       </button>
     );
   }
+  if (failure.category === 'auth_required') return <SignInAgain className="btn btn--small btn--line" />;
   const action = agentErrorAction(failure);
   if (!action || !onOpenMembership) return null;
   return (

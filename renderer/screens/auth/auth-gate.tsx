@@ -11,7 +11,7 @@ import { WorkingMark } from '../../app/ui/icon.js';
 import './auth.css';
 import { useAuthSnapshot } from './use-auth-snapshot.js';
 
-/** Shows a window only while somebody is signed in. Signing out discards everything that the window held. */
+/** Shows a window only while somebody is signed in, or was until an answer got lost. Signing out discards everything that the window held. */
 export function AuthGate({
   offersFeedback = false,
   children,
@@ -25,7 +25,7 @@ export function AuthGate({
   const desktop = ambrelDesktop();
   if (!desktop) return <FatalScreen message={t('runtime.error.bridgeMissing')} />;
   if (!snapshot || snapshot.status === 'refreshing') return <StatusCard label={t('auth.restoring')} />;
-  if (snapshot.status === 'signed_in' && snapshot.account) return children;
+  if (snapshot.account && (snapshot.status === 'signed_in' || snapshot.keepsProjectsOpen)) return children;
 
   const failure = errorKey(snapshot);
   const signIn = async () => {
@@ -39,8 +39,8 @@ export function AuthGate({
       setSnapshot(await desktop.signIn());
     } catch (error) {
       const present = await desktop.getAuthSnapshot().catch(() => undefined);
-      // The user has given it up, here or in the other window.
-      if (present?.signOutReason) {
+      // The user has given it up, here or in the other window, and may have begun anew.
+      if (present && (present.signOutReason || present.status !== 'signed_out')) {
         setSnapshot(present);
         return;
       }

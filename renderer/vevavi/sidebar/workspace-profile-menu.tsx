@@ -8,6 +8,7 @@ import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { SignInAgain } from '../../screens/auth/sign-in-again.js';
 import type { AccountProfile } from '../context/window-parts.js';
 
 export function WorkspaceProfileMenu(props: {
@@ -90,6 +91,7 @@ export function WorkspaceProfileMenu(props: {
           <span>{t('account.remainingUsage')}</span>
           <strong>{formatUsageAmount(profile?.remainingUsage)}</strong>
         </p>
+        <SignInAgain role="menuitem" className="menu__item" onPress={() => setOpen(false)} />
         <button
           type="button"
           role="menuitem"
