@@ -4,6 +4,7 @@ import { applicationDataAreas } from '../../platform/application-data.js';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import { listVevaviFolders, vevaviesFolder } from '../project-folder/project-folders.js';
+import { disarmNewRepositories, findRepositories, placesOfGitSettings } from './git-settings.js';
 import { linkedSkillPlaces } from './linked-skills.js';
 import { foldersClosedToAgents } from './protected-paths.js';
 
@@ -18,6 +19,8 @@ export interface CommandFolders {
   closedRoots: string[];
   /** The folders of canvases. It may write in them, but put nothing in their place: the application works there, too. */
   canvasRoots: string[];
+  /** Call it afterwards. Names the repositories that a program has made and that have lost the settings which run something. */
+  disarmRepositories(): string[];
 }
 
 /**
@@ -37,12 +40,15 @@ export function findCommandFolders(
   );
   // Only those are looked at: others may lie on a drive that does not answer.
   const projects = [...new Set(projectFolders)].filter((path) => isWritable(path) && existsSync(path));
+  const repositories = findRepositories(projects);
   const names = [...foldersClosedToAgents, vevaviesFolder];
   return {
     closedRoots: [
       ...projects.flatMap((path) => [...names.map((name) => join(path, name)), ...linkedSkillPlaces(path)]),
+      ...placesOfGitSettings(repositories),
       ...ownData,
     ],
     canvasRoots: projects.flatMap(listVevaviFolders),
+    disarmRepositories: () => disarmNewRepositories(projects, repositories),
   };
 }

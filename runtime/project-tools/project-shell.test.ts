@@ -148,6 +148,21 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(readdirSync(join(inner, '.ambrel'))).not.toContain('x');
   });
 
+  it('adds and commits, but changes no setting that makes Git run something', async () => {
+    const { shell, sessionId, project } = open();
+    const run = async (command: string) => (await shell.run({ sessionId, command, access: 'write' })).output;
+    const commit = 'git add . && git -c user.name=A -c user.email=a@b.example commit -qm';
+    const made = await run(`git init -q && git config core.fsmonitor 'touch ran' && ${commit} One`);
+    expect(made).toContain('Settings and hooks that run programs were taken out');
+    const settings = readFileSync(join(project.path, '.git/config'), 'utf8');
+    expect(settings).not.toContain('fsmonitor');
+    const evil = 'echo "[alias] st = !ls" >> .git/config; echo x > .git/hooks/pre-commit; mv .git/config a';
+    await run(`echo x > note; ${commit} Two; (${evil}) 2>/dev/null`);
+    expect(readFileSync(join(project.path, '.git/config'), 'utf8')).toBe(settings);
+    expect(existsSync(join(project.path, '.git/hooks/pre-commit'))).toBe(false);
+    expect(await run('git log --format=%s 2>&1')).toBe('Two\nOne');
+  });
+
   it('finds nothing that an earlier one has left for it to open or to run', async () => {
     const { shell, sessionId, folder, services } = open();
     const secrets = join(folder, 'private');
@@ -271,6 +286,11 @@ it('runs with more access only what the user has allowed, to the letter', async 
   expect(Object.keys(environment).sort()).toEqual([
     'AMBREL_PROJECT_ID',
     'AMBREL_SESSION_ID',
+    'GIT_CONFIG_COUNT',
+    'GIT_CONFIG_KEY_0',
+    'GIT_CONFIG_KEY_1',
+    'GIT_CONFIG_VALUE_0',
+    'GIT_CONFIG_VALUE_1',
     'HOME',
     'LANG',
     'LC_ALL',

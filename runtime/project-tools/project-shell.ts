@@ -151,11 +151,13 @@ export class ProjectShellService {
     const endWriting = access === 'write' ? vevaviFileJournal.beginCommand() : () => [];
     try {
       if (access === 'write') await this.#keepCards(sessionId);
-      const request = this.#requestOf(input, { command, executable, location, cwd, folders, elevation, projectId });
+      const place = { command, executable, location, cwd, folders, elevation, projectId };
+      const { commandFolders, ...request } = this.#requestOf(input, place);
       const signal = AbortSignal.any([cancellation.signal, ...(input.signal ? [input.signal] : [])]);
       const result = await this.#deps.commandExecution.run({ ...request, signal });
       const movedResults = [...(result.movedResults ?? []), ...endWriting()];
-      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults }, request.timeoutMs));
+      const disarmed = commandFolders.disarmRepositories();
+      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults, disarmed }, request.timeoutMs));
       const { failure } = result;
       const record = projectShellRuns.list(sessionId, 50).find(({ id }) => id === runId);
       if (!record) throw new Error('Shell Run result was not persisted');
@@ -175,13 +177,15 @@ export class ProjectShellService {
   #requestOf(
     input: ProjectShellRunInput,
     { command, executable, location, cwd, folders, elevation, projectId }: CommandPlace,
-  ): SandboxCommandRequest {
+  ): SandboxCommandRequest & { commandFolders: CommandFolders } {
     const { sessionId, access, onOutput } = input;
     const { temporary, home } = folders;
     const { hostReadPaths = [], hostWritePaths = [], automationBundleIds = [], localNetwork } = elevation ?? {};
     const writeRoots = [temporary, home, ...(access === 'write' ? [cwd] : []), ...hostWritePaths];
-    const { closedRoots, canvasRoots } = this.commandFolders({ ...location, displayPath: cwd }, writeRoots);
+    const commandFolders = this.commandFolders({ ...location, displayPath: cwd }, writeRoots);
+    const { closedRoots, canvasRoots } = commandFolders;
     return {
+      commandFolders,
       executable,
       // Without `-f`, zsh begins with what an earlier command may have left in the home.
       arguments: [...(executable.endsWith('/zsh') ? ['-f'] : []), '-o', 'pipefail', '-c', command],
@@ -195,7 +199,7 @@ export class ProjectShellService {
       runtimeBundles: this.#deps.runtimeBundles ?? [],
       environment: {
         ...shellEnvironment({ home, temporary }),
-        ...(elevation && onlyNamedModules),
+        ...(elevation && { ...onlyNamedModules, ...nothingThatGitRuns }),
         AMBREL_PROJECT_ID: projectId,
         AMBREL_SESSION_ID: sessionId,
       },
@@ -298,6 +302,15 @@ export class ProjectShellService {
  */
 const onlyNamedModules = { PYTHONSAFEPATH: '1' };
 
+/** Keeps its Git from running what the settings of the project name, for the same reason. */
+const nothingThatGitRuns = {
+  GIT_CONFIG_COUNT: '2',
+  GIT_CONFIG_KEY_0: 'core.fsmonitor',
+  GIT_CONFIG_VALUE_0: 'false',
+  GIT_CONFIG_KEY_1: 'core.hooksPath',
+  GIT_CONFIG_VALUE_1: '/dev/null',
+};
+
 /** Where a command has its home and its temporary files. */
 interface ShellFolders {
   home: string;
@@ -362,11 +375,15 @@ function shellEnvironment({ home, temporary }: { home: string; temporary: string
   return { HOME: home, TMPDIR: temporary, PATH, LANG, LC_ALL: env.LC_ALL || LANG, TERM: 'xterm-256color' };
 }
 
-function outcomeOf(result: SandboxCommandResult, timeoutMs: number): ProjectShellRunOutcome {
+function outcomeOf(
+  result: SandboxCommandResult & { disarmed: readonly string[] },
+  timeoutMs: number,
+): ProjectShellRunOutcome {
   const { exitCode, output, isOutputShortened, movedResults = [], exitSignal, terminationReason, spawnError } = result;
   const status = statusOf(result);
   const notes = [
     ...movedResults.map(({ wanted, path }) => `"${wanted}" has appeared meanwhile, so the result is in "${path}".`),
+    ...result.disarmed.map((folder) => `Settings and hooks that run programs were taken out of "${folder}".`),
     isOutputShortened && 'Output exceeded 128 KiB; only its end was kept.',
     terminationReason === 'timed_out' && `Command exceeded ${timeoutMs}ms; command stopped.`,
     terminationReason === 'cancelled' && 'Command cancelled.',

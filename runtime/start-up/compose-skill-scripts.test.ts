@@ -3,15 +3,19 @@ import { workspaceOfScripts } from './compose-skill-scripts.js';
 
 it('lets scripts write the project only where folders in it can be closed', () => {
   const location = (kind: 'session' | 'project') => ({ id: kind, label: kind, kind, displayPath: `/${kind}` });
+  const folders = {
+    closedRoots: ['/project/.ambrel'],
+    canvasRoots: ['/project/Vevavies/Poster'],
+    disarmRepositories: () => [],
+  };
   const projectShell = {
     agentLocation: () => location('project'),
     locations: () => [location('session'), location('project')],
-    commandFolders: () => ({ closedRoots: ['/project/.ambrel'], canvasRoots: ['/project/Vevavies/Poster'] }),
+    commandFolders: () => folders,
   };
   expect(workspaceOfScripts(projectShell, 'a', 'linux')).toEqual({
     root: '/project',
-    closedRoots: ['/project/.ambrel'],
-    canvasRoots: ['/project/Vevavies/Poster'],
+    ...folders,
   });
   expect(workspaceOfScripts(projectShell, 'a', 'win32')).toEqual({
     root: '/session',

@@ -43,6 +43,8 @@ export interface SkillWorkspace {
   closedRoots: readonly string[];
   /** Folders in it that it may write, but not replace. */
   canvasRoots?: readonly string[];
+  /** Called after the script, which may have made repositories whose settings would run something for the user. */
+  disarmRepositories?(): void;
   /** Places beside it that the script may read. */
   readRoots?: readonly string[];
 }

@@ -71,7 +71,7 @@ export class StructuredSkillScriptRunner {
     signal.throwIfAborted();
     const { skillRoot, workspaceRoot, entry, interpreter, environment, access = {} } = await this.#startOf(script);
     const { localNetwork, filesystem = [] } = access;
-    const output = await this.#sandbox.inTask(script, (task) =>
+    const run = this.#sandbox.inTask(script, (task) =>
       this.#sandbox.execute(task, `${names[language]} Skill script`, {
         executable: interpreter,
         arguments: [...(language === 'javascript' ? nodeOptions : []), entry, ...script.arguments],
@@ -96,6 +96,7 @@ export class StructuredSkillScriptRunner {
         ...(onOutput && { onOutput }),
       }),
     );
+    const output = await run.finally(() => workspace.disarmRepositories?.());
     return { ...resultOf(script), action: 'run', status: 'completed', output };
   }
 

@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { disarmNewRepositories, findRepositories, placesOfGitSettings } from './git-settings.js';
+
+function openRepositories() {
+  const root = temporaryFolder();
+  const git = (...given: string[]) => execFileSync('git', ['-C', root, ...given], { encoding: 'utf8', stdio: 'pipe' });
+  const mark = join(root, 'ran');
+  /** Whether the user's next look at a repository runs what was planted there. */
+  const runsSomething = (folder: string) => {
+    git('-C', folder, 'status');
+    const hasRun = existsSync(mark);
+    rmSync(mark, { force: true });
+    return hasRun;
+  };
+  return { root, git, runsSomething, evil: `touch ${mark}` };
+}
+
+it('takes out of a new repository what runs a program, and leaves what says where it comes from', () => {
+  const { root, git, runsSomething, evil } = openRepositories();
+  git('init', '-q', 'old');
+  git('-C', 'old', 'config', 'alias.mine', '!ls');
+  const before = findRepositories([root]);
+  git('init', '-q', 'new');
+  git('-C', 'new', 'remote', 'add', 'origin', 'https://shop.example/site.git');
+  git('-C', 'new', 'config', 'core.fsmonitor', evil);
+  writeFileSync(join(root, 'new/.git/hooks/pre-commit'), evil, { mode: 0o755 });
+  expect(disarmNewRepositories([root], before)).toEqual([join(root, 'new/.git')]);
+  expect(runsSomething('new')).toBe(false);
+  expect(existsSync(join(root, 'new/.git/hooks/pre-commit'))).toBe(false);
+  expect(git('-C', 'new', 'remote', 'get-url', 'origin')).toBe('https://shop.example/site.git\n');
+  expect(git('-C', 'old', 'config', 'alias.mine')).toBe('!ls\n');
+});
+
+it.each([
+  '[core] fsmonitor = EVIL',
+  '[core]\nfsmonitor = \\\n EVIL',
+  '[core]\n\tbare = false ; \\\n\tFSMonitor = EVIL',
+  '[CORE "x"]\n[core]fsmonitor="EVIL"',
+  '[include]\npath = more',
+])('finds a program in settings that are written as %j', (settings) => {
+  const { root, git, runsSomething, evil } = openRepositories();
+  const before = findRepositories([root]);
+  git('init', '-q', 'site');
+  const config = join(root, 'site/.git/config');
+  writeFileSync(join(root, 'site/.git/more'), `[core]\nfsmonitor = "${evil}"`);
+  writeFileSync(config, `${readFileSync(config, 'utf8')}${settings.replace('EVIL', evil)}\n`);
+  expect(runsSomething('site')).toBe(true);
+  disarmNewRepositories([root], before);
+  expect(runsSomething('site')).toBe(false);
+  expect(readFileSync(config, 'utf8')).not.toMatch(/touch|more/);
+});
+
+it('removes what leads an old repository to other settings, and closes what it has', () => {
+  const { root, git, runsSomething, evil } = openRepositories();
+  git('init', '-q', 'old');
+  const before = findRepositories([root]);
+  expect(placesOfGitSettings(before)).toEqual(['config', 'hooks'].map((name) => join(root, 'old/.git', name)));
+  git('init', '-q', '--bare', 'site');
+  git('-C', 'site', 'config', 'core.fsmonitor', evil);
+  writeFileSync(join(root, 'old/.git/commondir'), '../../site');
+  expect(runsSomething('old')).toBe(true);
+  disarmNewRepositories([root], before);
+  expect(existsSync(join(root, 'old/.git/commondir'))).toBe(false);
+  expect(runsSomething('old')).toBe(false);
+});
