@@ -35,3 +35,32 @@ test('who signs in next pays with their own points, and is asked before', async 
   const [first, second] = await orders();
   expect(second!.headers.authorization).not.toBe(first!.headers.authorization);
 }, 120_000);
+
+test('on a network that never answers, the projects are there at once, and stay when an answer got lost', async () => {
+  const application = await openApplication();
+  const { services } = application;
+  const user = new User(application);
+  const project = () => user.page.getByRole('button', { name: 'Film' }).first();
+  await user.press('auth.signIn');
+  await user.createProject('Film');
+  await user.writeCard('A paper boat');
+  await application.close();
+
+  const online = ['token', 'account', 'model-catalog', 'telemetry', 'release-status'] as const;
+  await services.script(...online.map((service) => ({ service, fault: 'hang', times: 1_000 }) as const));
+  await application.start();
+  await project().waitFor({ timeout: 3_000 });
+  await user.openProject('Film');
+  await application.close();
+
+  // The service has replaced the token meanwhile, and does not take the old one any more.
+  await services.reset();
+  await services.script({ service: 'token', status: 400, body: { error: 'invalid_grant' } });
+  await application.start();
+  await user.openProject('Film');
+  await user.say('Write a story');
+  await user.press('auth.retry');
+  await expect.poll(() => user.button('auth.retry').count(), arrives).toBe(0);
+  expect(await user.readBalance()).toBe(1_000);
+  await user.cards('A paper boat').waitFor();
+}, 120_000);
