@@ -115,15 +115,24 @@ export class SessionManager {
     if (steeringIds.length > 0) this.#append({ ...this.#next('withdrawal'), steeringIds });
   }
 
-  /** Writes the branch that ends in the entry, and the texts that wait, to a new file in the folder; answers its path. */
+  appendRecord(record: unknown): void {
+    this.#append({ ...this.#next('record'), record });
+  }
+
+  records(): unknown[] {
+    return this.#entries.flatMap((entry) => (entry.type === 'record' ? [entry.record] : []));
+  }
+
+  /** Writes the branch that ends in the entry, all records and the texts that wait to a new file in the folder; answers its path. */
   writeBranchedCopy(leafId: string): string | undefined {
     const branch = transcriptBranch(this.#entries, leafId);
     if (branch.length === 0) return undefined;
     const header = newHeader();
+    const records = this.#entries.filter(({ type }) => type === 'record');
     const path = join(this.#folder, `${header.timestamp.replace(/[:.]/g, '-')}_${header.id}.jsonl`);
     mkdirSync(this.#folder, { recursive: true });
     try {
-      writeFlushed(path, 'wx', () => [header, ...branch, ...this.#waitingSteering()].map(line));
+      writeFlushed(path, 'wx', () => [header, ...branch, ...records, ...this.#waitingSteering()].map(line));
     } catch (error) {
       rmSync(path, { force: true });
       throw error;

@@ -55,15 +55,29 @@ export interface TranscriptWithdrawal {
   steeringIds: string[];
 }
 
+/** What the application keeps with the conversation. It stands beside the branch, and neither model nor user reads it. */
+export interface TranscriptRecord {
+  type: 'record';
+  id: string;
+  parentId: string | null;
+  timestamp: string;
+  record: unknown;
+}
+
 /** One line of a transcript. Entries form a tree through `parentId`. */
 export type TranscriptEntry =
-  TranscriptSession | TranscriptMessage | TranscriptCompaction | TranscriptSteering | TranscriptWithdrawal;
+  | TranscriptSession
+  | TranscriptMessage
+  | TranscriptCompaction
+  | TranscriptSteering
+  | TranscriptWithdrawal
+  | TranscriptRecord;
 
 type BranchEntry = TranscriptMessage | TranscriptCompaction;
 
 /** The others stand beside the branches. */
 export const isBranchEntry = (entry: TranscriptEntry): entry is BranchEntry =>
-  entry.type !== 'session' && entry.type !== 'steering' && entry.type !== 'withdrawal';
+  entry.type !== 'session' && entry.type !== 'steering' && entry.type !== 'withdrawal' && entry.type !== 'record';
 
 /** Reads a transcript line by line, in the order of its file. */
 export class TranscriptReader {

@@ -57,11 +57,8 @@ function readTool(boundary: ProjectReadBoundary, options: ProjectReadToolOptions
   const tool = createReadToolDefinition(boundary.projectRoot, {
     operations: {
       access: async (path) => boundary.access(path),
-      async readFile(path) {
-        const bytes = await boundary.readBuffer(path);
-        options.seenFiles?.note(path, bytes);
-        return bytes;
-      },
+      readFile: (path) => boundary.readBuffer(path),
+      noteShown: (path, bytes, lines) => options.seenFiles?.note(path, Buffer.from(bytes), lines),
       detectImageMimeType: async (path) => boundary.detectImageMimeType(path),
       decodeText: (bytes) => (holdsText(bytes) ? decodeText(bytes) : undefined),
     },

@@ -13,6 +13,8 @@ export interface ReadOperations {
   detectImageMimeType(path: string): Promise<string | undefined>;
   /** Nothing when the bytes are no text. */
   decodeText(bytes: Uint8Array): string | undefined;
+  /** Hears which lines of a text the answer holds whole, counted from 1. */
+  noteShown?(path: string, bytes: Uint8Array, lines: { first: number; last: number; count: number }): void;
 }
 
 const linesPerPage = 2_000;
@@ -60,7 +62,9 @@ export function createReadToolDefinition(
       if (mimeType) return imageResult(bytes, mimeType);
       const content = operations.decodeText(bytes);
       if (content === undefined) throw new Error(`${path} is no text file`);
-      return textResult(pageOf(content, { path, offset, limit }));
+      const { text, ...lines } = pageOf(content, { path, offset, limit });
+      operations.noteShown?.(absolutePath, bytes, lines);
+      return textResult(text);
     },
   };
 }
@@ -78,7 +82,10 @@ function imageResult(bytes: Uint8Array, mimeType: string): AgentToolResult {
   };
 }
 
-function pageOf(content: string, page: { path: string; offset: number; limit: number }): string {
+function pageOf(
+  content: string,
+  page: { path: string; offset: number; limit: number },
+): { text: string; first: number; last: number; count: number } {
   const { path, offset, limit } = page;
   const lines = content.replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
   if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines`);
@@ -86,9 +93,15 @@ function pageOf(content: string, page: { path: string; offset: number; limit: nu
   const wanted = lines.slice(offset - 1, offset - 1 + limit);
   const { text, truncation } = truncateHead(wanted.join('\n'));
   const last = offset - 1 + (truncation?.outputLines ?? wanted.length);
+  const isCut = text.length < (wanted[0]?.length ?? 0);
   const notes = [
-    ...(text.length < (wanted[0]?.length ?? 0) ? [`Line ${offset} is too long; this is its beginning`] : []),
+    ...(isCut ? [`Line ${offset} is too long; this is its beginning`] : []),
     ...(last < lines.length ? [`Lines ${offset} to ${last} of ${lines.length}; go on with offset ${last + 1}`] : []),
   ];
-  return notes.length > 0 ? `${text}\n\n[${notes.join('. ')}]` : text || '(empty file)';
+  return {
+    text: notes.length > 0 ? `${text}\n\n[${notes.join('. ')}]` : text || '(empty file)',
+    first: offset,
+    last: isCut ? offset - 1 : last,
+    count: lines.length,
+  };
 }

@@ -59,6 +59,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);
   tellMissedTasks(context, sessionManager);
+  context.knownCards.open(sessionManager);
   // After all that may fail, as on a full disk: it can have a page open, and nobody else would end it.
   const browserOptions = { profileRoot: agentBrowserFolder(context.artifactRoot), locale: services.getAppLocale() };
   const browser = missingBrowser ? undefined : takeBrowser(sessionId, browserOptions);
@@ -76,6 +77,9 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     sessionManager,
     taskBeganAt: Date.parse(services.agentRunReads.get(runId)!.createdAt),
     isStoppedForGood: () => !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'cancelled',
+  });
+  session.subscribe(({ type }) => {
+    if (type === 'turn_start') context.knownCards.hearAnswers();
   });
   if (!browser) return { session };
   prepareWhenCalled(session, browser);

@@ -58,7 +58,7 @@ export function createExecutePiRun(engine: PiRunEngine): ExecutePiRun {
   };
 }
 
-type NewRun = Omit<PiRun, 'notifySnapshot' | 'musicPackage' | 'models' | 'signal'>;
+type NewRun = Omit<PiRun, 'notifySnapshot' | 'musicPackage' | 'models' | 'knownCards' | 'signal'>;
 
 /** Checks the request, and writes down what the user wants before anybody works on it. */
 function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequest): NewRun {

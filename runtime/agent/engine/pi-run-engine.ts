@@ -2,6 +2,7 @@ import type { SessionMusicPackage } from '../../components/session-music-package
 import type { AgentRunCoordinator } from '../../modules/agent-execution/application/agent-run-coordinator.js';
 import { reconcileSessionTranscriptFile } from '../../modules/conversation/session-storage.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
+import { KnownCards } from '../tools/known-cards.js';
 import type { PiRun, PiRunContext, PiRunServices } from '../tools/pi-run-context.js';
 import type { ModelOffer } from './choose-model.js';
 import type { PiRunOutcome } from './pi-run-segment.js';
@@ -20,7 +21,7 @@ export interface PiRunEngine {
 
 export function createRunContext(
   { run: services, offer, publishState, musicPackageForSession }: PiRunEngine,
-  run: Omit<PiRun, 'notifySnapshot' | 'musicPackage' | 'models'>,
+  run: Omit<PiRun, 'notifySnapshot' | 'musicPackage' | 'models' | 'knownCards'>,
 ): PiRunContext {
   const { sessionId } = run;
   return {
@@ -28,6 +29,7 @@ export function createRunContext(
     ...run,
     models: offer.providers.tovin.models,
     musicPackage: musicPackageForSession(sessionId),
+    knownCards: new KnownCards(services.services, run.vevaviId),
     notifySnapshot: () => publishState(sessionId),
   };
 }
@@ -56,8 +58,9 @@ export function isLeftToNextStart({ signal }: Pick<PiRunContext, 'signal'>): boo
 }
 
 /** What the agent has done counts, even if the package of its project is behind for a while. */
-function recordTranscript({ sessionId, services, agentDataRoot }: PiRunContext): void {
+function recordTranscript({ sessionId, services, agentDataRoot, knownCards }: PiRunContext): void {
   try {
+    knownCards.keep();
     reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
     services.projectPackageSchedule.persistProjectPackage(services.projectWorkspaceQueries.get(sessionId).id);
   } catch (error) {

@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import type { AgentMessage, AgentSession, AgentSessionEvent } from '../../../packages/agent-loop/index.js';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
+import { KnownCards } from '../tools/known-cards.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { answer } from '../transcripts/transcript-fixture.js';
 import type { PiSession } from './pi-session-cleanup.js';
@@ -71,6 +72,7 @@ export function openPiRuns() {
       runId,
       sessionId: conversation,
       vevaviId,
+      knownCards: new KnownCards(services, vevaviId),
       approvalRuntime: { request: async () => ({ approvalId: 'approval' }), complete: () => {} },
       notifySnapshot: () => {},
       notify: () => {},

@@ -1,4 +1,5 @@
 import type { AgentSession } from '../../../packages/agent-loop/index.js';
+import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
 import type { AgentInput } from '../../modules/agent-execution/ports/agent-input-repository.js';
 import { parseAgentSessionTitleResponse } from '../../modules/conversation/agent-session-title.js';
 import { writeMissedOutcomes } from '../approvals/call-outcomes.js';
@@ -158,7 +159,7 @@ export class PiRunSegment {
     try {
       services.unitOfWork.run(() => {
         const [text, ...furtherTexts] = this.#prompt(services.agentInputs.consumeQueued(runId));
-        prompt = promptPiSession(session, text, this.#toolsOff);
+        prompt = promptPiSession(session, this.#withNews(text), this.#toolsOff);
         for (const further of furtherTexts) void session.steer(further);
       });
     } catch (error) {
@@ -167,6 +168,14 @@ export class PiRunSegment {
       throw error;
     }
     return prompt;
+  }
+
+  /** Adds what the user has changed on the canvas since the agent last heard of it. */
+  #withNews(text: string): string {
+    const { knownCards, services, sessionId } = this.#parts.context;
+    if (!agentUsesProjectWorkspace(services.sessionSettings.getAgentDefinition(sessionId))) return text;
+    const news = knownCards.tellNews();
+    return news === undefined ? text : `${text}\n\n${news}`;
   }
 
   #steerWith(prompt: NextPrompt): void {

@@ -12,6 +12,7 @@ import { openWiredServices } from '../../store/wired-services-fixture.js';
 import type { PaidGenerationParts } from '../../tool-tasks/paid-generation-package.js';
 import { createRuntimeToolComposition } from '../../tool-tasks/runtime-tool-composition.js';
 import { PiApprovalService } from '../approvals/pi-approval-service.js';
+import { KnownCards } from './known-cards.js';
 import type { PiRun, PiRunContext } from './pi-run-context.js';
 
 /** For tests: a canvas with its project folder, and an agent at work whose tools `create` makes. */
@@ -64,6 +65,7 @@ export function openAgentTools(
     sessionId,
     vevaviId,
     runId,
+    knownCards: new KnownCards(services, vevaviId),
     repoRoot: folder,
     artifactRoot: folder,
     capabilityRuntime: durableTaskCoordinator,

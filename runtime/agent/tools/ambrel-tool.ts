@@ -181,6 +181,7 @@ async function generate(
         assertTargetIsFree(context, input);
         try {
           const output = await capabilityRuntime.executeModelTool({ ...call, ...(signal && { signal }) });
+          context.knownCards.noteFilled((output as AmbrelCliExecuteOutput).nodeIds);
           return jsonResult(withPlacedCards(context, output as AmbrelCliExecuteOutput));
         } catch (error) {
           if (reasonOf(error)?.code === outOfPoints) approvalRuntime.withdrawPaid(agentRunId, notStartedWithoutPoints);

@@ -115,6 +115,12 @@ describe('files', () => {
     await execute('edit', { path, edits: [{ oldText: 'Scene B', newText: 'Scene C' }] });
     await expect(write('Scene D')).rejects.toThrow('has changed since you read it');
     expect(readFileSync(file, 'utf8')).toBe('Scene C, and one of the user');
+    // Two pages of it are all of it.
+    writeFileSync(file, 'Scene 1\nScene 2\nScene 3\n');
+    await execute('read', { path, limit: 2 });
+    await expect(write('Scene E')).rejects.toThrow('"script.md" has more lines than you have read (1 more)');
+    await execute('read', { path, offset: 3 });
+    await write('Scene E');
   });
 
   it('in the folder of the canvas are cards as soon as they are written', async () => {

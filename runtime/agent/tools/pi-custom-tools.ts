@@ -56,7 +56,7 @@ export function createPiCustomTools({
   const customSkills = customSkillsDir(artifactRoot);
   const skillIntake = skillIntakeDir(artifactRoot);
   const pathAliases = piSkillPathAliases({ cwd, repoRoot, artifactRoot });
-  const seenFiles = new SeenFiles();
+  const seenFiles = new SeenFiles((path) => context.knownCards.noteFile(path));
   const readOptions = {
     seenFiles,
     projectRoot: cwd,
@@ -94,8 +94,25 @@ export function createPiCustomTools({
     createAmbrelTool(context),
     ...(browser ? [createPiBrowserTool(context, browser, modelSupportsImages)] : []),
   ];
-  const usable = toolsForHostShellCapability(tools, hostRuntimes.shell());
+  const onCanvas = ownFolder.length > 0 ? tools : tools.map((tool) => tellingNews(context, tool));
+  const usable = toolsForHostShellCapability(onCanvas, hostRuntimes.shell());
   return filterAgentTools(definition, usable, piCreativeToolNames);
+}
+
+/** Tools that may write into the folder of the canvas. */
+const fileWriters = ['bash', 'shell_exec', 'skill_script', 'edit', 'write'];
+
+/** The answer says what the user has changed on the canvas since the one before. */
+function tellingNews({ knownCards }: PiRunContext, tool: AgentTool): AgentTool {
+  return {
+    ...tool,
+    async execute(...call) {
+      const act = async () => tool.execute(...call);
+      const result = await (fileWriters.includes(tool.name) ? knownCards.noteOwnFiles(act) : act());
+      const news = knownCards.tellNews();
+      return news === undefined ? result : { ...result, content: [...result.content, { type: 'text', text: news }] };
+    },
+  };
 }
 
 /** Commands are durable tasks, too: the run hears after a crash that one was cut off, and none is begun again. */
@@ -111,7 +128,6 @@ function runCommand(context: PiRunContext): ExecuteProjectBash {
       ...(signal && { signal }),
       onOutput,
     });
-    showFilesOnVevavi(context);
     return normalizeProjectShellOutput(result);
   };
 }
@@ -121,7 +137,7 @@ function commitProjectFile(context: PiRunContext): CommitProjectFile {
   const { capabilityRuntime, runId, sessionId } = context;
   return async ({ toolCallId, kind, path, content, expectedIdentity, signal }) => {
     await keepCards(context);
-    const result = await capabilityRuntime.executeModelTool({
+    return capabilityRuntime.executeModelTool({
       agentRunId: runId,
       sessionId,
       toolCallId,
@@ -129,8 +145,6 @@ function commitProjectFile(context: PiRunContext): CommitProjectFile {
       input: { path, content, ...(expectedIdentity && { expectedIdentity }) },
       ...(signal && { signal }),
     });
-    showFilesOnVevavi(context);
-    return result;
   };
 }
 
@@ -140,15 +154,5 @@ async function keepCards({ services, vevaviId }: PiRunContext): Promise<void> {
     await services.vevaviFileScan.keepContents(vevaviId);
   } catch (error) {
     console.error(`[Agent Runtime] Files of Vevavi ${vevaviId} have no copies from before a change`, error);
-  }
-}
-
-/** What the agent has written into the folder of the canvas is there for the user when it says so. */
-function showFilesOnVevavi({ services, vevaviId }: PiRunContext): void {
-  try {
-    services.vevaviFileScan.scan(vevaviId);
-  } catch (error) {
-    // The file is written all the same, and the next read of the canvas tries again.
-    console.error(`[Agent Runtime] New files of Vevavi ${vevaviId} could not be shown yet`, error);
   }
 }

@@ -20,6 +20,7 @@ import type { LiveBrowserInteractionRegistry } from '../../tool-adapters/live-br
 import type { CapabilityRuntime } from '../../tool-runtime/bound-tool.js';
 import type { ApprovalRuntime } from '../approvals/pi-approval-service.js';
 import type { GenerationExecutionPolicy } from './generation-execution-policy.js';
+import type { KnownCards } from './known-cards.js';
 
 /** What every run of the process works with. */
 export interface PiRunServices {
@@ -55,6 +56,7 @@ export interface PiRun {
   /** Shows pages anew what the agent of this conversation does. */
   notifySnapshot(): void;
   musicPackage: SessionMusicPackage;
+  knownCards: KnownCards;
   /** Given when the run is about one card: the card that it writes to, and what it may take from. */
   nodeWork?: Pick<PreparedVevaviNodeWork, 'targetNodeId' | 'references'>;
   /** The policy that guards paid generation; without it nobody does. */

@@ -38,8 +38,8 @@ export function withPlacedCards(context: CanvasOfCall, output: AmbrelCliExecuteO
   };
 }
 
-function cardFile(
-  { services, vevaviId }: CanvasOfCall,
+export function cardFile(
+  { services, vevaviId }: { services: Services<'vevaviDocuments' | 'vevaviWorkspacePersistence'>; vevaviId: string },
   nodeId: string,
 ): { projectFile?: { projectRelativePath: string } } {
   const name = services.vevaviDocuments.findNodeRecord(vevaviId, nodeId)?.file?.vevaviRelativePath;

@@ -6,6 +6,7 @@ import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { PlacedCollection } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import type { PageMeasure } from '../../modules/artifact-verification/artifact-verification-service.js';
 import { assertWholeMedium } from '../../modules/artifact-verification/assert-whole-medium.js';
+import { publishedFileProvider } from '../../modules/vevavi-agent/inspected-content.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -57,7 +58,10 @@ async function publishOnce(context: PiRunContext, toolCallId: string, input: Pub
     if (own && (scopedTarget(context, input.targetNodeId) ?? own.nodeId) === own.nodeId) {
       await assertWholeMedium(vevaviFileKind(own.path), own.path, basename(own.path));
       const page = await measuredPage(context, own.path);
-      const answer = { ...answerWithCard(context, input, own.nodeId), ...page };
+      const answer = context.knownCards.noteOwnChange(() => ({
+        ...answerWithCard(context, input, own.nodeId),
+        ...page,
+      }));
       settle(answer);
       return answer;
     }
@@ -84,7 +88,7 @@ async function publish(
   input: PublishInput,
   beforeCommit: (placed: PlacedCollection, page: MeasuredPage) => void,
 ): Promise<void> {
-  const { services, sessionId, runId: agentRunId } = context;
+  const { services, sessionId, runId: agentRunId, knownCards } = context;
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   if (!folder) throw new Error('Current Project has no bound working directory');
   const { projectRelativePath, title = posix.basename(projectRelativePath) } = input;
@@ -98,7 +102,7 @@ async function publish(
   const options = {
     title,
     agentRunId,
-    provider: 'pi.project-file',
+    provider: publishedFileProvider,
     items: [item],
     parameters: file,
     description: input.description ?? services.workspaceCopy('asset.projectFileDescription'),
@@ -107,7 +111,11 @@ async function publish(
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
   const page = await measuredPage(context, item.localPath!);
-  await services.piArtifactCollectionDelivery.deliver(sessionId, options, (placed) => beforeCommit(placed, page));
+  if (targetNodeId !== undefined) knownCards.requireKnown([targetNodeId]);
+  await services.piArtifactCollectionDelivery.deliver(sessionId, options, (placed) => {
+    beforeCommit(placed, page);
+    knownCards.noteFilled(placed.nodeIds);
+  });
 }
 
 type MeasuredPage = { page?: PageMeasure };

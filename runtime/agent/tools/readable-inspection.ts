@@ -66,12 +66,11 @@ function readableNode(node: VevaviInspectionNode, isConnectedFrom: (nodeId: stri
   };
 }
 
-/** A note is its own prompt, of which the description may be only the beginning. */
-function writtenOn({ description, prompt }: VevaviInspectionNode): { description?: string; prompt?: string } {
-  const beginning = description?.replace(/…$/, '') ?? '';
-  const isSaid = beginning !== '' && prompt?.startsWith(beginning);
-  return isSaid ? { description: prompt } : { description: description || undefined, prompt: prompt || undefined };
-}
+/** A note is its own prompt. */
+const writtenOn = ({ description, prompt }: VevaviInspectionNode): { description?: string; prompt?: string } => ({
+  description: description || undefined,
+  prompt: prompt === description ? undefined : prompt || undefined,
+});
 
 /** Revisions matter where there is one to go back to. */
 function readableFile({ vevaviRelativePath, currentRevisionId, revisions }: NonNullable<VevaviInspectionNode['file']>) {

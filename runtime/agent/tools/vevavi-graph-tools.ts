@@ -112,14 +112,22 @@ function refineLayout(context: PiRunContext, args: Static<typeof layoutParameter
   return { ...moved, ...layout, direction };
 }
 
+/** Cards that the user has moved since the agent last heard of them stay there, and the answer names their places. */
 function moveNodes(
-  { services, vevaviId }: PiRunContext,
-  positions: readonly VevaviNodeMove[],
+  { services, vevaviId, knownCards }: PiRunContext,
+  wished: readonly VevaviNodeMove[],
   reason: string,
-): { movedNodeIds: string[] } & PlacedElsewhere {
+): { movedNodeIds: string[]; movedByUser?: VevaviNodeMove[] } & PlacedElsewhere {
+  const movedByUser = knownCards.takeMovedByUser(wished.map(({ nodeId }) => nodeId));
+  const positions = wished.filter(({ nodeId }) => !movedByUser.some((moved) => moved.nodeId === nodeId));
   const move = { sessionOrVevaviId: vevaviId, positions, reason, isArrangement: true };
-  const { movedNodeIds, placedElsewhere } = services.vevaviNodeGeometryMutations.move(move);
-  return { movedNodeIds, ...(placedElsewhere && { placedElsewhere }) };
+  const { movedNodeIds, placedElsewhere } =
+    positions.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
+  return {
+    movedNodeIds,
+    ...(placedElsewhere && { placedElsewhere }),
+    ...(movedByUser.length > 0 && { movedByUser }),
+  };
 }
 
 function isAt(position: Point | undefined, place: Point): boolean {

@@ -16,7 +16,7 @@ const nodeIds = listOf(nodeId, 1, 100);
 
 /** Tools for reading the canvas, and for what its cards say. */
 export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
-  const { services, sessionId, runId: agentRunId, nodeWork } = context;
+  const { services, sessionId, runId: agentRunId, nodeWork, knownCards } = context;
   return [
     inspectTool(context),
     renameTool(context),
@@ -39,15 +39,17 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
           100,
         ),
       }),
-      change: ({ updates }) =>
-        services.vevaviNodeContentMutations.update({
+      change({ updates }) {
+        knownCards.requireKnown(updates.flatMap(({ nodeId, text }) => (text === undefined ? [] : nodeId)));
+        return services.vevaviNodeContentMutations.update({
           sessionOrVevaviId: sessionId,
           updates: updates.map(({ text, ...update }) => ({
             ...update,
             ...(text !== undefined && writtenByAgent(context, update.nodeId, text)),
           })),
           revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
-        }),
+        });
+      },
     }),
     fillTextTool(context),
     canvasChangeTool(context, {
@@ -98,7 +100,11 @@ function inspectTool(context: PiRunContext): AgentTool {
     async execute(toolCallId, input, signal) {
       const call = { toolCallId, modelToolName: 'vevavi_inspect', input, signal };
       const { details } = await executePiHostCapability(context, call);
-      return { ...jsonResult(readableInspection(details as VevaviInspection)), details };
+      const inspection = details as VevaviInspection;
+      context.knownCards.noteShown(
+        inspection.nodes.map(({ id, description, prompt }) => ({ id, description, prompt })),
+      );
+      return { ...jsonResult(readableInspection(inspection)), details };
     },
   });
 }
@@ -142,9 +148,10 @@ function fillTextTool(context: PiRunContext): AgentTool {
       // The inputs of the run belong to its own card. Another one has none of them.
       const sourceNodeIds = targetNodeId === scopedTarget(context) ? contextualSources(context) : [];
       const input = { targetNodeId, ...(title !== undefined && { title }), text, sourceNodeIds };
-      return vevaviMutation(context, { toolCallId, toolName: 'vevavi_fill_node_text', input }, () =>
-        services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId }),
-      );
+      return vevaviMutation(context, { toolCallId, toolName: 'vevavi_fill_node_text', input }, () => {
+        context.knownCards.requireKnown([targetNodeId]);
+        return services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId });
+      });
     },
   });
 }

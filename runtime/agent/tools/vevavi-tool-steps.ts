@@ -8,7 +8,7 @@ import type { PiRunContext } from './pi-run-context.js';
 
 export type VevaviStep = Omit<ToolLoopCallDefinition, 'kind' | 'maxAttempts'>;
 
-interface StepContext extends Pick<PiRunContext, 'runId' | 'notifySnapshot'> {
+interface StepContext extends Pick<PiRunContext, 'runId' | 'knownCards' | 'notifySnapshot'> {
   services: Services<'agentToolCallLifecycle' | 'agentToolCallReads' | 'vevaviRevisions'>;
 }
 
@@ -63,7 +63,7 @@ function actOnce(
   };
   let output: unknown;
   try {
-    output = execute({ ...step, kind: 'vevavi_mutation' }, watched);
+    output = context.knownCards.noteOwnChange(() => execute({ ...step, kind: 'vevavi_mutation' }, watched));
   } catch (error) {
     const stored = hasBegun ? services.agentToolCallReads.findByToolCall(runId, step.toolCallId) : undefined;
     if (stored?.status !== 'completed') throw error;

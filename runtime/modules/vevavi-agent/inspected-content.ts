@@ -3,11 +3,20 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { NodeRevision, VevaviNode, VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import { promptForAgent } from '../../../shared/generation/prompt-references.js';
 import { isRecord } from '../../../shared/values/is-record.js';
-import { compactText } from './compact-text.js';
+import { compactText, cutWords } from './compact-text.js';
 import { normalizedVevaviGenerationProvenance } from './vevavi-agent-projection.js';
 import type { VevaviInspectionItem } from './vevavi-inspection-record.js';
 
 // How one card reads to the model.
+
+/** How the recipe of a card says that an agent has put a file of the project on it. */
+export const publishedFileProvider = 'pi.project-file';
+
+const maxWords = 4_000;
+
+/** The text of a note, or what is said about a file. */
+export const semanticDescription = ({ kind, data }: VevaviNode): string | undefined =>
+  kind === 'instruction' ? cutWords(data.description, maxWords) : compactText(data.description, 600);
 
 /** What a card is to others, which its kind alone does not say. */
 export function semanticRole({ kind, data }: VevaviNode): string {
@@ -24,16 +33,18 @@ export function currentRevision({ file }: VevaviNode): NodeRevision | undefined 
   return file?.revisions.find(({ id }) => id === file.currentRevisionId);
 }
 
+/** What was, or is to be, made from words. A published file was not, whatever the user has said last. */
 export function semanticPrompt(node: VevaviNode, sourceIds: readonly string[] = []): string | undefined {
   const recipe = currentRevision(node)?.recipe;
-  const recipePrompt = isRecord(recipe) && typeof recipe.prompt === 'string' ? recipe.prompt : undefined;
+  const isGenerated = isRecord(recipe) && recipe.provider !== publishedFileProvider;
+  const recipePrompt = isGenerated && typeof recipe.prompt === 'string' ? recipe.prompt : undefined;
   // Beside it a generated picture keeps what the user had said last, which may be about anything.
   const generationPrompt = normalizedVevaviGenerationProvenance(recipe)?.effectivePrompt;
   // A note says itself what it asks for.
   const note = node.kind === 'instruction' ? node.data.description : undefined;
   const asked = draftOf(node)?.prompt;
-  if (asked) return compactText(promptForAgent(asked, sourceIds), 4_000);
-  return compactText(node.data.prompt || generationPrompt || recipePrompt || note, 4_000);
+  if (asked) return cutWords(promptForAgent(asked, sourceIds), maxWords);
+  return cutWords(node.data.prompt || generationPrompt || recipePrompt || note, maxWords);
 }
 
 export function nodeModality(node: VevaviNode): string {

@@ -137,7 +137,7 @@ describe('a card', () => {
         modality: 'text',
         title: 'made',
         frame: { x: 1, y: -1, width: 300, height: 100 },
-        prompt: 'Write it',
+        prompt: 'Write  it',
         currentRevision: { id: 'new', origin: 'agent', sourceNodeIds: ['idea', 'source'], createdAt: 'now' },
         file: {
           vevaviRelativePath: 'made.MD',

@@ -7,6 +7,7 @@ import {
   inspectedItem,
   nodeFrame,
   nodeModality,
+  semanticDescription,
   semanticPrompt,
   semanticRole,
 } from './inspected-content.js';
@@ -149,7 +150,7 @@ function inspectedNode(node: VevaviNode, graph: InspectedGraph, includeItems: bo
     contentKind: data.contentKind ?? revision?.contentKind,
     frame: nodeFrame(node),
     title: compactText(data.title, 160),
-    description: compactText(data.description, 600),
+    description: semanticDescription(node),
     prompt: semanticPrompt(node, graph.sourcesOf(id)),
     generation: draftOf(node)?.generation ?? data.generation,
     badge: compactText(data.badge, 120),

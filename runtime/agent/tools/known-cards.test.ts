@@ -1,0 +1,128 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { SessionManager } from '../../../packages/agent-loop/index.js';
+import { temporaryFolder } from '../../../platform/temporary-folder.js';
+import { openAgentTools } from './agent-tools-fixture.js';
+import { KnownCards } from './known-cards.js';
+import { createVevaviTools } from './vevavi-tools.js';
+
+/** An agent on a canvas, in a conversation that it has begun, and what the user does there. */
+function openConversation() {
+  const agent = openAgentTools(createVevaviTools);
+  const { context, services, vevaviId, sessionId } = agent;
+  const folder = temporaryFolder();
+  const path = join(folder, 'transcript.jsonl');
+  const { knownCards } = context;
+  knownCards.open(SessionManager.open(path, folder));
+  const hear = () => {
+    const news = knownCards.tellNews();
+    knownCards.hearAnswers();
+    return news;
+  };
+  hear();
+  return {
+    ...agent,
+    hear,
+    /** Each run reads the transcript again. */
+    reopen() {
+      context.knownCards.keep();
+      context.knownCards = new KnownCards(services, vevaviId);
+      context.knownCards.open(SessionManager.open(path, folder));
+      const news = context.knownCards.tellNews();
+      context.knownCards.hearAnswers();
+      return news;
+    },
+    write: (nodeId: string, description: string) =>
+      services.vevaviNodeContentMutations.update({ sessionOrVevaviId: sessionId, updates: [{ nodeId, description }] }),
+    move: (nodeId: string, x: number) =>
+      services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId, x, y: 0 }] }),
+  };
+}
+
+it('tells what the user has changed since the last turn, once, and nothing of what the agent has done', async () => {
+  const { call, write, move, reopen, services, vevaviId } = openConversation();
+  const make = async (title: string) => (await call('vevavi_create_node', { title, text: `${title} text` })).nodeId;
+  const [invitation, script, old, placed] = [
+    await make('Invitation'),
+    await make('Script'),
+    await make('Old'),
+    await make('Placed'),
+  ];
+  expect(reopen()).toBeUndefined();
+
+  write(invitation, 'Answer by 8 April');
+  write(script, 'A long scene. '.repeat(60));
+  services.vevaviNodeTrash.remove(vevaviId, [old]);
+  move(placed, 900);
+  const news = reopen()!.split('\n');
+  expect(news).toEqual([
+    '[AMBREL_VEVAVI_CHANGES]',
+    'Since you last looked the user has',
+    `- changed the text of "Invitation" (${invitation}): "Answer by 8 April"`,
+    `- changed the text of "Script" (${script})`,
+    `- deleted "Old" (${old})`,
+    `- moved "Placed" (${placed})`,
+    '[/AMBREL_VEVAVI_CHANGES]',
+  ]);
+  expect(reopen()).toBeUndefined();
+
+  // The whole text was told of one, and of the other only that it has changed.
+  await call('vevavi_update_nodes', { updates: [{ nodeId: invitation, text: 'Answer by 9 April' }] });
+  const rewrite = { updates: [{ nodeId: script, text: 'Short' }] };
+  await expect(call('vevavi_update_nodes', rewrite)).rejects.toThrow('A long scene. A long scene.');
+  expect(reopen()).toBeUndefined();
+});
+
+it('never lets the agent replace a text that it has not heard of, not even beside the answer that tells it', async () => {
+  const { call, card, write, hear } = openConversation();
+  const { nodeId } = await call('vevavi_create_node', { title: 'Script', text: 'Scene one' });
+  write(nodeId, 'Scene one\nScene two');
+  for (const [name, args] of [
+    ['vevavi_update_nodes', { updates: [{ nodeId, text: 'Short' }] }],
+    ['vevavi_fill_node_text', { targetNodeId: nodeId, text: 'Short' }],
+  ] as const) {
+    await expect(call(name, args)).rejects.toThrow(
+      `The user has changed this card since you read it: ${nodeId}. It says now: "Scene one\\nScene two"`,
+    );
+  }
+  expect(card(nodeId).data.description).toBe('Scene one\nScene two');
+  hear();
+  await call('vevavi_update_nodes', { updates: [{ nodeId, text: 'Short\nScene two' }] });
+  expect(card(nodeId).data.description).toBe('Short\nScene two');
+});
+
+it('leaves cards where the user has just put them, and names their places', async () => {
+  const { call, card, move, hear } = openConversation();
+  const { nodeId } = await call('vevavi_create_node', { text: 'Tea' });
+  const { nodeId: other } = await call('vevavi_create_node', { text: 'Milk' });
+  move(nodeId, 900);
+  const positions = [nodeId, other].map((id) => ({ nodeId: id, x: 100, y: 500 }));
+  expect(await call('vevavi_move_nodes', { positions })).toMatchObject({
+    movedNodeIds: [other],
+    movedByUser: [{ nodeId, x: 900, y: 0 }],
+  });
+  hear();
+  await call('vevavi_move_nodes', { positions: [positions[0]] });
+  expect(card(nodeId).position).toEqual({ x: 100, y: 500 });
+});
+
+it('publishes over a page only when the agent knows what stands there', async () => {
+  const { call, context, projectRoot, card, services, vevaviId, hear } = openConversation();
+  const publish = (text: string, more = {}) => {
+    writeFileSync(join(projectRoot, 'menu.html'), text);
+    return call('project_file_publish', { projectRelativePath: 'menu.html', ...more });
+  };
+  const { nodeId: targetNodeId } = await publish('<p>Soup 4</p>');
+  await publish('<p>Soup 5</p>', { targetNodeId });
+  const file = join(
+    services.vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot,
+    card(targetNodeId).file!.vevaviRelativePath,
+  );
+  writeFileSync(file, '<p>Soup 6, by the user</p>');
+  expect(hear()).toContain('changed the page of');
+  await expect(publish('<p>Soup 5, bread</p>', { targetNodeId })).rejects.toThrow(/Change its own file.*menu/);
+  context.knownCards.noteFile(file);
+  hear();
+  await publish('<p>Soup 6, bread</p>', { targetNodeId });
+});

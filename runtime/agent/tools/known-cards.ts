@@ -1,0 +1,296 @@
+import { relative } from 'node:path';
+import type { SessionManager } from '../../../packages/agent-loop/index.js';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
+import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
+import type { Services } from '../../store/store-services.js';
+import { type CardNews, describeNews, draftOf, isShownWhole, type ShownCard, stateOfCard } from './card-news.js';
+import { cardFile } from './placed-card.js';
+
+/** A card as the agent of a conversation knows it. */
+interface KnownCard {
+  title: string;
+  x: number;
+  y: number;
+  /** What it shows: a version, or the prompt of a draft. Empty when there is nothing to lose. */
+  content: string;
+  /** Model and options of a draft. */
+  settings?: string;
+  /** Absent while the agent has not had every word of it. */
+  isRead?: true;
+}
+
+interface LookedAt {
+  card: KnownCard;
+  node: VevaviDocumentNode;
+}
+
+type CanvasServices = Services<'vevaviDocuments' | 'vevaviWorkspacePersistence' | 'vevaviFileScan'>;
+
+/**
+ * What the agent of a conversation knows of the cards, as it was told or has made them. So it hears of what the user has
+ * changed since, and never replaces something that it does not know. It is kept with the transcript.
+ */
+export class KnownCards {
+  readonly #services: CanvasServices;
+  readonly #vevaviId: string;
+  /** Absent until the agent has begun its first turn. */
+  #heard: Map<string, KnownCard> | undefined;
+  /** What stands in answers that the model is still to read: the other calls beside them were made without it. */
+  readonly #told = new Map<string, KnownCard | undefined>();
+  readonly #unkept = new Set<string>();
+  #transcript: Pick<SessionManager, 'appendRecord'> | undefined;
+
+  constructor(services: CanvasServices, vevaviId: string) {
+    this.#services = services;
+    this.#vevaviId = vevaviId;
+  }
+
+  /** Goes on from what the transcript says. */
+  open(transcript: Pick<SessionManager, 'records' | 'appendRecord'>): void {
+    this.#transcript = transcript;
+    this.#told.clear();
+    this.#unkept.clear();
+    const records = transcript.records().flatMap((record) => (isCardsRecord(record) ? [record.knownCards] : []));
+    this.#heard = records.length > 0 ? new Map() : undefined;
+    for (const [nodeId, card] of records.flatMap((cards) => Object.entries(cards)))
+      this.#hear(nodeId, card ?? undefined);
+    this.#unkept.clear();
+  }
+
+  /** The model gets all answers so far. */
+  hearAnswers(): void {
+    for (const [nodeId, card] of this.#told) this.#hear(nodeId, card);
+    this.#told.clear();
+    this.keep();
+  }
+
+  keep(): void {
+    if (!this.#transcript || this.#unkept.size === 0) return;
+    const cards = [...this.#unkept].map((nodeId) => [nodeId, this.#heard?.get(nodeId) ?? null]);
+    this.#transcript.appendRecord({ knownCards: Object.fromEntries(cards) });
+    this.#unkept.clear();
+  }
+
+  /** What others have changed since the agent last heard of it. Nothing for whoever begins: it has all still to be read. */
+  tellNews(): string | undefined {
+    this.#scan();
+    const canvas = this.#look();
+    if (!this.#heard) {
+      for (const [nodeId, { card }] of canvas) this.#hear(nodeId, card);
+      this.#heard ??= new Map();
+      return undefined;
+    }
+    const news = [...canvas].flatMap(([nodeId, { card, node }]): CardNews[] => {
+      const known = this.#latest(nodeId);
+      if (known && isSame(known, card)) return [];
+      this.#tell({ card, node }, false);
+      return [
+        {
+          node,
+          isNew: !known,
+          hasOtherContent: known?.content !== card.content,
+          hasOtherSettings: known?.settings !== card.settings,
+          isMoved: known !== undefined && !isAtSamePlace(known, card),
+          ...(known && known.title !== card.title && { earlierTitle: known.title }),
+        },
+      ];
+    });
+    const gone = [...new Set([...this.#heard.keys(), ...this.#told.keys()])].flatMap((nodeId) => {
+      const known = canvas.has(nodeId) ? undefined : this.#latest(nodeId);
+      if (!known) return [];
+      this.#told.set(nodeId, undefined);
+      return [{ nodeId, title: known.title }];
+    });
+    if (news.length + gone.length === 0) return undefined;
+    const { text, wholeTextIds } = describeNews(news, gone);
+    for (const nodeId of wholeTextIds) this.#told.set(nodeId, { ...canvas.get(nodeId)!.card, isRead: true });
+    return text;
+  }
+
+  /** Notes what an answer or a message says of cards, which may be less than all of it. */
+  noteShown(shown: readonly ShownCard[]): void {
+    const canvas = this.#look(shown.map(({ id }) => id));
+    for (const words of shown) {
+      const found = canvas.get(words.id);
+      if (found) this.#tell(found, isShownWhole(found.node, words));
+    }
+  }
+
+  #tell({ node, card }: LookedAt, isWhole: boolean): void {
+    const known = this.#latest(node.id);
+    const isRead = isWhole || (known?.isRead && known.content === card.content);
+    this.#told.set(node.id, { ...card, ...(isRead && { isRead: true }) });
+  }
+
+  /** The agent has read or written every word of a file, which may be that of a card. */
+  noteFile(path: string): void {
+    const workspace = this.#services.vevaviWorkspacePersistence.get(this.#vevaviId);
+    const name = workspace && relative(workspace.vevaviRoot, path).replaceAll('\\', '/');
+    if (!name || name.startsWith('..')) return;
+    this.#scan();
+    const card = this.#services.vevaviDocuments
+      .listCardFileNames(this.#vevaviId)
+      .find(({ filePath }) => filePath === name);
+    for (const found of this.#look(card ? [card.id] : []).values()) this.#tell(found, true);
+  }
+
+  /** Carries out a change of the agent, which knows what it has done. */
+  noteOwnChange<T>(change: () => T): T {
+    const before = this.#look();
+    const result = change();
+    this.#takeOver(before, this.#look());
+    return result;
+  }
+
+  /** Carries out what may write into the folder of the canvas. Whatever else changes there meanwhile is not the agent's. */
+  async noteOwnFiles<T>(work: () => Promise<T>): Promise<T> {
+    this.#scan();
+    const before = this.#look();
+    try {
+      return await work();
+    } finally {
+      this.#scan();
+      this.#takeOverFiles(before);
+    }
+  }
+
+  #takeOverFiles(before: Map<string, LookedAt>): void {
+    const after = this.#look();
+    const changedIds = [...after].flatMap(([id, { card }]) =>
+      before.get(id)?.card.content === card.content ? [] : id,
+    );
+    const revisions = this.#services.vevaviDocuments.listNodeRevisions(changedIds);
+    const ownIds = changedIds.filter((id) => {
+      const currentId = after.get(id)!.node.currentRevisionId;
+      return revisions.get(id)?.find((revision) => revision.id === currentId)?.origin === 'external';
+    });
+    this.#takeOver(before, after, new Set(ownIds));
+  }
+
+  /** What a tool has put on cards, the agent has made. */
+  noteFilled(nodeIds: readonly string[]): void {
+    for (const [nodeId, { card }] of this.#look(nodeIds)) {
+      const { x, y } = this.#latest(nodeId) ?? card;
+      this.#know(nodeId, { ...card, x, y, isRead: true });
+    }
+  }
+
+  /** Refuses to replace what the agent does not know as it is now, and tells it. */
+  requireKnown(nodeIds: readonly string[]): void {
+    const unknown = [...this.#look(nodeIds)].filter(([nodeId, { card }]) => {
+      const known = this.#heard?.get(nodeId);
+      return card.content !== '' && !(known?.isRead && known.content === card.content);
+    });
+    if (unknown.length === 0) return;
+    const reasons = unknown.map(([nodeId, found]) => {
+      const { card, node } = found;
+      const { state, isWhole } = stateOfCard(
+        node,
+        cardFile({ services: this.#services, vevaviId: this.#vevaviId }, nodeId).projectFile?.projectRelativePath,
+      );
+      const known = this.#heard?.get(nodeId);
+      this.#tell(found, isWhole);
+      const isChanged = known !== undefined && known.content !== card.content;
+      const reason = isChanged
+        ? 'The user has changed this card since you read it'
+        : 'You have not read all of this card';
+      return `${reason}: ${nodeId}. ${state}`;
+    });
+    throw new Error(`${reasons.join('\n')}\nNothing was written. Write it again, with all that should stay`);
+  }
+
+  /** Tells where cards stand that the user has moved since the agent last heard of them. */
+  takeMovedByUser(nodeIds: readonly string[]): VevaviNodeMove[] {
+    return [...this.#look(nodeIds)].flatMap(([nodeId, { card }]) => {
+      const known = this.#heard?.get(nodeId);
+      if (!known || isAtSamePlace(known, card)) return [];
+      const { x, y } = card;
+      this.#told.set(nodeId, { ...(this.#latest(nodeId) ?? known), x, y });
+      return [{ nodeId, x, y }];
+    });
+  }
+
+  /** Files that somebody has put into the folder of the canvas, or changed there, are cards from now on. */
+  #scan(): void {
+    try {
+      this.#services.vevaviFileScan.scan(this.#vevaviId);
+    } catch (error) {
+      // They are there all the same, and the next read of the canvas tries again.
+      console.error(`[Agent Runtime] New files of Vevavi ${this.#vevaviId} could not be shown yet`, error);
+    }
+  }
+
+  #look(nodeIds?: readonly string[]): Map<string, LookedAt> {
+    const { vevaviDocuments } = this.#services;
+    const nodes = nodeIds
+      ? nodeIds.flatMap((nodeId) => vevaviDocuments.findActiveDocumentNode(this.#vevaviId, nodeId) ?? [])
+      : vevaviDocuments.listActiveDocumentNodes(this.#vevaviId);
+    return new Map(nodes.filter(isContentNode).map((node) => [node.id, { node, card: cardOf(node) }]));
+  }
+
+  #latest(nodeId: string): KnownCard | undefined {
+    return this.#told.has(nodeId) ? this.#told.get(nodeId) : this.#heard?.get(nodeId);
+  }
+
+  /** What else had changed on these cards is still to be told. */
+  #takeOver(before: Map<string, LookedAt>, after: Map<string, LookedAt>, contentIds?: ReadonlySet<string>): void {
+    for (const nodeId of new Set([...before.keys(), ...after.keys()])) {
+      const [was, is, known] = [before.get(nodeId)?.card, after.get(nodeId)?.card, this.#latest(nodeId)];
+      if (contentIds && !contentIds.has(nodeId)) continue;
+      if (!was && is) this.#know(nodeId, { ...is, isRead: true });
+      else if (!is) this.#know(nodeId, undefined);
+      else if (was && known && !isSame(was, is)) {
+        const isRead = was.content === '' || (known.isRead && [was.content, is.content].includes(known.content));
+        this.#know(nodeId, {
+          title: is.title === was.title ? known.title : is.title,
+          ...(isAtSamePlace(was, is) ? { x: known.x, y: known.y } : { x: is.x, y: is.y }),
+          content: is.content === was.content ? known.content : is.content,
+          settings: is.settings === was.settings ? known.settings : is.settings,
+          ...(isRead && { isRead: true }),
+        });
+      }
+    }
+  }
+
+  #know(nodeId: string, card: KnownCard | undefined): void {
+    this.#told.delete(nodeId);
+    this.#hear(nodeId, card);
+  }
+
+  #hear(nodeId: string, card: KnownCard | undefined): void {
+    this.#heard ??= new Map();
+    if (card) this.#heard.set(nodeId, card);
+    else this.#heard.delete(nodeId);
+    this.#unkept.add(nodeId);
+  }
+}
+
+function cardOf(node: VevaviDocumentNode): KnownCard {
+  const { title = '', description = '' } = node.data;
+  const place = { title, x: Math.round(node.x), y: Math.round(node.y) };
+  const draft = draftOf(node);
+  if (draft) {
+    const { prompt = '', generation } = draft;
+    return {
+      ...place,
+      content: prompt.trim() && sha256Hex(prompt.trim()),
+      ...(generation && { settings: sha256Hex(JSON.stringify(generation)) }),
+    };
+  }
+  const version = node.currentRevisionId ?? node.data.items?.[0]?.assetRef?.versionId;
+  return { ...place, content: version ?? (description && sha256Hex(description)) };
+}
+
+const isAtSamePlace = (one: KnownCard, other: KnownCard) => one.x === other.x && one.y === other.y;
+
+const isSame = (one: KnownCard, other: KnownCard) =>
+  one.title === other.title &&
+  isAtSamePlace(one, other) &&
+  one.content === other.content &&
+  one.settings === other.settings;
+
+const isCardsRecord = (record: unknown): record is { knownCards: Record<string, KnownCard | null> } =>
+  isRecord(record) && isRecord(record.knownCards);
