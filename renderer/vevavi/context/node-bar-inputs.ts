@@ -17,9 +17,11 @@ export interface RunBarActions {
   onStop(runId: string): Promise<void>;
 }
 
-/** What the bar of a tool can do, which has made a card for its picture. */
-export interface ToolBarActions extends RunBarActions {
-  /** Takes that card back, as the user does not want the picture. */
+/** What the bar of a tool gets, whether its picture has a card already or not. */
+export interface ToolBarInput extends RunBarActions {
+  /** The place where the page keeps what is entered there. */
+  entryKey: string;
+  /** The user does not want the picture. */
   onCancel(): void;
 }
 
@@ -85,8 +87,7 @@ export interface AudioGenerationBarInput {
 
 export type ImageTransformRequest = Omit<ImageTransform, 'sourceNodeId' | 'targetNodeId' | 'versionId'>;
 
-export interface ImageTransformBarInput extends ToolBarActions {
-  node: VevaviNode;
+export interface ImageTransformBarInput extends ToolBarInput {
   sourceNode: VevaviNode;
   sourceItem: ArtifactItem;
   transform: DraftImageTransform;
@@ -94,8 +95,7 @@ export interface ImageTransformBarInput extends ToolBarActions {
   onGenerate(request: ImageTransformRequest): Promise<boolean>;
 }
 
-export interface PaidImageInput extends PaidBarInput, ToolBarActions {
-  node: VevaviNode;
+export interface PaidImageInput extends PaidBarInput, ToolBarInput {
   /** The tool was opened for another picture than the one that is there now. */
   isOtherPicture?: boolean;
   sourceNode: VevaviNode;

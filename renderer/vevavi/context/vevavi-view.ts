@@ -5,6 +5,7 @@ import type { Store } from '../../app/replica/use-slice.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
+import type { NodeTool } from './node-bar-inputs.js';
 import type { TextSteps } from './text-steps.js';
 
 // `clientPoint` counts in window pixels, `position` in canvas coordinates.
@@ -29,6 +30,14 @@ export interface CreateNodeRequest {
  */
 export type SelectionOrigin = 'application' | 'files';
 
+/** A tool with the picture for which it was opened. */
+export interface OpenTool {
+  tool: NodeTool;
+  nodeId: string;
+  sourceVersionId: string;
+  maskNodeId?: string;
+}
+
 /** How the user looks at the canvas. Nothing of it is stored. */
 export interface VevaviViewState {
   /** The ids in the order in which they were added. */
@@ -45,8 +54,8 @@ export interface VevaviViewState {
 
   dismissedBarNodeId?: string;
   dismissedImageToolDraftId?: string;
-  /** The card of the tool that was opened last, until it is set to work. */
-  unusedToolDraftId?: string;
+  /** The tool that is open at a picture, as long as only that is selected. Nothing is stored before it is set to work. */
+  openTool?: OpenTool;
   /** Where the user has left each canvas. Snapshots know of it only after the next whole one. */
   viewports: ReadonlyMap<string, VevaviViewport>;
 

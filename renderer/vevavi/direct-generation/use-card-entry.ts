@@ -29,9 +29,12 @@ export function useCardEntry<Values extends object>(cardKey: string, initial: Va
 export const cardEntry = <Values extends object>(cardKey: string) => ({
   read: () => keptTexts.read<Partial<Values>>(keyOf(cardKey)),
   forget: () => keptTexts.forget(keyOf(cardKey)),
+  /** Gets what was entered elsewhere, and leaves nothing there. */
+  take(otherKey: string) {
+    const entered = keptTexts.read<Partial<Values>>(keyOf(otherKey));
+    if (entered) keptTexts.keep(keyOf(cardKey), entered);
+    keptTexts.forget(keyOf(otherKey));
+  },
 });
-
-/** Whether the user has entered anything there that was not carried out. */
-export const hasCardEntry = (cardKey: string): boolean => cardEntry(cardKey).read() !== undefined;
 
 const keyOf = (cardKey: string) => `bar:${cardKey}` as const;

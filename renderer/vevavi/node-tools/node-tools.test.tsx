@@ -124,7 +124,7 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   const bar = (
     <VevaviImageTransformBar
       {...source}
-      node={node}
+      entryKey={node.id}
       transform={transform}
       onGenerate={onGenerate}
       onDismiss={() => {}}
@@ -154,7 +154,7 @@ test('a mask must be as large as its picture', async () => {
   const bar = (maskNode?: VevaviNode) => (
     <VevaviRemoveBackgroundBar
       {...source}
-      node={draft}
+      entryKey={draft.id}
       maskNode={maskNode}
       maskCandidates={[mask, card('Small', { items: [item('small', 10)] })]}
       generationBlocked={false}
@@ -251,7 +251,7 @@ test('a tool at work says so, and can be stopped', async () => {
   const { text, user } = show(
     <VevaviImageTransformBar
       {...source}
-      node={card('Split')}
+      entryKey="split"
       transform={{ mode: 'split', sourceVersionId: 'boat' }}
       run={work}
       onGenerate={async () => true}

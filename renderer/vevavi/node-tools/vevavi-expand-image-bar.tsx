@@ -8,9 +8,9 @@ import { Choice, PixelField } from './tool-bar.js';
 
 /** Has more painted around a picture. */
 export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
-  const { node, sourceItem } = props;
+  const { entryKey, sourceItem } = props;
   const { t } = useLocale();
-  const { values: settings, change, forget } = useCardEntry(node.id, initialExpandImageSettings(sourceItem));
+  const { values: settings, change, forget } = useCardEntry(entryKey, initialExpandImageSettings(sourceItem));
   const { request, problem } = expandImageRequest(settings, sourceItem);
   const { width, height, placement, fillLeft, fillTop, batch } = settings;
   return (

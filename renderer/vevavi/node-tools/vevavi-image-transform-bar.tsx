@@ -26,14 +26,14 @@ type Change = (changes: Partial<ImageToolSettings>) => void;
 
 /** Resizes, crops, splits, enlarges or turns a picture on this machine, which costs nothing. */
 export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNode {
-  const { node, sourceNode, sourceItem, transform, run, onGenerate, onStop, onDismiss, onCancel } = props;
+  const { entryKey, sourceNode, sourceItem, transform, run, onGenerate, onStop, onDismiss, onCancel } = props;
   const { t } = useLocale();
   const { mode } = transform;
   const [measured, setMeasured] = useState<Size>();
   const [sending, setSending] = useState(false);
   // Files that came by themselves do not know their size.
   const source = { ...sourceItem, ...measured };
-  const { values: settings, change, forget } = useCardEntry(node.id, initialImageToolSettings(source));
+  const { values: settings, change, forget } = useCardEntry(entryKey, initialImageToolSettings(source));
   const plan = planImageTransform(mode, settings, source);
   const title = t(nodeToolTitles[mode]);
 

@@ -14,9 +14,9 @@ import { Choice, PixelField } from './tool-bar.js';
 
 /** Cuts the subject of a picture out and puts it before another background. */
 export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): ReactNode {
-  const { node, sourceItem, maskNode, maskCandidates, onMaskChange } = props;
+  const { entryKey, sourceItem, maskNode, maskCandidates, onMaskChange } = props;
   const { t } = useLocale();
-  const { values: settings, change, forget } = useCardEntry(node.id, initialRemoveBackgroundSettings);
+  const { values: settings, change, forget } = useCardEntry(entryKey, initialRemoveBackgroundSettings);
   const { maskType, background, color, presetId, batch } = settings;
   const masks = fittingMasks(maskCandidates, sourceItem);
   const mask = maskNode && masks.includes(maskNode) ? maskNode : undefined;

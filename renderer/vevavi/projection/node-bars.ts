@@ -3,9 +3,9 @@ import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AppSnapshot } from '../../../shared/contracts/application.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
-import type { PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
+import type { ExpandImageRequest, PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import type { VevaviViewState } from '../context/vevavi-view.js';
+import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
 import { isUnderWay } from '../direct-generation/paid-run.js';
 import { withoutGenerationSettings } from '../node-tools/text-prompt.js';
 import {
@@ -26,10 +26,14 @@ import type { NodeCallbacks } from './node-callbacks.js';
 import {
   cancelNodeTool,
   changeMask,
+  closeNodeTool,
   expandImage,
   generateText,
+  isPaidTool,
+  openToolKey,
   removeBackground,
   runImageTransform,
+  startNodeTool,
 } from './node-tool-commands.js';
 
 export type NodeBars = Pick<
@@ -59,6 +63,7 @@ export interface NodeBarsScene
     | 'referenceGeneration'
     | 'dismissedBarNodeId'
     | 'dismissedImageToolDraftId'
+    | 'openTool'
   >;
 }
 
@@ -86,6 +91,7 @@ export function nodeBars(input: NodeBarsInput): NodeBars {
   const { selectedNodeIds, rubberBandActive, rubberBandSelectionKey, preview, referenceGeneration, ...view } =
     input.scene.view;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== node.id || preview || referenceGeneration) return {};
+  if (view.openTool?.nodeId === node.id) return openedToolBar(input, view.openTool);
   const dismissed = view.dismissedBarNodeId === node.id;
   const eligible = !rubberBandActive && isBarEligible(node.id, selectedNodeIds, rubberBandSelectionKey);
   return {
@@ -181,14 +187,57 @@ function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): 
   const { nodes, edges, runs } = scene;
   const picture = transform && pictureForTool(referenceNodes(node.id, nodes, edges), transform.sourceVersionId);
   if (!picture) return {};
-  const bar = { node, ...picture, transform, run: latestRun(runs, node.id, 'updatedAt') };
   return {
     imageTransformDraft: {
-      ...bar,
+      entryKey: node.id,
+      ...picture,
+      transform,
+      run: latestRun(runs, node.id, 'updatedAt'),
       onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
       onCancel: () => void cancelNodeTool(context, { draft: node, source: picture.sourceNode }),
       onStop: callbacks.directGeneration.onStop,
-      onGenerate: (request) => runImageTransform(context, bar, request),
+      onGenerate: (request) => runImageTransform(context, node.id, picture, request),
+    },
+  };
+}
+
+/** The bar of a tool that was opened at a picture and has no card yet. */
+function openedToolBar({ context, scene, node, callbacks }: NodeBarsInput, openTool: OpenTool): NodeBars {
+  const { tool, sourceVersionId, maskNodeId } = openTool;
+  const picture = pictureForTool([node], sourceVersionId);
+  if (!picture) return {};
+  const close = () => closeNodeTool(context, node.id);
+  const start = (work: (draftId: string) => Promise<boolean>) => startNodeTool(context, openTool, work);
+  const bar = { entryKey: openToolKey(openTool), ...picture, onDismiss: close, onCancel: close };
+  if (!isPaidTool(tool)) {
+    return {
+      imageTransformDraft: {
+        ...bar,
+        transform: { mode: tool, sourceVersionId },
+        onStop: callbacks.directGeneration.onStop,
+        onGenerate: (request) => start((draftId) => runImageTransform(context, draftId, picture, request)),
+      },
+    };
+  }
+  const paid: PaidImageInput = {
+    ...callbacks.directGeneration,
+    ...bar,
+    isOtherPicture: picture.sourceItem.assetRef?.versionId !== sourceVersionId,
+    generationBlocked: false,
+    balance: scene.balance,
+  };
+  if (tool === 'expand-image') {
+    const onGenerate = (request: ExpandImageRequest) => start((draftId) => expandImage(context, draftId, request));
+    return { expandImageDraft: { ...paid, onGenerate } };
+  }
+  const maskCandidates = scene.nodes.filter((each) => each !== node && canMask(each));
+  return {
+    removeBackgroundDraft: {
+      ...paid,
+      maskNode: maskCandidates.find(({ id }) => id === maskNodeId),
+      maskCandidates,
+      onMaskChange: (_previous, nodeId) => context.view.update({ openTool: { ...openTool, maskNodeId: nodeId } }),
+      onGenerate: (request) => start((draftId) => removeBackground(context, draftId, request)),
     },
   };
 }
@@ -205,7 +254,7 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
   const { onDismiss, onOpenMembership, onFetchPaid, onGiveUpPaid, onApprovalRespond, onStop } =
     callbacks.directGeneration;
   const paid: PaidImageInput = {
-    node,
+    entryKey: node.id,
     sourceNode,
     sourceItem,
     isOtherPicture: sourceItem.assetRef?.versionId !== tool.sourceVersionId,
@@ -223,24 +272,19 @@ function apiToolBars(input: NodeBarsInput): NodeBars {
   if (tool.kind === 'expand-image') {
     return { expandImageDraft: { ...paid, onGenerate: (request) => expandImage(context, node.id, request) } };
   }
-  const canMask = (candidate: VevaviNode) => candidate !== sourceNode && hasVersionedImage(candidate);
+  const maskCandidates = nodes.filter((each) => each !== node && each !== sourceNode && canMask(each));
   return {
     removeBackgroundDraft: {
       ...paid,
-      maskNode: sources.find(canMask),
-      maskCandidates: nodes.filter(
-        (candidate) =>
-          candidate.id !== node.id &&
-          candidate.kind !== 'group' &&
-          candidate.kind !== 'operation' &&
-          canMask(candidate),
-      ),
+      maskNode: maskCandidates.find((each) => sources.includes(each)),
+      maskCandidates,
       onMaskChange: (previousNodeId, nodeId) => void changeMask(context, node.id, { previousNodeId, nodeId }),
       onGenerate: (request) => removeBackground(context, node.id, request),
     },
   };
 }
 
-function hasVersionedImage({ data }: VevaviNode): boolean {
-  return data.items?.some(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId) ?? false;
-}
+const canMask = ({ kind, data }: VevaviNode): boolean =>
+  kind !== 'group' &&
+  kind !== 'operation' &&
+  (data.items?.some(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId) ?? false);

@@ -12,7 +12,7 @@ import { connectNodes } from '../flow/use-node-connections.js';
 import type { CardResize } from '../node/content-card.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
-import { createNodeToolDraft } from './node-tool-commands.js';
+import { openNodeTool } from './node-tool-commands.js';
 
 /** What any card calls; each call says which card it is about. */
 export type SharedNodeCallbacks = Required<
@@ -109,9 +109,10 @@ const nodeTools: readonly NodeTool[] = [
 ];
 
 function nodeToolActions(context: VevaviContext, nodeId: string): NodeToolActions {
-  return Object.fromEntries(
-    nodeTools.map((tool) => [tool, () => void createNodeToolDraft(context, nodeId, tool)]),
-  ) as Record<NodeTool, () => void>;
+  return Object.fromEntries(nodeTools.map((tool) => [tool, () => openNodeTool(context, nodeId, tool)])) as Record<
+    NodeTool,
+    () => void
+  >;
 }
 
 function directGenerationCallbacks(context: VevaviContext, nodeId: string): NodeCallbacks['directGeneration'] {

@@ -9,11 +9,10 @@ import type {
   NodeTool,
   RemoveBackgroundRequest,
 } from '../context/node-bar-inputs.js';
-import type { ShownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { isUnderWay } from '../direct-generation/paid-run.js';
-import { hasCardEntry } from '../direct-generation/use-card-entry.js';
-import { fitCards, isInView } from '../flow/fit-cards.js';
+import type { OpenTool } from '../context/vevavi-view.js';
+import { cardEntry } from '../direct-generation/use-card-entry.js';
+import { bringIntoView, isInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
@@ -22,13 +21,35 @@ import { referenceNodes } from '../rules/reference-nodes.js';
 
 // What the bars at a card ask for. `invoke` tells of every failure, so each step goes on only with an answer.
 
-/** Makes the card that is to get the new picture, and goes on in its bar. */
-export async function createNodeToolDraft(context: VevaviContext, nodeId: string, tool: NodeTool): Promise<void> {
-  const { conversation, view, invoke, t, flow, stage } = context;
+/** Opens it at the picture. Until it is set to work it is only a way to look at that. */
+export function openNodeTool({ conversation, view, stage }: VevaviContext, nodeId: string, tool: NodeTool): void {
   const source = conversation?.nodes.find(({ id }) => id === nodeId);
   const sourceVersionId = source && transformableImageItem(source)?.assetRef?.versionId;
-  if (!conversation || !sourceVersionId) return;
-  const isPaid = tool === 'remove-background' || tool === 'expand-image';
+  if (!sourceVersionId) return;
+  view.update({ openTool: { tool, nodeId, sourceVersionId }, dismissedBarNodeId: undefined });
+  // The button that was pressed has gone, and the keyboard would be nowhere.
+  afterFrames(2, () =>
+    stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true }),
+  );
+}
+
+export function closeNodeTool({ view }: VevaviContext, nodeId: string): void {
+  view.update({ openTool: undefined });
+  nodeElement(nodeId)?.focus({ preventScroll: true });
+}
+
+/** The key under which the page keeps what is entered at a tool that has no card yet. */
+export const openToolKey = ({ tool, nodeId }: OpenTool) => `${tool} ${nodeId}`;
+
+/** Makes the card that is to get the new picture, and sets the tool to work for it. */
+export async function startNodeTool(
+  context: VevaviContext,
+  openTool: OpenTool,
+  work: (draftId: string) => Promise<boolean>,
+): Promise<boolean> {
+  const { conversation, view, invoke, t, flow, stage } = context;
+  const { tool, nodeId, sourceVersionId, maskNodeId } = openTool;
+  if (!conversation) return false;
   const created = await invoke({
     type: 'vevavi.node.create',
     sessionId: conversation.id,
@@ -36,45 +57,29 @@ export async function createNodeToolDraft(context: VevaviContext, nodeId: string
     title: t(nodeToolTitles[tool]),
     draft: true,
     requestedKind: 'image',
-    sourceNodeIds: [nodeId],
-    ...(isPaid
+    sourceNodeIds: [nodeId, ...(maskNodeId ? [maskNodeId] : [])],
+    ...(isPaidTool(tool)
       ? { draftApiTool: { kind: tool, sourceVersionId } }
       : { draftImageTransform: { mode: tool, sourceVersionId } }),
   });
   const draftId = created?.nodeIds?.[0];
-  if (!draftId) return;
+  if (!draftId) return false;
+  // Should it fail, the card still has the settings.
+  const entry = cardEntry(draftId);
+  entry.take(openToolKey(openTool));
   view.selectNodes([draftId], 'application');
-  view.update({ unusedToolDraftId: draftId, dismissedImageToolDraftId: undefined, dismissedBarNodeId: undefined });
-  closeUnlessUsed(context, draftId);
-  await new Promise<void>((resolve) => afterFrames(2, resolve));
-  if (flow && stage.current && !isInView(flow, stage.current, draftId)) {
+  void new Promise<void>((resolve) => afterFrames(2, resolve)).then(async () => {
+    if (!flow || !stage.current || isInView(flow, stage.current, draftId)) return;
     const zoom = flow.getZoom();
-    await fitCards(flow, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
-  }
-  // The button that was pressed has gone with its card's bar, and the keyboard would be nowhere.
-  stage.current?.querySelector<HTMLElement>('.tool-bar__fields :is(input, select)')?.focus({ preventScroll: true });
+    await bringIntoView(flow, stage.current, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+  });
+  const isDone = await work(draftId);
+  if (isDone) entry.forget();
+  return isDone;
 }
 
-/** A tool that the user has only looked at takes its card along when the user goes on with something else. */
-function closeUnlessUsed(context: VevaviContext, draftId: string): void {
-  const { view, invoke } = context;
-  const groupOf = (conversation?: ShownConversation) => conversation?.nodes.find(({ id }) => id === draftId)?.groupId;
-  const firstGroup = groupOf(context.conversation);
-  const earlierRuns = new Set(context.conversation?.runs?.map(({ id }) => id));
-  const stop = view.subscribe(() => {
-    const { unusedToolDraftId, selectedNodeIds } = view.getState();
-    const isUnused = unusedToolDraftId === draftId;
-    if (isUnused && selectedNodeIds.includes(draftId)) return;
-    stop();
-    const { conversation } = context;
-    if (!isUnused || !conversation?.nodes.some(({ id }) => id === draftId) || hasCardEntry(draftId)) return;
-    const joined = conversation.edges.filter(({ source, target }) => source === draftId || target === draftId);
-    // Whoever was asked for something since may have been given the card.
-    const isAtWork = conversation.runs?.some((run) => isUnderWay(run) && !earlierRuns.has(run.id));
-    if (joined.length > 1 || groupOf(conversation) !== firstGroup || isAtWork) return;
-    void invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: [draftId] });
-  });
-}
+export const isPaidTool = (tool: NodeTool): tool is 'remove-background' | 'expand-image' =>
+  tool === 'remove-background' || tool === 'expand-image';
 
 /** Takes the draft away, and goes on with the picture that it was to be made from. */
 export async function cancelNodeTool(
@@ -92,26 +97,26 @@ export async function cancelNodeTool(
 /** The picture fills the draft. Of several, all others appear beside the source. */
 export async function runImageTransform(
   context: VevaviContext,
-  { node, sourceNode, sourceItem }: Pick<ImageTransformBarInput, 'node' | 'sourceNode' | 'sourceItem'>,
+  targetNodeId: string,
+  { sourceNode, sourceItem }: Pick<ImageTransformBarInput, 'sourceNode' | 'sourceItem'>,
   request: ImageTransformRequest,
 ): Promise<boolean> {
   const { conversation, invoke, view } = context;
   if (!conversation) return false;
-  view.update({ unusedToolDraftId: undefined });
   const command: RuntimeCommand = {
     type: 'image.transform.run',
     sessionId: conversation.id,
     sourceNodeId: sourceNode.id,
-    targetNodeId: node.id,
+    targetNodeId,
     versionId: sourceItem.assetRef!.versionId,
     ...request,
   };
-  const isDone = (await invoke(command, { failureTarget: { kind: 'card', nodeId: node.id } })) !== undefined;
+  const isDone = (await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } })) !== undefined;
   const known = new Set(conversation.nodes.map(({ id }) => id));
   const others = context.conversation?.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id) ?? [];
   // The bar of a single one would lie over its neighbours.
-  if (request.pieces && others.length && view.getState().selectedNodeIds.join() === node.id) {
-    view.selectNodes([node.id, ...others], 'application');
+  if (request.pieces && others.length && view.getState().selectedNodeIds.join() === targetNodeId) {
+    view.selectNodes([targetNodeId, ...others], 'application');
   }
   return isDone;
 }
@@ -152,7 +157,7 @@ interface ToolPicture {
 }
 
 async function orderAt(
-  { conversation, view, invoke }: VevaviContext,
+  { conversation, invoke }: VevaviContext,
   targetNodeId: string,
   make: (picture: ToolPicture) => RuntimeCommand,
 ): Promise<boolean> {
@@ -162,7 +167,6 @@ async function orderAt(
   const tool = target && nodeDraft(target)?.apiTool;
   const picture = tool && pictureForTool(referenceNodes(targetNodeId, nodes, edges), tool.sourceVersionId);
   if (!picture) return false;
-  view.update({ unusedToolDraftId: undefined });
   const { sourceNode, sourceItem } = picture;
   const sourceVersionId = sourceItem.assetRef!.versionId;
   const command = make({ sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId });

@@ -132,6 +132,7 @@ function useSelectedNodeBars(
     referenceGeneration: state.referenceGeneration,
     dismissedBarNodeId: state.dismissedBarNodeId,
     dismissedImageToolDraftId: state.dismissedImageToolDraftId,
+    openTool: state.openTool,
   }));
   return useMemo(() => {
     const [nodeId] = view.selectedNodeIds.length === 1 ? view.selectedNodeIds : [];

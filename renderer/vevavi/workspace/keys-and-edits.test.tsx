@@ -208,7 +208,7 @@ test('a picture tool that is cancelled takes its card along, and the picture is 
   expect(page.selected()).toEqual(['a']);
 });
 
-test('the card of a picture tool goes when the user goes on elsewhere, unless something was entered', async () => {
+test('a picture tool that was only looked at leaves nothing behind but what was entered there', async () => {
   const assetRef = { assetId: 'asset', versionId: 'boat', shape: 'file' } as const;
   const items = [{ id: 'item', name: 'boat.png', kind: 'image', width: 300, height: 200, assetRef } as const];
   const page = await open([sampleNode({ id: 'a', data: { title: 'Boat', items: [...items] } }), nodes[1]!]);
@@ -216,23 +216,23 @@ test('the card of a picture tool goes when the user goes on elsewhere, unless so
     await page.click('a');
     await page.user.press('Upscale');
     await page.settle();
-    return page.selected();
   };
-  const [looked] = await openTool();
-  await page.click('b');
-  await page.settle();
-  expect(page.sent('vevavi.node.remove')).toEqual([{ type: 'vevavi.node.remove', sessionId, nodeIds: [looked] }]);
-  expect(page.selected()).toEqual(['b']);
-
-  const [entered] = await openTool();
+  await openTool();
+  await page.user.press('Close');
+  await openTool();
   await page.user.choose('Format', 'WebP');
   await page.click('b');
-  const [set] = await openTool();
-  await page.user.press('Create version');
-  await page.click('b');
+  await page.click('a');
   await page.settle();
-  expect(page.sent('vevavi.node.remove')).toHaveLength(1);
-  for (const id of [entered, set]) expect(page.card(id!)).toBeTruthy();
+  expect(page.user.button('Upscale')).toBeTruthy();
+  expect(page.news()).toEqual([]);
+
+  await openTool();
+  await page.user.press('Create version');
+  await page.settle();
+  expect(page.sent('vevavi.node.create')).toMatchObject([{ sourceNodeIds: ['a'], draft: true }]);
+  const [made] = page.selected();
+  expect(page.sent('image.transform.run')).toMatchObject([{ targetNodeId: made, sourceNodeId: 'a', format: 'webp' }]);
 });
 
 test('a picture tool goes on with what its source shows, when that has changed since', async () => {
@@ -288,7 +288,9 @@ test('Escape calls off a drag, and a drag whose release got lost ends where the 
   await begin();
   await page.mouse('mousemove', window, { x: 900, y: 900 });
   await page.settle();
-  expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: expect.closeTo(43, 1), y: 0 }]]);
+  expect(page.sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([
+    [{ nodeId: 'a', x: expect.closeTo(43, 1), y: 0 }],
+  ]);
 });
 
 test.each([

@@ -52,10 +52,11 @@ export const otherVevaviState: Partial<VevaviViewState> = {
 /** The state after a change; the same object when nothing is different. */
 export function nextViewState(state: VevaviViewState, change: Partial<VevaviViewState>): VevaviViewState {
   const next = { ...state, ...change };
-  // Both belong to one selection and end with it.
-  const { selectedNodeIds, rubberBandSelectionKey, dismissedBarNodeId } = next;
+  // Each belongs to one selection and ends with it.
+  const { selectedNodeIds, rubberBandSelectionKey, dismissedBarNodeId, openTool } = next;
   if (rubberBandSelectionKey !== selectionKey(selectedNodeIds)) next.rubberBandSelectionKey = undefined;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== dismissedBarNodeId) next.dismissedBarNodeId = undefined;
+  if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== openTool?.nodeId) next.openTool = undefined;
   if (selectedNodeIds !== state.selectedNodeIds && !('selectionOrigin' in change)) next.selectionOrigin = undefined;
   const names = Object.keys(next) as (keyof VevaviViewState)[];
   return names.every((name) => next[name] === state[name]) ? state : next;

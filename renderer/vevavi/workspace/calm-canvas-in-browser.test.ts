@@ -1,0 +1,50 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { PreviewBrowser } from '../../testing/preview-browser.js';
+
+const browser = new PreviewBrowser();
+beforeAll(() => browser.start(), 60_000);
+afterAll(() => browser.close());
+
+const readView = (page: Page) =>
+  page.locator('.react-flow__viewport').evaluate((view) => {
+    const { a: zoom, e: x, f: y } = new DOMMatrix(getComputedStyle(view).transform);
+    return { zoom, x, y };
+  });
+
+async function openWhole(scene: string): Promise<Page> {
+  const page = await browser.openCanvas(scene);
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  let last: unknown;
+  await vi.waitFor(async () => {
+    const before = last;
+    last = await readView(page);
+    expect(last).toEqual(before);
+  });
+  return page;
+}
+
+test('each click selects the card under the pointer, and the view stays where it is', async () => {
+  const page = await openWhole('vevavi-tens');
+  const before = await readView(page);
+  const cards = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+  for (const card of cards.slice(0, 12)) {
+    const { x, y, width, height } = (await card.boundingBox())!;
+    await page.mouse.click(x + width / 2, y + height / 2);
+    await expect.poll(() => card.getAttribute('class')).toContain('selected');
+    // Its bar is there by the next click.
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  }
+  expect(await readView(page)).toEqual(before);
+  await page.close();
+});
+
+test('fingers that double their distance on a touchpad double the zoom', async () => {
+  const page = await openWhole('vevavi');
+  const { zoom } = await readView(page);
+  await page.mouse.move(600, 400);
+  await page.keyboard.down('Control');
+  for (let step = 0; step < 10; step += 1) await page.mouse.wheel(0, -10 * Math.LN2);
+  await expect.poll(async () => (await readView(page)).zoom / zoom).toBeCloseTo(2, 1);
+  await page.close();
+});
