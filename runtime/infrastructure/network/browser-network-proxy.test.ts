@@ -112,7 +112,7 @@ it('reaches the one local service that it was told of', async () => {
   }
 });
 
-it('goes through the proxy that the user has set up, and names the site to it', async () => {
+it('goes through the proxy that the user has set up, which finds encrypted sites alone by their names', async () => {
   const site = await serveWeb((_request, response) => response.end('page'));
   const upstream = await serveUpstream(site);
   const socks = await serveSocks(site);
@@ -125,14 +125,22 @@ it('goes through the proxy that the user has set up, and names the site to it', 
   expect(await web.ask('CONNECT shop.example', [], insideTunnel)).toContain('page');
   const credentials = Buffer.from('me:p@ss').toString('base64');
   expect(upstream.asked).toEqual([
-    `GET http://shop.example/a?b Basic ${credentials}`,
+    `GET http://93.184.216.34:80/a?b Basic ${credentials}`,
     'CONNECT shop.example:443 undefined',
   ]);
 
   const tunnels = await startProxy({ ...here, upstreamProxy: { socks: `socks5h://127.0.0.1:${socks.port}` } });
   expect(await tunnels.ask('GET http://shop.example/', [close])).toContain('page');
   expect(await tunnels.ask('CONNECT shop.example:80', [], insideTunnel)).toContain('page');
-  expect(socks.asked).toEqual(['shop.example:80', 'shop.example:80']);
+  expect(await tunnels.ask('CONNECT shop.example:443', [], insideTunnel)).toContain('page');
+  expect(socks.asked).toEqual(['93.184.216.34:80', '93.184.216.34:80', 'shop.example:443']);
+
+  const madeUp = await startProxy({
+    resolveHost: async () => ['198.18.0.7'],
+    upstreamProxy: { socks: `socks5h://127.0.0.1:${socks.port}` },
+  });
+  await madeUp.ask('GET http://shop.example/', [close]);
+  expect(socks.asked.at(-1)).toBe('shop.example:80');
 });
 
 it('leaves the name of the online services, and no other, to the proxy of the user', async () => {

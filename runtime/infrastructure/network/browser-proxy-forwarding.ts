@@ -46,7 +46,7 @@ async function sendOn(request: IncomingMessage, response: ServerResponse, routes
   let connection: Socket;
   if (!isSecure && 'upstream' in route && route.upstream.protocol.startsWith('http')) {
     connection = await routes.connectToProxy(route.upstream);
-    path = url.origin + path;
+    path = `http://${route.hostname}:${route.port}${path}`;
     Object.assign(headers, proxyAuthorization(route.upstream));
   } else {
     connection = await routes.connect(route);

@@ -43,8 +43,10 @@ export async function serveSocks(targetPort: number) {
       client.once('data', () => {
         client.write(Buffer.from([5, 0]));
         client.once('data', (question: Buffer) => {
-          const length = question[4]!;
-          asked.push(`${question.toString('latin1', 5, 5 + length)}:${question.readUInt16BE(5 + length)}`);
+          const isAddress = question[3] === 1;
+          const end = isAddress ? 8 : 5 + question[4]!;
+          const host = isAddress ? question.subarray(4, end).join('.') : question.toString('latin1', 5, end);
+          asked.push(`${host}:${question.readUInt16BE(end)}`);
           client.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]));
           client.pipe(connect(targetPort, '127.0.0.1')).pipe(client);
         });

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { request } from 'node:http';
-import { connect, isIP, type OnReadOpts, type Socket } from 'node:net';
+import { connect, isIP, isIPv6, type OnReadOpts, type Socket } from 'node:net';
 import { connect as connectSecurely } from 'node:tls';
-import { normalizedHostname, resolveBrowserHost } from './browser-address-policy.js';
+import { isClashFakeIpAddress, normalizedHostname, resolveBrowserHost } from './browser-address-policy.js';
 import type { BrowserUpstreamProxies } from './browser-upstream-proxy.js';
 import type { ResolveHost } from './network-functions.js';
 import type { ProxyConnections } from './proxy-connections.js';
@@ -16,7 +16,7 @@ export interface ProxyRouteOptions {
   trustedHost?: string;
 }
 
-/** Where a request goes: the address that passed the check, or the user's own proxy, which is given the name. */
+/** Where a request goes: to the address that passed the check, or to the user's own proxy, which is given `hostname`. */
 export type ProxyRoute = { hostname: string; port: number } & ({ address: string } | { upstream: URL });
 
 /** Finds the way to a target, and connects to it. Every request is resolved and checked anew. */
@@ -43,7 +43,10 @@ export class ProxyRoutes {
     if (throughUpstream && hostname === trustedHost) return throughUpstream;
     // Also asked when the user's proxy carries the request: a private name stays refused.
     const address = await resolveBrowserHost(hostname, { allowPrivateNetwork, resolveHost, signal });
-    return throughUpstream ?? { hostname, port, address };
+    if (!throughUpstream) return { hostname, port, address };
+    return needsName(address, port)
+      ? throughUpstream
+      : { ...throughUpstream, hostname: isIPv6(address) ? `[${address}]` : address };
   }
 
   /** A connection over which bytes reach the target unchanged. `onread` serves only where no further proxy is on the way. */
@@ -73,6 +76,13 @@ export class ProxyRoutes {
     return socket;
   }
 }
+
+/**
+ * Whoever owns a name can give the user's proxy another answer than us, such as this machine or a router, so that it gets the address
+ * that was checked. Two need the name: who made up the address, and whatever is encrypted. Many users have their proxy because
+ * the addresses that they are told of sites are false, and others go to none without a name.
+ */
+const needsName = (address: string, port: number) => port === 443 || isClashFakeIpAddress(address);
 
 /** Addresses have no name that a certificate could be asked for by. */
 export const serverName = (hostname: string): string => (isIP(hostname) ? '' : hostname);
