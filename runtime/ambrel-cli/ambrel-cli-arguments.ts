@@ -30,7 +30,7 @@ export function checkAmbrelCliArguments(args: readonly string[], mode: AmbrelCli
 }
 
 /** What the user wants to see may look like anything. */
-const isPrompt = (args: readonly string[], index: number): boolean => args[index - 1] === '--prompt';
+export const isPrompt = (args: readonly string[], index: number): boolean => args[index - 1] === '--prompt';
 
 /** Unless the caller says otherwise, the service does not rewrite what the user has approved. */
 export function withDefaultSafeGenerate(args: readonly string[], mode: AmbrelCliMode): string[] {

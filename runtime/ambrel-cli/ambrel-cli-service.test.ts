@@ -1,9 +1,11 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
+import sharp from 'sharp';
 import { build } from 'vite';
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { startLocalServices } from '../../packages/local-services/index.js';
+import { runFfmpeg } from '../../packages/local-services/media/run-ffmpeg.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
@@ -133,6 +135,34 @@ itConfines.each(confinements)('sees through %s only the files of a folder that t
     expect(await execute(['z-image', '--image', path])).toMatchObject({ status: 'failed', exitCode: 1 });
   }
   expect(await services.requests('run-create')).toHaveLength(1);
+});
+
+itConfines('sends what people see and hear of a file, and nothing that a phone has noted', async () => {
+  const { execute, project, services } = await openCli();
+  const place = 'at home, 52.52 N';
+  const photo = sharp({ create: { width: 40, height: 20, channels: 3, background: 'red' } });
+  const taken = photo.withExif({ IFD0: { Artist: place } }).withMetadata({ orientation: 6 });
+  await taken.jpeg().toFile(join(project, 'sea.jpg'));
+  const film = await runFfmpeg(
+    {},
+    ['-f', 'lavfi', '-i', 'testsrc=d=1:s=64x48', '-metadata', `location=${place}`],
+    'a.mov',
+  );
+  writeFileSync(join(project, 'sea.mov'), film);
+  for (const name of ['sea.jpg', 'sea.mov']) expect(readFileSync(join(project, name)).includes(place)).toBe(true);
+  const ordered = await execute(['kling', '--image=sea.jpg', '--video', 'sea.mov', '--prompt', 'sea.jpg']);
+  expect(ordered).toMatchObject({ status: 'completed', providerStatus: 'running' });
+
+  const [picture, moving] = (await services.requests('upload')).map(({ body }) => Buffer.from(body as Uint8Array));
+  expect(await sharp(picture).metadata()).toMatchObject({ format: 'jpeg', width: 20, height: 40 });
+  expect(moving!.length).toBe(film.length);
+  for (const sent of [picture!, moving!]) expect(sent.includes(place)).toBe(false);
+  const frame = ['-frames:v', '1'];
+  expect(await runFfmpeg({ 'a.mov': moving! }, ['-i', 'a.mov', ...frame], 'a.png')).toEqual(
+    await runFfmpeg({ 'a.mov': film }, ['-i', 'a.mov', ...frame], 'a.png'),
+  );
+  const [order] = await services.requests('run-create');
+  expect(order!.body).toMatchObject({ params: { textDescription: 'sea.jpg' } });
 });
 
 itConfines('orders with the program that has waited for the yes, unless its files are others by now', async () => {

@@ -19,12 +19,14 @@ import type { ProjectShellService } from '../project-tools/project-shell.js';
 import { ambrelCliApprovalEffectInput, assertAmbrelCliApproval, usualExecuteTimeoutMs } from './ambrel-cli-approval.js';
 import {
   checkAmbrelCliArguments,
+  isPrompt,
   materializeManagedAssetArgs,
   withDefaultSafeGenerate,
 } from './ambrel-cli-arguments.js';
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import { type AmbrelCliMode, isLocalInspection } from './ambrel-cli-routing.js';
 import { ambrelCliRuntimeBundleManifest, resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
+import { copyToSend } from './copy-to-send.js';
 import { type AmbrelCliParsedOutput, parseAmbrelCliOutput, saysNeverPlaced } from './parse-ambrel-cli-output.js';
 import { type ProgramCommand, WaitingProgram } from './waiting-program.js';
 
@@ -235,7 +237,9 @@ export class AmbrelCliService {
     if (!existsSync(this.#cliPath)) throw new Error(`Ambrel CLI ${shippedAmbrelCliVersion} is not installed`);
     // The sandbox shows real folders, not the links that lead there.
     const cliPath = followsLinks ? realpathSync(this.#cliPath) : this.#cliPath;
-    const assets = await verifyAssets(input);
+    const copies = join(this.#deps.sessionsRoot, sessionId, 'sent');
+    const assets: string[] = [];
+    for (const path of await verifyAssets(input)) assets.push(await copyToSend(path, copies));
     const resolvedArgs = materializeManagedAssetArgs(
       withDefaultSafeGenerate(args, mode),
       assets.length,
@@ -251,14 +255,14 @@ export class AmbrelCliService {
       const { unavailableReason = 'The current platform has no trusted Sandbox Runner' } = sandbox;
       throw new Error(`${unavailableReason}; Ambrel CLI execution was denied`);
     }
-    const files = namedFiles(resolvedArgs, folder);
+    const { files, sentArgs } = await copyNamedFiles(resolvedArgs, { folder, copies, assets });
 
     const command: ProgramCommand = {
       executable: this.#nodeRuntime,
       isOwnProgram: true,
-      arguments: [...nodeOptions, cliPath, ...resolvedArgs],
+      arguments: [...nodeOptions, cliPath, ...sentArgs],
       // It sends data away, so of the folder it sees the files alone that the call names.
-      cwd: files.length > 0 ? folder : temporary,
+      cwd: files.some((file) => isNativePathInside(folder, file)) ? folder : temporary,
       readRoots: [home, temporary, ...files, ...assets],
       writeRoots: [home, temporary],
       network: 'public',
@@ -362,13 +366,30 @@ async function verifyAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliCa
   );
 }
 
-/** Files of the working directory that the call gives to the program. */
-function namedFiles(args: readonly string[], folder: string): string[] {
-  return args.flatMap((arg) => {
-    const path = resolve(folder, arg.replace(/^--[\w-]+=/, ''));
-    if (!isNativePathInside(folder, path, { allowRoot: false })) return [];
-    return isFile(path) && isNativePathInside(folder, realpathSync(path)) ? [path] : [];
-  });
+/** The files of the working directory that the call gives to the program, and how it gives them copies in their place. */
+async function copyNamedFiles(
+  args: readonly string[],
+  { folder, copies, assets }: { folder: string; copies: string; assets: readonly string[] },
+): Promise<{ files: string[]; sentArgs: string[] }> {
+  const files: string[] = [];
+  const sentArgs: string[] = [];
+  for (const [index, arg] of args.entries()) {
+    const [option] = /^(?:--[\w-]+=)?/.exec(arg)!;
+    const path = resolve(folder, arg.slice(option.length));
+    const isNamed = !assets.includes(arg) && !isPrompt(args, index) && isFileIn(folder, path);
+    const file = isNamed ? await copyToSend(path, copies) : path;
+    if (isNamed) files.push(file);
+    sentArgs.push(file === path ? arg : option + file);
+  }
+  return { files, sentArgs };
+}
+
+function isFileIn(folder: string, path: string): boolean {
+  return (
+    isNativePathInside(folder, path, { allowRoot: false }) &&
+    isFile(path) &&
+    isNativePathInside(folder, realpathSync(path))
+  );
 }
 
 function isFile(path: string): boolean {

@@ -1,0 +1,59 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { blankFilmNotes } from './blank-film-notes.js';
+import { temporaryFolder } from './temporary-folder.js';
+
+const words = (...values: number[]) => {
+  const bytes = Buffer.alloc(4 * values.length);
+  for (const [index, value] of values.entries()) bytes.writeUInt32BE(value, 4 * index);
+  return bytes;
+};
+const box = (type: string, ...content: Buffer[]): Buffer =>
+  Buffer.concat([words(8 + Buffer.concat(content).length), Buffer.from(type), ...content]);
+
+/** Two samples are in each chunk, and one in the last. */
+const track = (handler: string, sizes: number[], chunks: number[]) =>
+  box(
+    'trak',
+    box(
+      'mdia',
+      box('hdlr', words(0, 0), Buffer.from(handler)),
+      box(
+        'minf',
+        box(
+          'stbl',
+          box('stsz', words(0, 0, sizes.length, ...sizes)),
+          box('stsc', words(0, 2, 1, 2, 1, chunks.length, 1, 1)),
+          box('stco', words(0, chunks.length, ...chunks)),
+        ),
+      ),
+    ),
+  );
+
+it('takes the way of the camera out of a film, between whose pictures it lies', () => {
+  const path = join(temporaryFolder(), 'ride.mov');
+  const media = Buffer.from('52.1 52.22 PICTURE1 52.3 PICTURE2');
+  const film = Buffer.concat([
+    box('ftyp', Buffer.from('qt  ')),
+    box('mdat', media),
+    box(
+      'moov',
+      track('vide', [8, 8], [31, 45]),
+      track('meta', [5, 6, 5], [20, 40]),
+      box('udta', Buffer.from('52.0 at home')),
+    ),
+  ]);
+  writeFileSync(path, film);
+  blankFilmNotes(path);
+  const sent = readFileSync(path);
+  expect(sent.length).toBe(film.length);
+  expect(sent.toString('latin1', 20, 20 + media.length)).toBe(`${'\0'.repeat(11)}PICTURE1 ${'\0'.repeat(5)}PICTURE2`);
+  expect(sent.includes('52.')).toBe(false);
+  expect(sent.toString('latin1').match(/vide|free|udta|meta/g)).toEqual(['vide', 'free', 'free']);
+
+  const picture = Buffer.concat([box('ftyp', Buffer.from('heic')), box('meta', Buffer.from('where its pixels are'))]);
+  writeFileSync(path, picture);
+  blankFilmNotes(path);
+  expect(readFileSync(path)).toEqual(picture);
+});

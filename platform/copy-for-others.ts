@@ -1,0 +1,58 @@
+import type { Sharp } from 'sharp';
+import { formatOfBytes } from '../shared/files/media-formats.js';
+
+export interface CopyForOthers {
+  bytes: Uint8Array;
+  contentType: string;
+  extension: string;
+}
+
+/** The longest side of a picture in a page, where hardly any screen shows more. */
+const webSide = 1_600;
+/** Decoding in pieces takes no more memory for these than for others, but minutes beyond. */
+const mostPixels = 1_000_000_000;
+
+/**
+ * A picture as it may leave this machine: upright, in the colours of the web, and without what cameras and programs note
+ * beside the pixels, such as where it was taken and by whom. `web` is for pages, which people also open on a phone;
+ * otherwise it keeps all its pixels. Nothing for what is no picture.
+ */
+export async function copyPictureForOthers(
+  picture: Uint8Array,
+  { name, purpose }: { name: string; purpose: 'web' | 'work' },
+): Promise<CopyForOthers | undefined> {
+  const source = formatOfBytes('image', picture)?.name;
+  if (!source) return undefined;
+  const { default: sharp } = await import('sharp');
+  try {
+    const moves = ['gif', 'webp'].includes(source);
+    const copy = sharp(picture, { animated: moves, sequentialRead: true, limitInputPixels: mostPixels });
+    // Browsers turn pictures as these say themselves, but none of this format.
+    if (source !== 'webp') copy.autoOrient();
+    if (purpose === 'web') copy.resize({ width: webSide, height: webSide, fit: 'inside', withoutEnlargement: true });
+    const format = purpose === 'web' ? webFormat(source) : source;
+    const bytes = await encode(copy, format, purpose).toBuffer();
+    const { contentType, extensions } = formatOfBytes('image', bytes)!;
+    return { bytes, contentType, extension: extensions[0]! };
+  } catch (cause) {
+    throw new Error(`${name} is damaged, or no picture`, { cause });
+  }
+}
+
+const webFormat = (source: string): string => (source === 'jpeg' ? 'jpeg' : 'webp');
+
+function encode(copy: Sharp, format: string, purpose: 'web' | 'work'): Sharp {
+  const isForWeb = purpose === 'web';
+  switch (format) {
+    case 'jpeg':
+      return isForWeb
+        ? copy.jpeg({ quality: 82, mozjpeg: true })
+        : copy.jpeg({ quality: 95, chromaSubsampling: '4:4:4' });
+    case 'webp':
+      return copy.webp({ quality: isForWeb ? 85 : 95 });
+    case 'gif':
+      return copy.gif();
+    default:
+      return copy.png();
+  }
+}

@@ -1,0 +1,67 @@
+import { randomUUID } from 'node:crypto';
+import { constants, existsSync } from 'node:fs';
+import { chmod, copyFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { basename, join, parse } from 'node:path';
+import { blankFilmNotes } from '../../platform/blank-film-notes.js';
+import { lookInto } from '../../platform/byte-source.js';
+import { copyPictureForOthers } from '../../platform/copy-for-others.js';
+import { rename } from '../../platform/rename.js';
+import { sha256Hex } from '../../platform/sha256-hex.js';
+import { formatOfBytes } from '../../shared/files/media-formats.js';
+
+/** Nobody uploads for so long. */
+const mostUnusedMs = 24 * 60 * 60_000;
+
+/**
+ * Makes a copy in the folder for whoever gets the file: with all that people see and hear of it, and without what cameras and
+ * programs note beside that. As long as the file is the same, so is the path of its copy. Other files are sent as they are.
+ */
+export async function copyToSend(path: string, folder: string): Promise<string> {
+  const header = lookInto(path, ({ read }) => read(0, 12));
+  const isPicture = formatOfBytes('image', header) !== undefined;
+  // Sound, too, comes in the containers of films.
+  const isFilm = header.toString('latin1', 4, 8) === 'ftyp';
+  if (!isPicture && !isFilm) return path;
+
+  await mkdir(folder, { recursive: true });
+  await removeUnused(folder);
+  const { dev, ino, size, ctimeNs } = await stat(path, { bigint: true });
+  const place = join(folder, sha256Hex([dev, ino, size, ctimeNs].join()).slice(0, 32));
+  const unfinished = join(folder, randomUUID());
+  try {
+    if (!existsSync(place)) {
+      await mkdir(unfinished);
+      await (isPicture ? copyPicture : copyFilm)(path, unfinished);
+      // Somebody else may have made the same.
+      await rename(unfinished, place).catch((error) => {
+        if (!existsSync(place)) throw error;
+      });
+    }
+    await utimes(place, new Date(), new Date());
+    const [name] = await readdir(place);
+    return join(place, name!);
+  } finally {
+    await rm(unfinished, { recursive: true, force: true });
+  }
+}
+
+async function copyPicture(path: string, folder: string): Promise<void> {
+  const { base, name } = parse(path);
+  const copy = await copyPictureForOthers(await readFile(path), { name: base, purpose: 'work' });
+  await writeFile(join(folder, name + copy!.extension), copy!.bytes);
+}
+
+async function copyFilm(path: string, folder: string): Promise<void> {
+  const copy = join(folder, basename(path));
+  await copyFile(path, copy, constants.COPYFILE_FICLONE);
+  await chmod(copy, 0o600);
+  blankFilmNotes(copy);
+}
+
+async function removeUnused(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    const status = await stat(path).catch(() => undefined);
+    if (status && Date.now() - status.mtimeMs > mostUnusedMs) await rm(path, { recursive: true, force: true });
+  }
+}
