@@ -1,6 +1,7 @@
 import type { useReactFlowStoreApi } from '@xyflow/react';
 
-const restMs = 120;
+/** Longer than between two notches of a wheel: after each, all cards would be painted anew. */
+const restMs = 220;
 
 type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
 
