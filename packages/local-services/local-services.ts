@@ -68,7 +68,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const { web, api, openApi, secure, addresses, close } = await openServers(traffic, options, controlListener(opened));
 
   const account = new Account(market);
-  const signIns = new SignIns();
+  const signIns = new SignIns(options.identity?.key);
   const registry = new PackageRegistry(secure.baseUrl);
   const gateway = forwardChatTo
     ? { model: forwardedModel(forwardChatTo), wordDelayMs: 0 } // it takes its own time

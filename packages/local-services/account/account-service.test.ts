@@ -1,5 +1,11 @@
 import { createHash } from 'node:crypto';
-import { describe, expect, it } from 'vitest';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { get } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { createLocalCertificate } from '../http/local-certificate.js';
 import type { LocalServices } from '../index.js';
 import { openServices } from '../testing/open-services.js';
 
@@ -55,7 +61,10 @@ describe('signing in', () => {
   });
 
   it('ends the earlier tokens with each refresh, but knows those of an earlier run', async () => {
-    const { services } = await openServices();
+    const folder = mkdtempSync(join(tmpdir(), 'ambrel-sign-ins-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const identity = { folder, ...createLocalCertificate() };
+    const { services } = await openServices({ identity });
     const earlier = await services.signIn();
     const refresh = (refresh_token: string) => requestTokens(services, { grant_type: 'refresh_token', refresh_token });
     const { tokens } = await refresh(earlier.refresh_token);
@@ -65,10 +74,25 @@ describe('signing in', () => {
     expect((await readAccount(services, tokens.access_token)).status).toBe(200);
     expect((await refresh(earlier.refresh_token)).status).toBe(400);
 
-    const { services: restarted } = await openServices();
+    const { services: restarted } = await openServices({ identity });
     const form = { grant_type: 'refresh_token', refresh_token: tokens.refresh_token ?? '' };
     expect((await requestTokens(restarted, form)).status).toBe(200);
-    expect((await requestTokens(restarted, { ...form, refresh_token: 'made up' })).status).toBe(400);
+    for (const refresh_token of ['made up', 'local-refresh-anything', 'local-refresh-any.thing']) {
+      expect((await requestTokens(restarted, { ...form, refresh_token })).status).toBe(400);
+    }
+  });
+
+  it('is only for whoever calls this machine by a name of its own, which no web page has', async () => {
+    const { services } = await openServices();
+    const { port } = new URL(services.addresses.webBaseUrl);
+    const ask = async (host: string) => {
+      const [response] = await once(get({ host: '127.0.0.1', port, headers: { host } }), 'response');
+      response.resume();
+      return response.statusCode;
+    };
+    expect(await ask(`localhost:${port}`)).toBe(200);
+    for (const host of [`shop.example:${port}`, `127.0.0.1.shop.example:${port}`, ''])
+      expect(await ask(host)).toBe(421);
   });
 
   it('can be told to refuse, or to answer with another state', async () => {

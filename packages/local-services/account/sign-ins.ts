@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 
 export interface Tokens {
   access_token: string;
@@ -24,11 +24,17 @@ const desktopScopes = 'desktop:profile:read desktop:openapi desktop:llm';
  * that took their place, it brings them once more: the answer may have got lost.
  */
 export class SignIns {
+  readonly #key: string;
   readonly #codes = new Map<string, Authorization>();
   readonly #accessTokens = new Map<string, string>();
   readonly #endedRefreshTokens = new Set<string>();
   /** What a refresh token has brought that nobody has used yet. */
   readonly #unused = new Map<string, Tokens>();
+
+  /** Whoever is signed in stays so after a restart where the key outlives these services. */
+  constructor(key = randomText()) {
+    this.#key = key;
+  }
 
   authorize(authorization: Authorization): string {
     const code = randomText();
@@ -46,13 +52,12 @@ export class SignIns {
   }
 
   /**
-   * A token from an earlier run of these services is good too: they remember nothing, yet whoever was signed in should still
-   * be so after a restart.
+   * A token from an earlier run of these services is good too: they remember nothing, and know it by their signature.
    */
   refresh(refreshToken: string): Tokens | undefined {
     const given = this.#unused.get(refreshToken);
     if (given) return given;
-    if (!refreshToken.startsWith(refreshTokenStart) || this.#endedRefreshTokens.has(refreshToken)) return undefined;
+    if (!this.#isOwn(refreshToken) || this.#endedRefreshTokens.has(refreshToken)) return undefined;
     this.end(refreshToken);
     const tokens = this.issue();
     this.#unused.set(refreshToken, tokens);
@@ -67,7 +72,8 @@ export class SignIns {
   }
 
   issue(): Tokens {
-    const refresh = refreshTokenStart + randomText();
+    const text = `${refreshTokenStart}${randomText()}`;
+    const refresh = `${text}.${this.#sign(text)}`;
     const access = `local-access-${randomText()}`;
     this.#accessTokens.set(refresh, access);
     return {
@@ -83,6 +89,16 @@ export class SignIns {
   admits(authorization: string | undefined): boolean {
     this.#forgetUnused(({ access_token }) => authorization === `Bearer ${access_token}`);
     return [...this.#accessTokens.values()].some((token) => authorization === `Bearer ${token}`);
+  }
+
+  #isOwn(refreshToken: string): boolean {
+    const [text = '', signature = ''] = refreshToken.split('.');
+    const [given, own] = [signature, this.#sign(text)].map((value) => Buffer.from(value)) as [Buffer, Buffer];
+    return given.length === own.length && timingSafeEqual(given, own);
+  }
+
+  #sign(text: string): string {
+    return createHmac('sha256', this.#key).update(text).digest('base64url');
   }
 
   #forgetUnused(isUsed: (tokens: Tokens) => boolean): void {

@@ -39,7 +39,8 @@ export class ServiceServer {
       this.serve = resolve;
     });
     server.on('request', (incoming, response) => {
-      if (control && incoming.url?.startsWith(controlPath)) control(incoming, response);
+      if (!isForThisMachine(incoming)) response.writeHead(421).end();
+      else if (control && incoming.url?.startsWith(controlPath)) control(incoming, response);
       else this.#respond(incoming, response);
     });
   }
@@ -108,6 +109,11 @@ export class ServiceServer {
     }
     return { names: {} };
   }
+}
+
+/** A web page can have its own name lead here, and the browser of the user would then take us for its server. */
+function isForThisMachine({ headers: { host = '' } }: IncomingMessage): boolean {
+  return /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i.test(host);
 }
 
 /** Tells an answer after which the service has done nothing. */
