@@ -1,5 +1,6 @@
 import type { ShellNetwork } from '../../packages/desktop-shell/index.js';
 import type { DesktopAccount } from '../../shared/contracts/authentication.js';
+import { credentialRefusals } from '../../shared/contracts/credential-refusals.js';
 import { parseJson } from '../../shared/values/parse-json.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import type { AuthorizationCode } from './browser-authorization.js';
@@ -61,9 +62,8 @@ export class AmbrelAccountRequests {
   }
 
   async fetchAccount(accessToken: string): Promise<DesktopAccount> {
-    const response = await this.#fetch(`${this.#config.apiBaseUrl}/v1/desktop/me`, {
+    const response = await this.#ask('me', 20_000, {
       headers: { Authorization: `Bearer ${accessToken}`, Accept: 'application/json' },
-      signal: AbortSignal.timeout(20_000),
     });
     if (!response.ok) {
       const message = await responseError(response, 'Could not read the Ambrel account');
@@ -109,12 +109,21 @@ export class AmbrelAccountRequests {
   }
 
   #postForm(operation: 'token' | 'revoke', form: Record<string, string>, timeoutMs: number): Promise<Response> {
-    return this.#fetch(`${this.#config.apiBaseUrl}/v1/desktop/oauth/${operation}`, {
+    return this.#ask(`oauth/${operation}`, timeoutMs, {
       method: 'POST',
       headers: { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' },
       body: new URLSearchParams(form).toString(),
-      signal: AbortSignal.timeout(timeoutMs),
     });
+  }
+
+  /** Says of any silence that nobody was reached: the user has set no time limit that this could be. */
+  async #ask(path: string, timeoutMs: number, request: RequestInit): Promise<Response> {
+    const signal = AbortSignal.timeout(timeoutMs);
+    try {
+      return await this.#fetch(`${this.#config.apiBaseUrl}/v1/desktop/${path}`, { ...request, signal });
+    } catch (cause) {
+      throw new Error(credentialRefusals.unreachable, { cause });
+    }
   }
 }
 

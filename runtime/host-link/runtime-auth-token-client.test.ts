@@ -97,6 +97,7 @@ describe('a credential', () => {
   it.each([
     [{ ok: false, error: 'Ambrel sign-in has expired' }, 'Ambrel sign-in has expired', 'auth_required'],
     [{ ok: false, error: 'fetch failed' }, 'fetch failed', 'network_unavailable'],
+    [{ ok: false, error: 'Ambrel cannot be reached' }, 'Ambrel cannot be reached', 'network_unavailable'],
     [{ ...credential('one'), expiresAt: Number.NaN }, 'Ambrel authentication is required', 'auth_required'],
     [{ ...credential(''), error: 'No token' }, 'No token', 'unknown'],
   ])('that does not come fails with what the host said', async (members, message, category) => {

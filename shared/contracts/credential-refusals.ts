@@ -6,4 +6,5 @@ export const credentialRefusals = {
   signInRequired: 'Ambrel sign-in is required',
   signInExpired: 'Ambrel sign-in has expired',
   notStarted: 'Ambrel authorization service has not started',
+  unreachable: 'Ambrel cannot be reached',
 } as const;

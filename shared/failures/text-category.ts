@@ -19,6 +19,7 @@ const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   ],
   [
     'auth_required',
+    /ambrel sign-in (?:is required|has expired)/,
     /401(?!\w)|(?:auth|authentication|authorization) required|unauthori[sz]ed/,
     /invalid (?:api )?key|token (?:is )?(?:invalid|expired)/,
     /登录(?:状态|凭证)?已?失效|请重新登录/,
@@ -54,6 +55,7 @@ const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
   ],
   [
     'network_unavailable',
+    /ambrel cannot be reached|ambrel credential request did not respond/,
     /enotfound|econnrefused|econnreset|enetunreach|fetch failed|failed to fetch|could not resolve|dns/,
     /err_(?:connection_closed|connection_reset|internet_disconnected|name_not_resolved|network_changed)/,
     /network (?:error|unavailable|is unreachable)|connection (?:error|failed|failure|unavailable)/,
