@@ -176,15 +176,15 @@ it('removes the folders that a killed process has held closed, unless they are u
   expect(readdirSync(folder).sort()).toEqual(['.pi', 'home', 'project', 'state']);
 });
 
-itConfines("keeps commands from the kernel's keyrings, other processes and namespaces of their own", async () => {
+itConfines("keeps commands from the kernel's keyrings and queues, other processes and namespaces of their own", async () => {
   const { run } = openSandbox();
   const keyctl = process.arch === 'x64' ? 250 : 219;
   const ask = (call: string) =>
     `python3 -c "import ctypes; print(ctypes.CDLL(None, use_errno=True).${call}, ctypes.get_errno())"`;
   const { output } = await run(
-    `${ask('ptrace(0, 0, 0, 0)')}; ${ask(`syscall(${keyctl}, 0, -3, 0)`)}; unshare -U echo made`,
+    `${ask('ptrace(0, 0, 0, 0)')}; ${ask(`syscall(${keyctl}, 0, -3, 0)`)}; ${ask('syscall(425, 1, 0)')}; unshare -U echo made`,
   );
-  expect(output).toMatch(/^-1 1\n-1 1\nunshare: /);
+  expect(output).toMatch(/^(?:-1 1\n){3}unshare: /);
 });
 
 itConfines(

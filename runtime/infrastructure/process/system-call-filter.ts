@@ -3,11 +3,11 @@
  * otherwise, and hold tickets and passwords. The others watch processes, or are ways into the kernel that no command needs.
  */
 const refusedCalls = {
-  // The numbers of `ptrace`, `add_key`, `request_key`, `keyctl`, `perf_event_open`, `bpf` and `userfaultfd`.
-  x86_64: [101, 248, 249, 250, 298, 321, 323, 521 /* `ptrace` of programs with short addresses */],
-  i386: [26, 286, 287, 288, 336, 357, 374],
-  arm64: [117, 217, 218, 219, 241, 280, 282],
-  arm: [26, 309, 310, 311, 364, 386, 388],
+  // The numbers of `ptrace`, `add_key`, `request_key`, `keyctl`, `perf_event_open`, `bpf`, `userfaultfd` and `io_uring_setup`.
+  x86_64: [101, 248, 249, 250, 298, 321, 323, 425, 521 /* `ptrace` of programs with short addresses */],
+  i386: [26, 286, 287, 288, 336, 357, 374, 425],
+  arm64: [117, 217, 218, 219, 241, 280, 282, 425],
+  arm: [26, 309, 310, 311, 364, 386, 388, 425],
 };
 
 interface CallKind {
@@ -29,8 +29,8 @@ const kinds: Partial<Record<NodeJS.Architecture, readonly CallKind[]>> = {
     { kind: 0x40000028, refused: refusedCalls.arm, socket: 281 },
   ],
 };
-/** Calls that open sockets, too, and do not show the filter which: `io_uring_setup`, and `socketcall` of the older kinds. */
-const otherWaysToSockets = { any: [425], older: [425, 102] };
+/** The number of `socketcall`, by which the older kinds open sockets, too, without showing the filter which. */
+const otherWayToSockets = 102;
 
 const load = 0x20;
 const and = 0x54;
@@ -58,8 +58,7 @@ export function systemCallFilter({
   const known = kinds[architecture];
   if (!known) return undefined;
   const steps = known.flatMap(({ kind, refused, socket }, index) => {
-    const others = index > 0 ? otherWaysToSockets.older : otherWaysToSockets.any;
-    const calls = sharesNetwork ? [...refused, ...others] : refused;
+    const calls = sharesNetwork && index > 0 ? [...refused, otherWayToSockets] : refused;
     const ofKind = [
       step(load, 0),
       step(and, ~shortAddresses >>> 0),
