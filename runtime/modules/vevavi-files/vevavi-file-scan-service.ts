@@ -37,6 +37,15 @@ const mostAtOnce = 128;
 /** Copies of a folder full of footage would fill the disk, and nobody would wait for them. */
 const largestKeptBytes = 256 * 1024 * 1024;
 
+/** Larger than most films. Some network drives say of no file what it occupies. */
+const hugeBytes = 64 * 1024 ** 3;
+
+/** A single command makes a file of terabytes that holds nothing, and to read it would take hours. */
+function isMostlyEmpty(path: string): boolean {
+  const { size, blocks } = lstatSync(path);
+  return size > hugeBytes && blocks * 512 < size / 100;
+}
+
 /** Takes over what users and other programs did in the folder of a canvas. */
 export class VevaviFileScanService {
   readonly #deps: VevaviFileScanServiceDependencies;
@@ -221,6 +230,7 @@ export class VevaviFileScanService {
   ): (File & FoundFile)[] {
     return files.flatMap((file) => {
       try {
+        if (isMostlyEmpty(file.path)) throw new Error('It claims far more than it holds');
         if (!isQuickToIdentify(file.path)) {
           void this.#readAside(vevaviId, file);
           return [];

@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
@@ -247,6 +256,16 @@ describe('a canvas stays readable, and takes over the rest,', () => {
     expect(read().nodes).toHaveLength(1);
     expect(warn).toHaveBeenCalledOnce();
     expect(read().nodes).toHaveLength(2);
+  });
+
+  it('when a file claims to be endless and holds nothing', () => {
+    const { read, pathOf } = openCanvasFolder();
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    writeFileSync(pathOf('film.mp4'), '');
+    truncateSync(pathOf('film.mp4'), 4 * 1024 ** 4);
+    writeFileSync(pathOf('new.md'), 'Two');
+    expect(read().nodes).toHaveLength(1);
+    expect(warn).toHaveBeenCalledExactlyOnceWith(expect.any(String), new Error('It claims far more than it holds'));
   });
 
   it('when its folder cannot be written', () => {
