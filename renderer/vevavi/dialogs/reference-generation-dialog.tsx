@@ -9,9 +9,9 @@ import type { Translate } from '../../app/locale/translate.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
+import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
-import { closestAspectRatio } from './closest-aspect-ratio.js';
 import { shortestPrompt } from './shortest-prompt.js';
 
 const longestPrompt = 1_800;
@@ -36,7 +36,7 @@ export function ReferenceGenerationDialog({
   const key = `references:${sources[0]?.id} ${initialPrompt}` as const;
   const [request, setRequest] = useState<ReferenceGenerationRequest>(() => ({
     prompt: initialPrompt,
-    aspectRatio: closestAspectRatio(sources[0]),
+    aspectRatio: closestAspectRatio(sources, vevaviGenerationAspectRatios) ?? '1:1',
     branchCount: 1,
     quality: 'medium',
     imageSize: '1K',

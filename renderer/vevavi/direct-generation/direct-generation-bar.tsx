@@ -86,7 +86,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         entryKey={entryKey}
         candidates={candidates}
         model={model}
-        parameters={modelParameters(node, model, parameters)}
+        parameters={modelParameters(node, model, { entered: parameters, references: referenceNodes })}
         onModelChange={({ id }) => change(id)}
         onParametersChange={(changed) => change(model.id, changed)}
         onGenerate={(request) => void generate(request)}

@@ -14,6 +14,7 @@ import { draftParameters, parameterFor, usualModel } from '../../../shared/gener
 import { generationModel } from '../../../shared/generation/generation-interaction-fields.js';
 import { referencesNamedIn } from '../../../shared/generation/prompt-references.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
 import { currentRevision, nodeContentKind, nodeDraft } from '../rules/node-content.js';
 import { optionValueText } from '../rules/option-value-text.js';
 import { placeholderNodeTitles } from '../rules/reference-nodes.js';
@@ -104,11 +105,14 @@ function saysOrigin(description: string): boolean {
 
 export const recipeOf = (node: VevaviNode): RevisionRecipe => revisionRecipe(currentRevision(node));
 
-/** The options as the user has entered them, or else as the card asks for, or was made last. */
+/**
+ * The options as the user has entered them, or else as the card asks for, or was made last. A shape that nobody has chosen
+ * is that of the picture which is changed.
+ */
 export function modelParameters(
   node: VevaviNode,
   { options }: DirectModel,
-  entered: Readonly<Record<string, string>> = {},
+  { entered = {}, references = [] }: { entered?: Readonly<Record<string, string>>; references?: VevaviNode[] } = {},
 ): Record<string, string> {
   const recipe = recipeOf(node);
   const made = generationOptionNames.flatMap((name) => {
@@ -117,7 +121,9 @@ export function modelParameters(
   });
   const sources = [entered, draftParameters(nodeDraft(node)?.generation), Object.fromEntries(made)];
   const valueFor = (option: DirectModelOption) =>
-    sources.map((source) => parameterFor(option, source)).find(Boolean) ?? option.defaultValue;
+    sources.map((source) => parameterFor(option, source)).find(Boolean) ??
+    (option.name === 'aspect-ratio' ? closestAspectRatio([node, ...references], option.values) : undefined) ??
+    option.defaultValue;
   return Object.fromEntries(options.map((option) => [option.name, valueFor(option)]));
 }
 

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { directImageModels } from '../../../shared/generation/direct-image-models.js';
 import { promptReferenceToken, readPrompt } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { translate } from '../../app/locale/translate.js';
@@ -73,6 +74,23 @@ test('a card begins as it was made last, or as its draft asks for', () => {
   const film = card('film', { draft: { requestedKind: 'video', generation } });
   const filmModel = initialModel(film, candidateModels(film, []));
   expect([filmModel.label, modelParameters(film, filmModel).duration]).toEqual(['Kling 3.0', '7s']);
+});
+
+test.each([
+  { size: [4_032, 3_024], model: 'gpt-image-2', ratio: '4:3' },
+  { size: [3_024, 4_032], model: 'nano-banana', ratio: '3:4' },
+  { size: [1_170, 9_000], model: 'nano-banana-2', ratio: '1:8' },
+  { size: [4_000, 1_000], model: 'midjourney-7', ratio: '16:9' },
+  { size: [undefined, undefined], model: 'gpt-image-2', ratio: '3:4' },
+])('$model begins with $ratio at a picture of $size', ({ size: [width, height], model: id, ratio }) => {
+  const model = directImageModels.find((known) => known.id === id)!;
+  const photo = card('photo', { items: [{ ...pictureItem('photo'), width, height }] });
+  const other = card('other', { items: [{ ...pictureItem('other'), width: 100, height: 100 }] });
+  const draft = card('draft', { draft: { requestedKind: 'image' } });
+  const shape = (node: VevaviNode, references: VevaviNode[], entered = {}) =>
+    modelParameters(node, model, { references, entered })['aspect-ratio'];
+  expect([shape(photo, [other]), shape(draft, [photo, other])]).toEqual([ratio, ratio]);
+  expect(shape(photo, [], { 'aspect-ratio': '1:1' })).toBe('1:1');
 });
 
 test('models that see no pictures are offered only where there are none', () => {
