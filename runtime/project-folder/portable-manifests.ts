@@ -57,6 +57,8 @@ export interface PortableVevaviManifest {
   projectId: string;
   title: string;
   updatedAt?: string;
+  /** The workspace that wrote it. Those of older builds do not say it. */
+  writtenBy?: string;
   view?: VevaviView;
   nodes: PortableVevaviNode[];
   edges: VevaviEdge[];

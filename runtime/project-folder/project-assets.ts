@@ -137,6 +137,8 @@ export function readProjectAssetManifest(input: {
   projectId: string;
   checkpointRevision: number;
   leaveOutChanged?: boolean;
+  /** Hears where the files lie, or should, that are left out. */
+  onLeftOut?: (relativeLocator: string) => void;
 }): ProjectAssetManifest {
   const path = resolveProjectPath(input.projectRoot, projectAssetManifestRelativePath);
   const status = statSync(path, { throwIfNoEntry: false });
@@ -156,7 +158,11 @@ export function readProjectAssetManifest(input: {
     if (versionIds.has(entry.versionId)) throw invalidAssets('Project Asset manifest contains a duplicate version');
     versionIds.add(entry.versionId);
     const resolveReplica = () => resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
-    if (input.leaveOutChanged) return unlessClosed(() => isDelivered(resolveReplica(), entry, budget), false);
+    if (input.leaveOutChanged) {
+      const isSound = unlessClosed(() => isDelivered(resolveReplica(), entry, budget), false);
+      if (!isSound) input.onLeftOut?.(entry.replica.relativeLocator);
+      return isSound;
+    }
     const fault = findReplicaFault(resolveReplica(), entry, fileContentIdentity);
     if (fault) throw invalidAssets(fault.message);
     return true;

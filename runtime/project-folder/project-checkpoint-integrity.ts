@@ -8,6 +8,7 @@ export interface CheckpointStamp {
   package_version: unknown;
   project_id: unknown;
   checkpoint_revision: unknown;
+  updated_at: unknown;
 }
 
 export function readCheckpointStamp(database: SQLiteConnection): CheckpointStamp | undefined {

@@ -43,6 +43,9 @@ export function listVevaviFolders(projectRoot: string): string[] {
 /** Whether the folder lies in that of a canvas, or in one that Ambrel itself has in a project. */
 export function isWithinVevavi(path: string): boolean {
   for (let folder = resolve(path); dirname(folder) !== folder; folder = dirname(folder)) {
+    // A copy of the project as somebody else has it, which may be opened.
+    const isKept = folder.endsWith(join('.ambrel', 'kept', basename(folder)));
+    if (isKept && existsSync(join(folder, projectManifestRelativePath))) return false;
     const isOfProject = ['.ambrel', vevaviesFolder].includes(basename(folder));
     if (existsSync(join(folder, vevaviManifestFileName))) return true;
     if (isOfProject && existsSync(join(dirname(folder), projectManifestRelativePath))) return true;

@@ -12,8 +12,11 @@ export const projectAssetsDirectory = '.ambrel/assets';
 export const projectAssetManifestRelativePath = `${projectAssetsDirectory}/manifest.json`;
 export const projectAssetManifestSchema = 'ambrel.project-assets.v2';
 
-/** Where files lie that cannot be used, but are not ours to delete, by the time that they are told apart by. */
-export const keptFilesRelativePath = (time: string) => `.ambrel/kept/${time.replace(/[^\dA-Za-z]/g, '-')}`;
+/**
+ * Where files lie that cannot be used, but are not ours to delete: by the time that they are told apart by, or by the
+ * workspace that has written them.
+ */
+export const keptFilesRelativePath = (name: string) => `.ambrel/kept/${name.replace(/[^\dA-Za-z]/g, '-')}`;
 
 /** The schema of the checkpoint in a package of each version. */
 export const projectStateSchemas = { 1: 'ambrel.project-state.v1', 2: 'ambrel.project-state.v2' } as const;
@@ -30,6 +33,11 @@ export interface ProjectPackageDescriptor {
   writtenBy?: string;
   /** The times of the packages whose content this one has taken in, the newest last. */
   follows?: string[];
+  /**
+   * The time of the last package of each workspace whose content is in this one. A package that says nothing new names the
+   * same as the one before.
+   */
+  holds?: Readonly<Record<string, string>>;
 }
 
 export function isProjectPackageDescriptor(value: unknown): value is ProjectPackageDescriptor {

@@ -98,51 +98,79 @@ function revisionOf(path: string): number | undefined {
 }
 
 /**
- * What the checkpoint says of a canvas, in the form of its manifest, for one whose manifest is damaged. Nothing when it does
- * not know the canvas. Still to be proven.
+ * What the checkpoint says of canvases, in the form of their manifests and by their ids, where these are damaged or of
+ * another moment. Still to be proven.
  */
-export function vevaviManifestInCheckpoint(
+export function vevaviManifestsInCheckpoint(
   projectRoot: string,
   manifest: ProjectManifestWithPackage,
-  { id, title }: Pick<PortableVevaviManifest, 'id' | 'title'>,
-): unknown {
-  const database = openBestCheckpoint(resolveProjectPath(projectRoot, projectStateDatabaseRelativePath), manifest);
+  /** Whether the checkpoint may be of another moment than the manifest of the project. */
+  { mayBeOfSeveralMoments = false } = {},
+): ReadonlyMap<string, unknown> {
+  const path = resolveProjectPath(projectRoot, projectStateDatabaseRelativePath);
+  const database = mayBeOfSeveralMoments ? openBestCheckpoint(path, manifest) : openForeignDatabase(path);
   try {
-    assertCheckpointOf(manifest, database, true);
-    if (!readTable(database, 'canvases').some((row) => row.id === id)) return undefined;
-    const select = (sql: string, owner: unknown) => database.prepare<[unknown], CheckpointRow>(sql).all(owner);
-    const nodes = select(
-      `SELECT *, iif(json_valid(data_json), data_json ->> '$.title', NULL) AS title FROM vevavi_nodes
-       WHERE vevavi_id = ? AND kind NOT IN ('group', 'operation')`,
-      id,
+    assertCheckpointOf(manifest, database, mayBeOfSeveralMoments);
+    // Two workspaces may have counted as far.
+    const isOfThisMoment = readCheckpointStamp(database)?.updated_at === manifest.package.updatedAt;
+    if (!(isOfThisMoment || mayBeOfSeveralMoments)) throw new Error('Project checkpoint is of another moment');
+    const known = new Set(readTable(database, 'canvases').map(({ id }) => id));
+    return new Map(
+      manifest.canvases
+        .filter(({ id }) => known.has(id))
+        .map(({ id, title, updatedAt }) => [
+          id,
+          { ...optionalText('updatedAt', updatedAt), ...manifestOf(database, id), projectId: manifest.id, title },
+        ]),
     );
-    const ids = new Set(nodes.map((row) => row.id));
-    const edges = select('SELECT id, source, target FROM vevavi_edges WHERE vevavi_id = ? ORDER BY rowid', id);
-    const [view] = select('SELECT * FROM vevavi_views WHERE vevavi_id = ?', id);
-    return {
-      schema: 'ambrel.vevavi.v2',
-      id,
-      projectId: manifest.id,
-      title,
-      view: {
-        background: view?.background,
-        viewport: { x: view?.viewport_x, y: view?.viewport_y, zoom: view?.viewport_zoom },
-      },
-      nodes: nodes.map((row) => ({
-        id: row.id,
-        title: String(row.title ?? ''),
-        frame: { x: row.x, y: row.y, width: row.width ?? 0, height: row.height ?? 0 },
-        ...optionalText('path', row.file_path),
-        ...optionalText('trashPath', row.trash_path),
-        ...optionalText('trashedAt', row.trashed_at),
-        ...optionalText('currentRevisionId', row.current_revision_id),
-        revisions: select('SELECT * FROM node_revisions WHERE node_id = ?', row.id).map(mapNodeRevision),
-      })),
-      edges: edges.filter(({ source, target }) => ids.has(source!) && ids.has(target!)),
-    };
   } finally {
     database.close();
   }
+}
+
+function manifestOf(database: SQLiteConnection, id: string) {
+  const select = (sql: string, owner: unknown) => database.prepare<[unknown], CheckpointRow>(sql).all(owner);
+  const nodes = select(
+    `SELECT *, iif(json_valid(data_json), data_json ->> '$.title', NULL) AS title FROM vevavi_nodes
+     WHERE vevavi_id = ? AND kind NOT IN ('group', 'operation')`,
+    id,
+  );
+  const ids = new Set(nodes.map((row) => row.id));
+  // Where work has a card of its own, its sources are connected straight to its results.
+  const edges = select(
+    `WITH RECURSIVE
+       own AS (SELECT rowid AS place, source, target FROM vevavi_edges WHERE vevavi_id = ?),
+       work AS (SELECT id FROM vevavi_nodes WHERE kind = 'operation'),
+       relation AS (
+         SELECT place, source, target FROM own
+         UNION SELECT relation.place, relation.source, own.target FROM relation JOIN own ON own.source = relation.target
+         WHERE relation.target IN work
+       )
+     SELECT source, target FROM relation WHERE source <> target GROUP BY source, target ORDER BY min(place)`,
+    id,
+  );
+  const [view] = select('SELECT * FROM vevavi_views WHERE vevavi_id = ?', id);
+  return {
+    schema: 'ambrel.vevavi.v2',
+    id,
+    view: {
+      background: view?.background,
+      viewport: { x: view?.viewport_x, y: view?.viewport_y, zoom: view?.viewport_zoom },
+    },
+    nodes: nodes.map((row) => ({
+      id: row.id,
+      title: String(row.title ?? ''),
+      frame: { x: row.x, y: row.y, width: row.width ?? 0, height: row.height ?? 0 },
+      ...optionalText('path', row.file_path),
+      ...optionalText('trashPath', row.trash_path),
+      ...optionalText('trashedAt', row.trashed_at),
+      ...optionalText('currentRevisionId', row.current_revision_id),
+      revisions: select('SELECT * FROM node_revisions WHERE node_id = ?', row.id).map(mapNodeRevision),
+    })),
+    edges: edges
+      .filter(({ source, target }) => ids.has(source!) && ids.has(target!))
+      .map(({ source, target }) => ({ id: `${source}:${target}`, source, target })),
+  };
 }
 
 const maximumCheckpointBytes = 2 * 1024 ** 3;

@@ -81,6 +81,7 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
     onConversationTimelineDelta: (value) =>
       notifier.notifySnapshotDelta({ domain: 'conversation.timeline.delta', value }),
     onDomainEventProjectionError: () => publisher.notifySnapshot(),
+    onProjectTakenOver: () => publisher.notifySnapshot(),
   });
   const { store } = workspace;
   const publisher = createRuntimeStatePublisher({

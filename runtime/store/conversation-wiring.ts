@@ -35,7 +35,7 @@ export function wireConversation(
     // Within a larger change the project stays as it is.
     if (database.inTransaction) return;
     try {
-      services.portableProjectRestore.takeOverNewer(projectId);
+      services.sharedFolders.takeOverNewer(projectId);
     } catch (error) {
       console.error(`The folder of project ${projectId} is newer, and could not be taken over`, error);
     }

@@ -28,6 +28,9 @@ export class Person {
   /** Projects that have changed here since the other person got or gave their folder. */
   readonly changed = new Set<string>();
 
+  /** Runs that have not ended, with what ends each. */
+  readonly underWay = new Map<string, { vevaviId: string; finish: () => Promise<void> }>();
+
   get projects(): ListedProject[] {
     return this.app.services.workspaceCatalog
       .listProjectFolders()
@@ -83,8 +86,9 @@ export class Person {
       const paths = files
         .filter(({ version_id }) => version_id === versionId)
         .map((file) => String(file.runtime_locator));
-      const contents = paths.filter((path) => existsSync(path)).map((path) => readFileSync(path, 'utf8'));
-      return { ...picture, content: contents.find((content) => sha256Hex(content) === digest) ?? 'away' };
+      const contents = paths.filter((path) => existsSync(path)).map((path) => readFileSync(path));
+      const content = contents.find((bytes) => sha256Hex(bytes) === digest);
+      return { ...picture, content: content?.toString('utf8') ?? 'away' };
     });
   }
 

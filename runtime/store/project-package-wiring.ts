@@ -2,6 +2,7 @@ import { dirname } from 'node:path';
 import { PortableProjectRestoreService } from '../modules/project-package/portable-project-restore-service.js';
 import { ProjectPackageProjectionService } from '../modules/project-package/project-package-projection-service.js';
 import { ProjectPackageSchedule } from '../modules/project-package/project-package-schedule.js';
+import { SharedFolderService } from '../modules/project-package/shared-folder-service.js';
 import { SQLitePortableProjectRestoreRepository } from '../modules/project-package/sqlite-portable-project-restore-repository.js';
 import { SQLiteProjectPackageProjectionRepository } from '../modules/project-package/sqlite-project-package-projection-repository.js';
 import { SQLiteWorkspaceProjectionReconciliationRepository } from '../modules/project-package/sqlite-workspace-projection-reconciliation-repository.js';
@@ -12,6 +13,7 @@ import { SampleWorkspaceBootstrapService } from '../modules/sample-project/sampl
 import { SQLiteSampleWorkspaceRepository } from '../modules/sample-project/sqlite-sample-workspace-repository.js';
 import type { PortableProjects } from '../modules/workspace/workspace-neighbours.js';
 import { FileIdentityCache } from '../project-folder/file-identity-cache.js';
+import type { ProjectPackageDescriptor } from '../project-folder/project-package.js';
 import type { AgentExecutionServices } from './agent-execution-wiring.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -26,12 +28,13 @@ export interface ProjectPackageServices {
   projectPackageProjections: ProjectPackageProjectionService;
   projectPackageSchedule: ProjectPackageSchedule;
   workspaceProjectionReconciliation: WorkspaceProjectionReconciliationService;
-  portableProjectRestore: PortableProjects;
+  portableProjectRestore: Pick<PortableProjects, 'restore'>;
+  sharedFolders: SharedFolderService;
   sampleWorkspaceBootstrap: SampleWorkspaceBootstrapService;
 }
 
 export function wireProjectPackages(
-  { database, now, createId, options }: StoreContext,
+  { database, clock, now, createId, options, services }: StoreContext,
   built: StoreFoundation &
     AssetFoundationServices &
     ConversationServices &
@@ -48,7 +51,7 @@ export function wireProjectPackages(
   );
   const projections = new ProjectPackageProjectionService({
     repository: knownPackages,
-    onKeptBeside: (projectId, path) => built.workspaceNotices.tellOfProject(projectId, 'notice.keptBeside', { path }),
+    sharedFolders: { mayWrite: (projectId) => services.sharedFolders.mayWrite(projectId) },
     onClosed: (projectId, paths) => built.workspaceNotices.tellOfFiles(projectId, 'notice.closedFiles', paths),
     keepEditedFiles: built.keepEditedFiles,
     vevaviFolders,
@@ -77,7 +80,6 @@ export function wireProjectPackages(
     creation: built.workspaceCreation,
     sessions: built.sessionCreation,
     activation: built.sessionActivation,
-    catalog: built.workspaceCatalog,
     measurements: built.vevaviGeometryMeasurements,
     knownPackages,
     vevaviFolders,
@@ -90,7 +92,22 @@ export function wireProjectPackages(
     now,
     createId,
   });
+  const tell =
+    (key: 'notice.keptBeside' | 'notice.unreadable') =>
+    (projectId: string, path: string, found: ProjectPackageDescriptor) =>
+      built.workspaceNotices.tellOfProject(projectId, key, { path }, found.updatedAt);
   return {
+    sharedFolders: new SharedFolderService({
+      catalog: built.workspaceCatalog,
+      knownPackages,
+      replace: (project, manifest) => portableProjectRestore.replace(project, manifest),
+      requestPackage: (projectId) => projectPackages.request(projectId),
+      onTakenOver: () => options.onProjectTakenOver?.(),
+      onSetAside: tell('notice.keptBeside'),
+      onUnreadable: tell('notice.unreadable'),
+      isInTransaction: () => database.inTransaction,
+      nowMs: () => clock.now().getTime(),
+    }),
     projectPackageProjections: projections,
     projectPackageSchedule: projectPackages,
     workspaceProjectionReconciliation: new WorkspaceProjectionReconciliationService({

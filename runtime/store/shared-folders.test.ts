@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
@@ -164,18 +164,30 @@ it('shows the newer state of its folders after an older database was put back', 
   expect(readPortableProjectManifest(root)!.canvases).toHaveLength(1);
 });
 
-it('keeps beside what was changed elsewhere at the same moment, and says where', async () => {
+it('loses nothing where both have changed the project, and says where the other one lies', async () => {
   const { projectId, atHome, atStudio } = openTwo();
   const title = 'Untitled canvas';
   say(atStudio.app, projectId, title, 'From the studio');
+  atStudio.app.addText(canvasOf(atStudio.app, projectId, title).id, 'Shot', 'Rain');
   say(atHome.app, projectId, title, 'From home');
-  handOver(atStudio, atHome);
-  atHome.app.services.projectPackageSchedule.persistProjectPackage(projectId);
-  expect(look(atHome.app, projectId)[title]).toContain('From home');
-  const kept = join(atHome.root, '.ambrel/kept');
-  const [folder] = readdirSync(kept);
-  expect(existsSync(join(kept, folder!, 'project-state.sqlite'))).toBe(true);
-  await new Promise((resolve) => setImmediate(resolve));
-  const notices = atHome.app.rows('messages').filter(({ role }) => role === 'system');
-  expect(notices.at(-1)!.content).toContain(join(kept, folder!));
+  for (const [from, to, mine, theirs] of [
+    [atStudio, atHome, 'From home', 'From the studio'],
+    [atHome, atStudio, 'From the studio', 'From home'],
+  ] as const) {
+    // However often they meet, there is one copy and one notice.
+    for (const more of ['', ' again']) {
+      if (more) say(from.app, projectId, title, theirs + more);
+      handOver(from, to);
+      to.app.services.projectPackageSchedule.persistProjectPackage(projectId);
+    }
+    expect(look(to.app, projectId)[title]).toContain(mine);
+    await new Promise((resolve) => setImmediate(resolve));
+    const notices = to.app.rows('messages').filter(({ role }) => role === 'system');
+    expect(notices).toHaveLength(1);
+    const kept = readdirSync(join(to.root, '.ambrel/kept')).map((name) => join(to.root, '.ambrel/kept', name));
+    const path = kept.find((folder) => String(notices[0]!.content).includes(folder))!;
+    const opened = to.app.open(path);
+    expect(opened.projectId).not.toBe(projectId);
+    expect(look(to.app, opened.projectId)[title]).toEqual(expect.arrayContaining([theirs, `${theirs} again`]));
+  }
 });

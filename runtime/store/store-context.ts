@@ -18,6 +18,8 @@ export interface WorkspaceStoreOptions {
   fileIdentityCachePath?: string;
   artifactReviewers?: ArtifactReviewers;
   onVevaviDocumentDelta?: (delta: VevaviDocumentDelta) => void;
+  /** Hears that a project is another one now, because somebody has changed it elsewhere. */
+  onProjectTakenOver?: () => void;
   onDomainEventsCommitted?: (events: readonly DomainEvent[]) => void;
   onDomainEventProjectionError?: (error: unknown) => void;
 }

@@ -17,6 +17,7 @@ import { expect } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { projectManifestRelativePath, projectStateDatabaseRelativePath } from '../project-folder/project-package.js';
 import { type ListedProject, Person, type Work } from './person-fixture.js';
+import { filesWithContent, synchronise } from './shared-folder-fixture.js';
 
 interface Turn {
   me: Person;
@@ -407,10 +408,127 @@ export const steps = {
   kill: ({ me }: Turn) => me.restart({ isKilled: true }),
 };
 
+/** Gives new cards names of their own, and notes what they show. */
+async function make({ me, vevaviId, work, name }: CanvasTurn, action: () => Promise<unknown>): Promise<void> {
+  const before = new Set(me.lookAt(vevaviId).keys());
+  const known = new Set(me.cardsOf(vevaviId).map(({ id }) => id));
+  await action();
+  for (const { id: nodeId } of me.cardsOf(vevaviId).filter(({ id }) => !known.has(id))) {
+    me.app.services.vevaviNodeContentMutations.update({
+      sessionOrVevaviId: vevaviId,
+      updates: [{ nodeId, title: name('Cut') }],
+    });
+  }
+  for (const [title, content] of me.lookAt(vevaviId)) if (!before.has(title)) work.set(title, content);
+}
+
+const half = (versionId: string, left: number) => ({
+  versionId,
+  format: 'png',
+  crop: { left, top: 0, width: 2, height: 2 },
+});
+
+/** For tests: what two people do who share the folder of a project, besides the rest. */
+export const sharedSteps = {
+  paint: onCanvas((turn) => make(turn, () => turn.me.paint(turn.vevaviId, turn.name('Sea')))),
+  crop: onCanvas((turn) =>
+    make(turn, async () => {
+      const { nodeId, versionId } = await turn.me.paint(turn.vevaviId, turn.name('Sea'));
+      const halves = turn.number % 2 ? [half(versionId, 0), half(versionId, 2)] : [half(versionId, 0)];
+      await turn.me.beginWork(turn.vevaviId, nodeId).transform(...halves);
+    }),
+  ),
+  /** Work that goes on while somebody else has the project, */
+  begin: onCanvas((turn) =>
+    make(turn, async () => {
+      const { me, vevaviId } = turn;
+      const { nodeId, versionId } = await me.paint(vevaviId, turn.name('Sea'));
+      const { runId, transform } = me.beginWork(vevaviId, nodeId);
+      me.underWay.set(runId, { vevaviId, finish: () => transform(half(versionId, 0)) });
+    }),
+  ),
+  /** and a question that waits for its user. */
+  ask: onCanvas(({ me, vevaviId, sessionId }) => {
+    const runId = me.ask(sessionId);
+    me.underWay.set(runId, { vevaviId, finish: async () => me.answer(runId) });
+  }),
+  finish: inProject(async (turn) => {
+    const { me, project, number } = turn;
+    const [runId, begun] = pick([...me.underWay], number) ?? [];
+    if (!runId || !begun || !me.canvasesOf(project.id).includes(begun.vevaviId)) return;
+    me.underWay.delete(runId);
+    const { vevaviId, finish } = begun;
+    const work = me.work.get(project.id)!;
+    await make({ ...turn, vevaviId, sessionId: me.sessionOf(vevaviId), work }, finish);
+  }),
+};
+
 export type Step = keyof typeof steps;
 
 /** Who does it: the first person or the other one. The number chooses among what is there. */
 export type Choice = [step: Step, isFirst: boolean, number: number];
+
+const allSteps = { ...steps, ...sharedSteps };
+
+/** What somebody does to the content of one project. */
+export const contentSteps = [
+  ...(Object.keys(sharedSteps) as (keyof typeof sharedSteps)[]),
+  ...([
+    'write',
+    'import',
+    'say',
+    'think',
+    'rewrite',
+    'goBack',
+    'connect',
+    'trash',
+    'group',
+    'collect',
+    'stock',
+  ] as const),
+  ...(['talkAnew', 'remember', 'fromLibrary', 'deliver', 'editOutside', 'renameOutside'] as const),
+  ...(['addCanvas', 'renameCanvas', 'deleteCanvas'] as const),
+];
+
+/** One of two people works, and the other one looks around while the folder arrives. */
+export type SharedTurn = [
+  isFirst: boolean,
+  work: readonly [step: keyof typeof allSteps, number: number][],
+  order: readonly number[],
+];
+
+/** Fails when somebody does not have what the other one has made, or when work under way is lost. */
+export async function takeTurns(turns: readonly SharedTurn[]): Promise<void> {
+  const people = [new Person(), new Person()] as const;
+  let count = 0;
+  const name = (kind: string) => {
+    count += 1;
+    return `${kind} ${count}`;
+  };
+  try {
+    const [first, second] = people;
+    first.create(name('Film'));
+    for (const step of [steps.write, steps.import, steps.connect, steps.say])
+      await step({ me: first, other: second, number: 0, name });
+    await steps.share({ me: first, other: second, number: 0, name });
+    let common = filesWithContent(first.projects[0]!.root);
+    for (const [isFirst, work, order] of turns) {
+      const [me, other] = isFirst ? [first, second] : [second, first];
+      for (const [kind, number] of work) {
+        // Nobody can put a canvas away while work goes on there. Whoever deletes it elsewhere does not know of the work.
+        const workers = kind === 'deleteCanvas' ? people : kind === 'renameCanvas' ? [me] : [];
+        if (workers.some(({ underWay }) => underWay.size > 0)) continue;
+        await allSteps[kind]({ me, other, number, name });
+        await turnForOthers();
+      }
+      // What other programs do to the files is told with the next change.
+      if (work.length > 0) await steps.remember({ me, other, number: 0, name });
+      common = await synchronise({ from: me, to: other, project: me.projects[0]!, order, common });
+    }
+  } finally {
+    for (const me of people) me.app.dispose();
+  }
+}
 
 /** Fails when somebody does not find again what they have made. */
 export async function workTogether(choices: readonly Choice[]): Promise<void> {

@@ -1,6 +1,6 @@
 import * as fc from 'fast-check';
 import { it, vi } from 'vitest';
-import { type Choice, type Step, steps, workTogether } from './two-people-fixture.js';
+import { type Choice, contentSteps, type Step, steps, takeTurns, workTogether } from './two-people-fixture.js';
 
 /**
  * Whoever changes how folders are written tries new histories for an hour: TRY_SECONDS=3600. Every run of all tests goes
@@ -9,6 +9,8 @@ import { type Choice, type Step, steps, workTogether } from './two-people-fixtur
  */
 const { TRY_SECONDS } = process.env;
 const histories = TRY_SECONDS ? { numRuns: Number.MAX_SAFE_INTEGER } : { numRuns: 60, seed: 2 };
+/** Both tests together take a minute at most. */
+const limitMs = TRY_SECONDS ? 60_000 : 30_000;
 /** Each is a test of its own: until a test ends, all that it has opened stays in memory. */
 const minutes = Array.from({ length: Math.ceil(Number(TRY_SECONDS ?? 60) / 60) }, (_, minute) => minute + 1);
 
@@ -120,9 +122,24 @@ it.each(minutes)(
     const step = fc.constantFrom(...(Object.keys(steps) as Step[]), ...making);
     const choices = fc.array(fc.tuple(step, fc.boolean(), fc.nat(20)), { maxLength: 40, size: 'max' });
     await fc.assert(fc.asyncProperty(choices, workTogether), {
-      plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(60_000)],
+      plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(limitMs)],
       ...histories,
       examples: examples.map((example): [Choice[]] => [example]),
+    });
+  },
+);
+
+it.each(minutes)(
+  'two people take turns in one folder, and one looks around while it is synchronised (minute %i)',
+  { timeout: 300_000 },
+  async () => {
+    for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+    const work = fc.array(fc.tuple(fc.constantFrom(...contentSteps), fc.nat(20)), { maxLength: 6, size: 'max' });
+    const order = fc.array(fc.nat(50), { maxLength: 12, size: 'max' });
+    const turns = fc.array(fc.tuple(fc.boolean(), work, order), { maxLength: 6, size: 'max' });
+    await fc.assert(fc.asyncProperty(turns, takeTurns), {
+      plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(limitMs)],
+      ...histories,
     });
   },
 );

@@ -81,6 +81,10 @@ export function wireVevaviFiles(
       const news = files.filter(({ contentHash }) => !nodeRevisions.holdsContent(contentHash)).map(({ path }) => path);
       if (news.length > 0) built.workspaceNotices.tellOfFiles(projectId, 'notice.keptFiles', news);
     },
+    sharedFolders: {
+      workspaceId: () => services.sharedFolders.workspaceId(),
+      mayWrite: (projectId: string) => services.sharedFolders.mayWrite(projectId),
+    },
     projectPackages: { request: (projectId: string) => services.projectPackageSchedule.request(projectId) },
     onFailure: (vevaviId: string, error: unknown) => {
       // After the end of the store, the next start writes them.

@@ -131,7 +131,7 @@ function neighbours({ services }: StoreContext): {
     },
     portableProjects: {
       restore: (input) => services.portableProjectRestore.restore(input),
-      takeOverNewer: (projectId) => services.portableProjectRestore.takeOverNewer(projectId),
+      takeOverNewer: (projectId) => services.sharedFolders.takeOverNewer(projectId),
     },
   };
 }

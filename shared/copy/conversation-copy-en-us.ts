@@ -295,5 +295,7 @@ export const conversationCopyEnUs = Object.freeze({
   'notice.newerVersion':
     'A newer version of Ambrel has worked in this Project: {{path}}. Update Ambrel to go on here. Nothing was changed.',
   'notice.keptBeside':
-    'This Project was also changed elsewhere at the same time, and the two could not be joined. What came from there is kept in {{path}}.',
+    'This Project was also changed elsewhere at the same time, and the two could not be joined. What came from there is kept in {{path}}. You can open that folder as a Project.',
+  'notice.unreadable':
+    'This Project was changed elsewhere, but that could not be read. Nothing was changed here or in {{path}}. Ambrel tries again when you next open the Project.',
 } as const);

@@ -258,5 +258,8 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'notice.otherProject':
     '这个项目原来的目录里现在是另一个项目：{{path}}。那里的内容没有改动。请把这个项目的目录放回原处，或在新的位置打开它。',
   'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',
-  'notice.keptBeside': '这个项目同时也在别处被修改过，两边的改动无法合并。来自别处的内容保存在 {{path}}。',
+  'notice.keptBeside':
+    '这个项目同时也在别处被修改过，两边的改动无法合并。来自别处的内容保存在 {{path}}，可以把这个目录作为项目打开。',
+  'notice.unreadable':
+    '这个项目在别处被修改过，但那里的改动无法读取。这里和 {{path}} 中的内容都没有变动。下次打开这个项目时会重试。',
 });

@@ -212,11 +212,9 @@ function pinInCatalog(
 }
 
 function referToVersion({ database }: AssetFabricContext, { sessionId, scope, assetRef, now }: NewVersion): void {
-  insertRow(database, 'asset_fabric_session_refs', {
-    session_id: sessionId,
-    version_id: assetRef.versionId,
-    role: 'working',
-    source_scope_id: scope.id,
-    created_at: now,
-  });
+  preparedStatement(
+    database,
+    `INSERT INTO asset_fabric_session_refs (session_id, version_id, role, source_scope_id, created_at)
+     VALUES (?, ?, 'working', ?, ?) ON CONFLICT (session_id, version_id, role) DO NOTHING`,
+  ).run(sessionId, assetRef.versionId, scope.id, now);
 }

@@ -24,9 +24,12 @@ export function hasWholePackage({
   projectId,
   projectRoot,
   projectedRevision,
+  attemptedAt,
 }: ProjectPackageReconciliationCandidate): boolean {
   const manifest = readPresentManifest(projectRoot);
   if (manifest?.id !== projectId || manifest.package.checkpointRevision !== projectedRevision) return false;
+  // Others count their packages, too, and may have come as far.
+  if (manifest.package.updatedAt !== attemptedAt) return false;
   // The manifest is written last, so a file that is newer was changed by somebody else, or damaged.
   const written = statSync(resolveProjectPath(projectRoot, projectManifestRelativePath), { throwIfNoEntry: false });
   const writtenMs = written?.mtimeMs ?? 0;

@@ -3,16 +3,15 @@ import { basename } from 'node:path';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import type { FilesystemCheckpoint } from '../../kernel/filesystem-checkpoint.js';
-import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { keptFilesRelativePath } from '../../project-folder/project-package.js';
 import { canonicalProjectRoot } from '../../project-folder/project-paths.js';
-import { announceProjectOwner, findProjectPackage } from '../../project-folder/require-project-folder.js';
+import type { ProjectManifestWithPackage } from '../../project-folder/project-state-reader.js';
+import { announceProjectOwner } from '../../project-folder/require-project-folder.js';
 import { arrangeLibrary } from '../assets/arrange-library.js';
 import type { SessionActivationService } from '../conversation/session-activation-service.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { VevaviWorkspacePersistenceService } from '../vevavi-files/vevavi-workspace-persistence-service.js';
 import { catalogName } from '../workspace/catalog-names.js';
-import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
 import type { WorkspaceCreationService } from '../workspace/workspace-creation-service.js';
 import type {
   PortableProjectRestoreInput,
@@ -32,7 +31,7 @@ import {
   type PortableRestoreServices,
   rowsByVevavi,
 } from './portable-project-restore.js';
-import type { KnownPackages, ProjectPackageProjectionRepository } from './project-package-projection.js';
+import type { KnownPackages } from './project-package-projection.js';
 import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
 import { restorePortableArtifacts } from './restore-portable-artifacts.js';
 import { RestoredCards } from './restore-portable-cards.js';
@@ -52,9 +51,8 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   filesystemCheckpoint: FilesystemCheckpoint;
   creation: Pick<WorkspaceCreationService, 'insertProjectFolder' | 'createVevaviRecords'>;
   activation: SessionActivationService;
-  catalog: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
   measurements: VevaviMeasurements;
-  knownPackages: KnownPackages & Pick<ProjectPackageProjectionRepository, 'listReconciliationCandidates'>;
+  knownPackages: Pick<KnownPackages, 'adopt'>;
   vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
   /** Hears the titles of canvases that were opened as the last checkpoint knows them. */
   onDamagedVevavies(projectId: string, titles: readonly string[]): void;
@@ -66,7 +64,7 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
 }
 
 /** Makes a project again out of what its folder says of it: all of it, or nothing. */
-export class PortableProjectRestoreService implements PortableProjects {
+export class PortableProjectRestoreService implements Pick<PortableProjects, 'restore'> {
   readonly #deps: PortableProjectRestoreDependencies;
 
   constructor(deps: PortableProjectRestoreDependencies) {
@@ -74,21 +72,39 @@ export class PortableProjectRestoreService implements PortableProjects {
   }
 
   restore(input: PortableProjectRestoreInput): SessionActivationResult {
-    const { repository, filesystemCheckpoint, assetFabric, createId } = this.#deps;
-    const { existingProjectId, replaces } = input.options ?? {};
+    const { existingProjectId } = input.options ?? {};
     if (existingProjectId !== undefined && existingProjectId !== input.manifest.id) {
       throw new Error('Project Package identity does not match the bound Project');
     }
     const projectRoot = canonicalProjectRoot(input.folderInput.path);
     accessSync(projectRoot, constants.W_OK);
     const damage = this.#collectDamage();
-    // What somebody has changed elsewhere must be whole to take the place of what is here.
-    const project = readPortableProject(projectRoot, input.manifest, replaces === undefined ? damage : undefined);
+    const project = readPortableProject(projectRoot, input.manifest, damage);
+    settleInterruptedChanges(project);
+    return this.#write(input, project, damage);
+  }
+
+  /**
+   * Makes a listed project what its newer package says. False where somebody has deleted the conversation in which an agent
+   * works here.
+   */
+  replace(project: PortableProject, manifest: ProjectManifestWithPackage): boolean {
+    const { projectRoot: path, id: replaces, state } = project;
+    const found = new Set<unknown>(state.sessions.map(({ id }) => id));
+    if (this.#deps.repository.listBusySessions(replaces).some((id) => !found.has(id))) return false;
+    const folderInput = { path, name: basename(path) || path };
+    const options = { activate: false, replaces };
+    this.#write({ name: manifest.name, folderInput, manifest, options }, project, this.#collectDamage());
+    return true;
+  }
+
+  #write(input: RestoreInput, project: PortableProject, damage: Damage): SessionActivationResult {
+    const { repository, filesystemCheckpoint, assetFabric, createId } = this.#deps;
+    const { existingProjectId, replaces } = input.options ?? {};
+    const { projectRoot } = project;
     const isListed = repository.listTakenIds('project', [project.id]).size > 0;
     const isCopy =
       existingProjectId === undefined && replaces === undefined && (isListed || project.id.length > longestIdentity);
-    settleInterruptedChanges(project);
-
     const projectId = isCopy ? createId() : project.id;
     const keptFolder = keptFilesRelativePath(this.#deps.now());
     const withdraw = isCopy ? announceProjectOwner({ projectId, projectRoot }) : undefined;
@@ -103,8 +119,8 @@ export class PortableProjectRestoreService implements PortableProjects {
       const read = { project, ids, projectId, transcripts };
       const rows = repository.markOnce(() => this.#restoreRows(input, read));
       if (input.manifest.schema === 'ambrel.project.v2') {
-        const options = { takenOverAt: this.#deps.now(), isComplete: replaces !== undefined };
-        this.#deps.knownPackages.adopt(projectId, input.manifest.package, options);
+        const isComplete = replaces !== undefined || (damage.paths.length === 0 && isAsInPackage(project, input, ids));
+        this.#deps.knownPackages.adopt(projectId, input.manifest.package, { isComplete });
       }
       return rows;
     };
@@ -130,48 +146,8 @@ export class PortableProjectRestoreService implements PortableProjects {
     return { projectId, vevaviId, sessionId };
   }
 
-  takeOverNewer(projectId: string): void {
-    const { knownPackages, catalog } = this.#deps;
-    const path = catalog.getProjectRoot(projectId);
-    const found = path === undefined ? undefined : findProjectPackage({ projectId, projectRoot: path });
-    if (path === undefined || !found || !knownPackages.isUnknown(projectId, found)) return;
-    const manifest = readPortableProjectManifest(path)!;
-    const isPending = knownPackages.listReconciliationCandidates(projectId)[0]?.projectionPending === true;
-    const isOwn = found.writtenBy === knownPackages.workspaceId();
-    const hasOurs = knownPackages.followsOurs(projectId, found) && (isOwn || !isPending);
-    // Changes of two people at the same moment are not merged: the next package of this workspace keeps the other one beside.
-    const since = knownPackages.knowsUntil(projectId, found);
-    const project = readPortableProject(path, manifest);
-    if (this.#wouldEndWork(projectId, project) || (!hasOurs && !this.#hasAllOf(projectId, since, project))) return;
-    const { name } = manifest;
-    const folderInput = { path, name: basename(path) || path };
-    this.restore({ name, folderInput, manifest, options: { replaces: projectId, activate: false } });
-  }
-
-  /** Whether somebody has deleted the conversation in which an agent works here. */
-  #wouldEndWork(projectId: string, { state }: PortableProject): boolean {
-    const found = new Set<unknown>(state.sessions.map(({ id }) => id));
-    return this.#deps.repository.listBusySessions(projectId).some((id) => !found.has(id));
-  }
-
-  /** Whether nothing that somebody has made here would be lost. */
-  #hasAllOf(
-    projectId: string,
-    since: string | undefined,
-    { state, vevavies, assets, library }: PortableProject,
-  ): boolean {
-    const nodes = vevavies.flatMap(({ manifest }) => manifest.nodes);
-    const found = new Set<unknown>([
-      ...state.messages.map(({ id }) => id),
-      ...nodes.flatMap(({ id, revisions = [] }) => [id, ...revisions.map((revision) => revision.id)]),
-      ...assets.map(({ contentDigest }) => contentDigest),
-      ...library.collections.map(({ name }) => name),
-    ]);
-    return this.#deps.repository.listMadeThings(projectId, since).every((thing) => found.has(thing));
-  }
-
   #restoreRows(
-    { name, folderInput, manifest, options = {} }: PortableProjectRestoreInput,
+    { name, folderInput, manifest, options = {} }: RestoreInput,
     read: {
       project: PortableProject;
       ids: PortableIdentities;
@@ -245,7 +221,7 @@ export class PortableProjectRestoreService implements PortableProjects {
     return vevavi;
   }
 
-  #collectDamage() {
+  #collectDamage(): Damage {
     const { conversationCopy } = this.#deps;
     const vevavies: string[] = [];
     const leftOut: string[] = [];
@@ -261,7 +237,7 @@ export class PortableProjectRestoreService implements PortableProjects {
       onVevavi: (title) => void vevavies.push(catalogName(title)),
       onAssets: (path) => leaveOut(path, conversationCopy('notice.libraryList')),
       onTranscript: (path, title) => leaveOut(path, this.#transcriptOf(title)),
-    } satisfies DamageListener & Record<string, unknown>;
+    };
   }
 
   #transcriptOf(sessionTitle: unknown): string {
@@ -279,6 +255,26 @@ export class PortableProjectRestoreService implements PortableProjects {
       untitledVevavi: workspaceCopy('workspace.untitledVevavi'),
     };
   }
+}
+
+type RestoreInput = Omit<PortableProjectRestoreInput, 'options'> & {
+  options?: PortableProjectRestoreInput['options'] & {
+    /** The project is listed already, in an older state. */
+    replaces?: string;
+  };
+};
+
+interface Damage extends DamageListener {
+  vevavies: string[];
+  leftOut: string[];
+  paths: string[];
+}
+
+/** Whether the next package would say the same: nothing has a new id, and no canvas has changed since. */
+function isAsInPackage({ vevavies }: PortableProject, { manifest }: RestoreInput, ids: PortableIdentities): boolean {
+  const times = new Map(manifest.canvases.map(({ id, updatedAt }) => [id, updatedAt]));
+  const isUnchanged = vevavies.every(({ id, manifest: { updatedAt } }) => (updatedAt ?? '') <= (times.get(id) ?? ''));
+  return isUnchanged && Object.values(ids).every((kind) => [...kind].every(([from, to]) => from === to));
 }
 
 const noFiles: KnownFiles = { delivered: new Map(), artifacts: new Map() };

@@ -102,6 +102,8 @@ export interface PortableRestoreServices {
     | 'recordAvailableFileReplica'
     | 'requireMaterialLibraryVersionForProjection'
     | 'addSessionReference'
+    | 'listAvailableReplicas'
+    | 'markReplicaOffline'
   > &
     LibraryArranging;
   assetIngest: Pick<ArtifactAssetIngestService, 'ingestArtifactVersion'>;

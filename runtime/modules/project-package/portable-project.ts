@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { reasonOf } from '../../kernel/domain-error.js';
+import { isText } from '../../project-folder/outside-values.js';
 import {
   discoverPortableVevaviManifests,
   type ManifestReading,
   type PortableProjectManifest,
   type PortableProjectVevavi,
   type PortableVevaviManifest,
+  type PortableVevaviNode,
   provenVevaviManifest,
   readPortableVevaviManifest,
   startManifestReading,
@@ -25,7 +28,7 @@ import {
   type PortableProjectState,
   type ProjectManifestWithPackage,
   readPortableProjectState,
-  vevaviManifestInCheckpoint,
+  vevaviManifestsInCheckpoint,
 } from '../../project-folder/project-state-reader.js';
 
 export interface PortableVevavi extends PortableProjectVevavi {
@@ -85,6 +88,54 @@ export function readPortableProject(
   }
   const { versions: assets, library } = readAssets(projectRoot, manifest, damage);
   return { projectRoot, id: projectId, vevavies, state, assets, library };
+}
+
+/**
+ * What a package says, and nothing of what came into the folder before or after it. Fails while its files are still on their
+ * way, as where the folder is synchronised.
+ */
+export function readProjectOfPackage(
+  projectRoot: string,
+  manifest: ProjectManifestWithPackage,
+): { project: PortableProject; missing: string[] } {
+  assertDistinct(manifest.canvases);
+  const reading = startManifestReading(projectRoot);
+  const known = vevaviManifestsInCheckpoint(projectRoot, manifest);
+  const vevavies = manifest.canvases.map((vevavi): PortableVevavi => {
+    const { id, directory } = vevavi;
+    return { ...vevavi, manifest: provenVevaviManifest(projectRoot, directory, known.get(id), reading) };
+  });
+  const state = readPortableProjectState(projectRoot, manifest, {
+    vevavies: vevavies.map((vevavi) => vevavi.manifest),
+    mayBeOfSeveralMoments: true,
+  });
+  const {
+    id,
+    package: { checkpointRevision, updatedAt },
+  } = manifest;
+  const leftOut: string[] = [];
+  const list = readProjectAssetManifest({
+    projectRoot,
+    projectId: id,
+    checkpointRevision,
+    leaveOutChanged: true,
+    onLeftOut: (path) => void leftOut.push(path),
+  });
+  if (list.updatedAt !== updatedAt) throw new Error('The list of assets is of another moment');
+  const project = { projectRoot, id, vevavies, state, assets: list.versions, library: list.library };
+  return { project, missing: missingFiles(project, leftOut) };
+}
+
+/** The files that the project has and the folder lacks: it gets one after the other where it is synchronised. */
+function missingFiles({ projectRoot, vevavies }: PortableProject, deliveredFiles: readonly string[]): string[] {
+  const filesOf = (directory: string, { path, trashPath, trashedAt, revisions = [] }: PortableVevaviNode) => [
+    trashedAt ? trashPath : path && `${directory}/${path}`,
+    ...revisions.map(({ availability, locator }) => (availability === 'managed' ? locator : undefined)),
+  ];
+  const named = vevavies.flatMap(({ directory, manifest }) =>
+    manifest.nodes.flatMap((node) => filesOf(directory, node)),
+  );
+  return [...named, ...deliveredFiles].filter(isText).filter((path) => !existsSync(join(projectRoot, path)));
 }
 
 function readAssets(
@@ -147,7 +198,10 @@ function readPresentVevavies(
       return readVevavi(projectRoot, vevavi, reading);
     } catch (error) {
       // One that leads elsewhere through a link is not damaged.
-      const known = damage && !reasonOf(error) && vevaviManifestInCheckpoint(projectRoot, projectManifest, vevavi);
+      const known =
+        damage &&
+        !reasonOf(error) &&
+        vevaviManifestsInCheckpoint(projectRoot, projectManifest, { mayBeOfSeveralMoments: true }).get(vevavi.id);
       if (!known) throw error;
       damage.onVevavi(vevavi.title);
       return { ...vevavi, manifest: provenVevaviManifest(projectRoot, vevavi.directory, known, reading) };

@@ -1,12 +1,11 @@
-import { existsSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
-import { copyFileAtomic, writeJsonAtomic } from '../../project-folder/atomic-files.js';
+import { DomainError } from '../../kernel/domain-error.js';
+import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import type { PortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import type { EditedFile } from '../../project-folder/project-assets.js';
 import { ensureProjectWorkspace } from '../../project-folder/project-folders.js';
 import {
-  keptFilesRelativePath,
   type ProjectPackageDescriptor,
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
@@ -31,12 +30,12 @@ import type {
   VevaviManifests,
 } from './project-package-projection.js';
 import { restoreFilesOnFailure } from './restore-files-on-failure.js';
+import type { SharedFolderService } from './shared-folder-service.js';
 
 export interface ProjectPackageProjectionDependencies extends Omit<ProjectTranscriptReconciliation, 'projectId'> {
   repository: ProjectPackageProjectionRepository;
   vevaviFolders: VevaviManifests;
-  /** Hears of a package that somebody else has written while this workspace had changes of its own. */
-  onKeptBeside: (projectId: string, folder: string) => void;
+  sharedFolders: Pick<SharedFolderService, 'mayWrite'>;
   /** Hears which files of the folder cannot be read, and are left out of the package. */
   onClosed: (projectId: string, relativePaths: readonly string[]) => void;
   /** Brings what somebody has edited in the folder into the library, and keeps the originals. */
@@ -60,22 +59,28 @@ export class ProjectPackageProjectionService {
     if (repository.listReconciliationCandidates(projectId)[0]?.projectionPending) repository.prepare(projectId);
   }
 
-  /** Called after the commit of a change: what is rolled back must not travel. Nothing for a project without folder. */
-  persist(projectId: string): void {
-    const source = this.#deps.repository.getSource(projectId);
-    if (!source) return;
+  /**
+   * Called after the commit of a change: what is rolled back must not travel. Nothing for a project without folder. False
+   * while somebody else's changes are on their way into the folder: then it is to be left alone.
+   */
+  persist(projectId: string): boolean {
+    const { repository, sharedFolders } = this.#deps;
+    const projectRoot = repository.getSource(projectId)?.projectRoot;
+    if (projectRoot === undefined) return true;
     try {
       // First: made anew, the folder of a drive that is not connected would count as emptied by the user.
-      requireProjectFolder({ projectId, projectRoot: source.projectRoot });
-      ensureProjectWorkspace(source.projectRoot);
-      this.#keepNewerPackage(source);
+      requireProjectFolder({ projectId, projectRoot });
+      ensureProjectWorkspace(projectRoot);
+      if (!sharedFolders.mayWrite(projectId)) return false;
+      const source = repository.getSource(projectId)!;
       this.#completeVevavies(source);
       // These come before the revision is taken, because they write rows of the package.
       reconcileProjectTranscripts({ ...this.#deps, projectId });
-      const edited = this.#deps.repository.listEditedFiles(source);
-      if (edited.length > 0) this.#deps.keepEditedFiles({ projectId, projectRoot: source.projectRoot }, edited);
+      const edited = repository.listEditedFiles(source);
+      if (edited.length > 0) this.#deps.keepEditedFiles({ projectId, projectRoot }, edited);
       this.#write(projectId);
       this.#failed.delete(projectId);
+      return true;
     } catch (error) {
       this.recordFailure(projectId, error);
       throw error;
@@ -109,9 +114,10 @@ export class ProjectPackageProjectionService {
   }
 
   /** Leaves a package alone that is as it should be, such as most at the start: writing all would take long. */
-  persistUnlessWhole(projectId: string): void {
+  persistUnlessWhole(projectId: string): boolean {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
-    if (candidate && (candidate.projectionPending || !hasWholePackage(candidate))) this.persist(projectId);
+    const isWhole = !candidate || (!candidate.projectionPending && hasWholePackage(candidate));
+    return isWhole || this.persist(projectId);
   }
 
   /** Fails when the folder lacks something and cannot be written. One that is away may have all. */
@@ -121,7 +127,12 @@ export class ProjectPackageProjectionService {
     if (isClosedFolder(candidate) ? !candidate.projectionPending : this.#isUntouched(projectId)) return;
     // Nobody will be there to mend what is damaged.
     this.#failed.add(projectId);
-    this.persist(projectId);
+    if (!this.persist(projectId)) {
+      throw new DomainError(
+        'project_folder_unavailable',
+        'Changes from elsewhere are still on their way into the folder',
+      );
+    }
   }
 
   #isUntouched(projectId: string): boolean {
@@ -200,24 +211,6 @@ export class ProjectPackageProjectionService {
     }
   }
 
-  /** Keeps a newer package: it cannot be merged with what was changed here, but whoever wrote it must not lose it. */
-  #keepNewerPackage({ id: projectId, projectRoot }: ProjectPackageSource): void {
-    const { repository, onKeptBeside } = this.#deps;
-    const found = findProjectPackage({ projectId, projectRoot });
-    if (!found || !repository.isUnknown(projectId, found)) return;
-    const folder = resolveProjectPath(projectRoot, keptFilesRelativePath(found.updatedAt));
-    mkdirSync(folder, { recursive: true });
-    for (const path of [
-      projectManifestRelativePath,
-      projectStateDatabaseRelativePath,
-      projectAssetManifestRelativePath,
-    ]) {
-      copyFileAtomic(resolveProjectPath(projectRoot, path), join(folder, path.replace('.ambrel/', '')));
-    }
-    repository.adopt(projectId, found);
-    onKeptBeside(projectId, folder);
-  }
-
   /** Readers refuse a package when a canvas that it lists has no manifest, or one that does not fit. */
   #completeVevavies({ id: projectId, projectRoot, canvases }: ProjectPackageSource): void {
     const { vevaviFolders } = this.#deps;
@@ -233,6 +226,7 @@ export class ProjectPackageProjectionService {
     const source = repository.getSource(projectId)!;
     const { projectRoot } = source;
     const updatedAt = now();
+    const holds = repository.holdingsAt(projectId, updatedAt);
     const revision = repository.begin(projectId, updatedAt);
     const pathOf = (relativePath: string) => resolveProjectPath(projectRoot, relativePath);
     restoreFilesOnFailure([projectStateDatabaseRelativePath, projectAssetManifestRelativePath].map(pathOf), () => {
@@ -243,16 +237,16 @@ export class ProjectPackageProjectionService {
       const follows = repository.listKnownTimes(projectId).filter((time) => time !== updatedAt);
       writeJsonAtomic(
         pathOf(projectManifestRelativePath),
-        projectManifest(source, { checkpointRevision: revision, updatedAt, writtenBy, follows }),
+        projectManifest(source, { checkpointRevision: revision, updatedAt, writtenBy, follows, holds }),
       );
     });
-    repository.complete(projectId, revision, updatedAt);
+    repository.complete(projectId, revision, { updatedAt, holds });
   }
 }
 
 function projectManifest(
   { id, name, canvases }: ProjectPackageSource,
-  written: Pick<ProjectPackageDescriptor, 'checkpointRevision' | 'updatedAt' | 'writtenBy' | 'follows'>,
+  written: Pick<ProjectPackageDescriptor, 'checkpointRevision' | 'updatedAt' | 'writtenBy' | 'follows' | 'holds'>,
 ) {
   return {
     schema: 'ambrel.project.v2',

@@ -44,7 +44,9 @@ export interface ProjectPackageProjectionRepository extends KnownPackages {
     /** Hears which files cannot be looked at, and are left out. */
     onClosed: (relativePaths: readonly string[]) => void;
   }): void;
-  complete(projectId: string, revision: number, timestamp: string): void;
+  /** What a package holds that is written now. */
+  holdingsAt(projectId: string, timestamp: string): NonNullable<ProjectPackageDescriptor['holds']>;
+  complete(projectId: string, revision: number, written: Pick<ProjectPackageDescriptor, 'updatedAt' | 'holds'>): void;
   fail(projectId: string, error: string, timestamp: string): void;
   /** Every project with a folder, or the given one. */
   listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[];
@@ -59,21 +61,23 @@ export interface KnownPackages {
    * moment to which its database was put back.
    */
   isUnknown(projectId: string, found: ProjectPackageDescriptor): boolean;
-  /** Whether the package has taken in all that this workspace had written. */
-  followsOurs(projectId: string, found: ProjectPackageDescriptor): boolean;
-  /** Until when the package has taken in what was done here. Nothing when nobody can tell. */
-  knowsUntil(projectId: string, found: ProjectPackageDescriptor): string | undefined;
+  /**
+   * How the package stands to what is here: it says nothing new, it says more and has all that was done here, or both have
+   * changed.
+   */
+  compare(projectId: string, found: ProjectPackageDescriptor): 'older' | 'newer' | 'apart';
+  /**
+   * Notes that the package was set aside. False when one of the same workspace was before, and nothing of it has been taken
+   * over since.
+   */
+  noteSetAside(projectId: string, found: ProjectPackageDescriptor): boolean;
   /** When the packages were written whose content this workspace has, the newest last. */
   listKnownTimes(projectId: string): string[];
   /**
-   * Takes it for known, and lets the next one be counted on from it. `takenOverAt` is given when its content is here now.
-   * Complete: it says all that the workspace knows.
+   * Takes it for known, because its content is here, and lets the next one be counted on from it. Complete: it says all that
+   * the workspace knows.
    */
-  adopt(
-    projectId: string,
-    found: ProjectPackageDescriptor,
-    options?: { takenOverAt?: string; isComplete?: boolean },
-  ): void;
+  adopt(projectId: string, found: ProjectPackageDescriptor, options?: { isComplete?: boolean }): void;
 }
 
 export interface WorkspaceProjectionReconciliationRepository {

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ProjectPackageSchedule } from './project-package-schedule.js';
 
 const prepare = vi.fn<(projectId: string) => void>();
-const persist = vi.fn<(projectId: string) => void>();
-const persistUnlessWhole = vi.fn<(projectId: string) => void>();
+const persist = vi.fn<(projectId: string) => boolean>(() => true);
+const persistUnlessWhole = vi.fn<(projectId: string) => boolean>(() => true);
 const complete = vi.fn<(projectId: string) => void>();
 const reconcile = vi.fn();
 const listBehind = vi.fn(() => ['cats', 'dogs']);
@@ -43,7 +43,10 @@ it('writes it every five seconds while the user goes on', () => {
 });
 
 it('leaves most of the time to others when the package takes long', () => {
-  persistUnlessWhole.mockImplementation(() => vi.advanceTimersByTime(1_000));
+  persistUnlessWhole.mockImplementation(() => {
+    vi.advanceTimersByTime(1_000);
+    return true;
+  });
   change('cats', { everyMs: 100, forMs: 40_000 });
   // At 5, 16, 27 and 38 seconds.
   expect(persistUnlessWhole).toHaveBeenCalledTimes(4);

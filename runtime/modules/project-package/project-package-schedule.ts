@@ -67,7 +67,7 @@ export class ProjectPackageSchedule {
     try {
       if (projectId === everyProject) for (const behind of projections.listBehind()) this.request(behind);
       // Somebody else may have written it by now.
-      else projections.persistUnlessWhole(projectId);
+      else if (projections.persistUnlessWhole(projectId) === false) this.#postponed.request(projectId);
     } catch (error) {
       onFailure({ projectId, error });
     }

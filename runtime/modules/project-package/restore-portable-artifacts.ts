@@ -67,6 +67,7 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
             portableManifestDigest: asset.manifestDigest,
           },
         });
+      giveUpChangedFiles(restore, sessionId, assetRef.versionId);
       repository.insert('project_artifact_deliveries', {
         version_id: assetRef.versionId,
         project_id: projectId,
@@ -199,21 +200,26 @@ function withFile(
 ): ArtifactItem {
   if (delivered) return { ...item, ...fileOf(delivered) };
   const { services, knownFiles } = restore;
-  const { assetRef, localPath, size, contentHash } = knownFiles.artifacts.get(item.id) ?? {};
-  const isKnown = assetRef && isText(contentHash) && contentHash === item.contentHash;
-  const known = isKnown && findPresentVersion(restore, owner.sessionId, { ...assetRef, contentDigest: contentHash });
+  const { assetRef: knownRef, localPath, size, contentHash } = knownFiles.artifacts.get(item.id) ?? {};
+  const isKnown = knownRef && isText(contentHash) && contentHash === item.contentHash;
+  const known = isKnown && findPresentVersion(restore, owner.sessionId, { ...knownRef, contentDigest: contentHash });
   // What was made here need not lie in the folder.
   if (keptFile === undefined) return known ? { ...item, assetRef: known, localPath, size } : item;
   const present = { ...item, localPath: keptFile };
-  if (known) {
-    const replica = { connectorId: 'local.import', runtimeLocator: keptFile };
-    services.assetFabric.recordAvailableFileReplica(owner.sessionId, known.versionId, replica);
-    return { ...present, assetRef: known };
+  const assetRef = known || services.assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true });
+  giveUpChangedFiles(restore, owner.sessionId, assetRef.versionId);
+  const replica = { connectorId: 'local.import', runtimeLocator: keptFile };
+  if (known) services.assetFabric.recordAvailableFileReplica(owner.sessionId, known.versionId, replica);
+  return { ...present, assetRef };
+}
+
+/** Another program may have written since into a file in which the version once lay. */
+function giveUpChangedFiles({ services, statusOf }: PortableRestore, sessionId: string, versionId: string): void {
+  const { assetFabric } = services;
+  for (const { replicaId, runtimeLocator, totalBytes } of assetFabric.listAvailableReplicas(sessionId, versionId)) {
+    const isSame = statusOf(runtimeLocator)?.size === totalBytes;
+    if (!isSame) assetFabric.markReplicaOffline(sessionId, versionId, replicaId);
   }
-  return {
-    ...present,
-    assetRef: services.assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true }),
-  };
 }
 
 /**

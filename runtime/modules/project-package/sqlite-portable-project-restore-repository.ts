@@ -73,6 +73,11 @@ const cardsAtWork = `
   UNION SELECT vevavi_node_id FROM agent_tool_calls
   WHERE vevavi_node_id IS NOT NULL AND run_id IN (SELECT id FROM agent_runs WHERE ${isUnderWay})`;
 
+const libraryOfProject = "SELECT id FROM asset_fabric_scopes WHERE kind = 'project' AND name = 'Project ' || ?";
+
+/** Nobody counts so far. */
+const numberOfLeftVersions = 1_000_000_000;
+
 export class SQLitePortableProjectRestoreRepository implements PortableProjectRestoreRepository {
   readonly #database: SQLiteConnection;
   readonly #sql: SQLiteStatements;
@@ -157,6 +162,15 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     for (const table of ['node_revisions', 'session_transcripts', 'memories', 'artifact_lineage'])
       forget(table, 'true');
     forget('vevavi_edges', `NOT (${isAtWork('source')} OR ${isAtWork('target')})`);
+    this.#passOver(
+      this.#sql.values(
+        `SELECT item_json ->> '$.assetRef.versionId' AS id FROM artifact_versions
+         WHERE ${portableSelections.artifact_versions} AND json_valid(item_json) AND ${isGone('item_id')} AND id IS NOT NULL`,
+        projectId,
+        idsOf('artifact'),
+      ),
+      projectId,
+    );
     forget('artifact_versions', isGone('item_id'), idsOf('artifact'));
     forget('sessions', isGone(), idsOf('session'));
     forget('vevavi_nodes', `${isGone()} AND NOT ${isAtWork('id')}`, idsOf('node'));
@@ -168,16 +182,31 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
       projectId,
     );
     // The package says anew what is in which collection, and where each file was found.
-    this.#sql.change(
-      `DELETE FROM asset_fabric_folders
-       WHERE scope_id IN (SELECT id FROM asset_fabric_scopes WHERE kind = 'project' AND name = 'Project ' || ?)`,
-      projectId,
-    );
+    this.#sql.change(`DELETE FROM asset_fabric_folders WHERE scope_id IN (${libraryOfProject})`, projectId);
     this.#sql.change(
       'DELETE FROM asset_fabric_ingests WHERE session_id IN (SELECT id FROM sessions WHERE project_id = ?)',
       projectId,
     );
     return new SQLitePortableProjectRestoreRepository(this.#database, { isInPlace: true });
+  }
+
+  /**
+   * The library no longer lists these versions, as of files that were found here before their package came. They stay for
+   * work that uses them, but leave their numbers to others: both machines may have counted on from the same version.
+   */
+  #passOver(versionIds: readonly string[], projectId: string): void {
+    const ids = JSON.stringify(versionIds);
+    this.#sql.change(
+      `UPDATE asset_fabric_catalog_entries SET removed_at = updated_at
+       WHERE scope_id IN (${libraryOfProject}) AND pinned_version_id IN (SELECT value FROM json_each(?))`,
+      projectId,
+      ids,
+    );
+    this.#sql.change(
+      `UPDATE asset_fabric_versions SET version_number = ${numberOfLeftVersions} + rowid
+       WHERE id IN (SELECT value FROM json_each(?))`,
+      ids,
+    );
   }
 
   markOnce<T>(write: () => T): T {

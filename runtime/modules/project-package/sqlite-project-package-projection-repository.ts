@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import { optionalText } from '../../infrastructure/sqlite/optional-text.js';
@@ -14,9 +15,27 @@ import type {
 } from './project-package-projection.js';
 
 const timesKey = (projectId: string) => `package_times:${projectId}`;
-/** When this workspace had the content of each package, by its own clock: those of other machines may be wrong. */
-const momentsKey = (projectId: string) => `package_moments:${projectId}`;
+const holdingsKey = (projectId: string) => `package_holdings:${projectId}`;
+/** The last package of each other workspace that was set aside. */
+const setAsideKey = (projectId: string) => `package_set_aside:${projectId}`;
 const mostTimes = 100;
+
+type Holdings = NonNullable<ProjectPackageDescriptor['holds']>;
+
+/** Whether a state has all that these name. It may have had a package that another one has replaced. */
+function hasAllOf(
+  { holds, follows = [] }: { holds: Holdings; follows?: readonly string[] },
+  wanted: Holdings,
+): boolean {
+  return Object.entries(wanted).every(
+    ([workspace, time]) => (holds[workspace] ?? '') >= time || follows.includes(time),
+  );
+}
+
+function latestOf(one: Holdings, other: Holdings): Holdings {
+  const newer = Object.entries(other).filter(([workspace, time]) => (one[workspace] ?? '') < time);
+  return { ...one, ...Object.fromEntries(newer) };
+}
 
 export class SQLiteProjectPackageProjectionRepository implements ProjectPackageProjectionRepository {
   readonly #database: SQLiteConnection;
@@ -50,7 +69,8 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return this.#metadata(key)!;
   }
 
-  isUnknown(projectId: string, { checkpointRevision, updatedAt }: ProjectPackageDescriptor): boolean {
+  isUnknown(projectId: string, { checkpointRevision, updatedAt, writtenBy = '' }: ProjectPackageDescriptor): boolean {
+    if (this.#readRecord(setAsideKey(projectId))[writtenBy] === updatedAt) return false;
     const times = this.listKnownTimes(projectId);
     if (times.length > 0) return !times.includes(updatedAt);
     const [candidate] = this.listReconciliationCandidates(projectId);
@@ -59,23 +79,31 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return projected > 0 && checkpointRevision > projected + 1;
   }
 
-  followsOurs(projectId: string, { follows = [] }: ProjectPackageDescriptor): boolean {
-    const last = this.listKnownTimes(projectId).at(-1);
-    return last !== undefined && follows.includes(last);
+  compare(projectId: string, found: ProjectPackageDescriptor): 'older' | 'newer' | 'apart' {
+    const ours = { holds: this.#holdings(projectId), follows: this.listKnownTimes(projectId) };
+    const own = this.workspaceId();
+    const theirs = { ...found, holds: found.holds ?? { [found.writtenBy ?? '']: found.updatedAt } };
+    if (hasAllOf(ours, theirs.holds)) return 'older';
+    // After an older database was put back, the folder has all that this one says.
+    const isPutBack = (theirs.holds[own] ?? '') > (ours.holds[own] ?? '');
+    const hasChanged = this.listReconciliationCandidates(projectId)[0]?.projectionPending === true;
+    return hasAllOf(theirs, ours.holds) && (isPutBack || !hasChanged) ? 'newer' : 'apart';
   }
 
-  knowsUntil(projectId: string, { follows = [] }: ProjectPackageDescriptor): string | undefined {
-    const moments = this.#readList(momentsKey(projectId)) as [time: string, moment: string][];
-    return moments.findLast(([time]) => follows.includes(time))?.[1];
+  noteSetAside(projectId: string, { writtenBy = '', updatedAt }: ProjectPackageDescriptor): boolean {
+    const before = this.#readRecord(setAsideKey(projectId));
+    this.#write(setAsideKey(projectId), { ...before, [writtenBy]: updatedAt });
+    return before[writtenBy] === undefined;
   }
 
   adopt(
     projectId: string,
-    { checkpointRevision, updatedAt, follows = [] }: ProjectPackageDescriptor,
-    { takenOverAt, isComplete = false }: { takenOverAt?: string; isComplete?: boolean } = {},
+    { checkpointRevision, updatedAt, follows = [], writtenBy = '', holds }: ProjectPackageDescriptor,
+    { isComplete = false }: { isComplete?: boolean } = {},
   ): void {
     this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), ...follows, updatedAt]);
-    if (takenOverAt !== undefined) this.#noteMoment(projectId, updatedAt, takenOverAt);
+    const { [writtenBy]: _, ...others } = this.#readRecord(setAsideKey(projectId));
+    this.#write(setAsideKey(projectId), others);
     this.#database
       .prepare(
         `INSERT INTO project_package_outbox (project_id, pending_revision, projected_revision, status, updated_at)
@@ -84,7 +112,24 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
            pending_revision = max(pending_revision, @revision + 1), projected_revision = max(projected_revision, @revision)`,
       )
       .run({ projectId, revision: checkpointRevision, updatedAt });
-    if (isComplete) this.complete(projectId, checkpointRevision, updatedAt);
+    const holdings = latestOf(this.#holdings(projectId), holds ?? { [writtenBy]: updatedAt });
+    if (isComplete) this.complete(projectId, checkpointRevision, { updatedAt, holds: holdings });
+    else this.#write(holdingsKey(projectId), holdings);
+  }
+
+  holdingsAt(projectId: string, timestamp: string): Holdings {
+    const holdings = this.#holdings(projectId);
+    const hasChanged = this.listReconciliationCandidates(projectId)[0]?.projectionPending !== false;
+    return hasChanged || Object.keys(holdings).length === 0
+      ? { ...holdings, [this.workspaceId()]: timestamp }
+      : holdings;
+  }
+
+  /** Packages of earlier builds did not say it. */
+  #holdings(projectId: string): Holdings {
+    const stored = this.#readRecord(holdingsKey(projectId));
+    const last = this.listKnownTimes(projectId).at(-1);
+    return Object.keys(stored).length > 0 || last === undefined ? stored : { [this.workspaceId()]: last };
   }
 
   listKnownTimes(projectId: string): string[] {
@@ -92,12 +137,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   #writeKnownTimes(projectId: string, times: readonly string[]): void {
-    this.#writeList(timesKey(projectId), [...new Set(times.toReversed())].toReversed());
-  }
-
-  #noteMoment(projectId: string, time: string, moment: string): void {
-    const key = momentsKey(projectId);
-    this.#writeList(key, [...this.#readList(key), [time, moment]]);
+    this.#write(timesKey(projectId), [...new Set(times.toReversed())].toReversed().slice(-mostTimes));
   }
 
   #readList(key: string): unknown[] {
@@ -105,11 +145,15 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return Array.isArray(list) ? list : [];
   }
 
-  /** Keeps the newest ones. */
-  #writeList(key: string, list: readonly unknown[]): void {
+  #readRecord(key: string): Holdings {
+    const record = readStoredJson(this.#metadata(key), { table: 'metadata', column: 'value', id: key });
+    return isRecord(record) ? (record as Holdings) : {};
+  }
+
+  #write(key: string, value: unknown): void {
     this.#database
       .prepare('INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
-      .run(key, JSON.stringify(list.slice(-mostTimes)));
+      .run(key, JSON.stringify(value));
   }
 
   #metadata(key: string): string | undefined {
@@ -122,7 +166,6 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   begin(projectId: string, timestamp: string): number {
     return withImmediateTransaction(this.#database, () => {
       this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), timestamp]);
-      this.#noteMoment(projectId, timestamp, timestamp);
       return this.#database
         .prepare<[string, string], number>(
           `INSERT INTO project_package_outbox (project_id, pending_revision, status, attempts, updated_at)
@@ -151,13 +194,20 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     this.#identities.save();
   }
 
-  complete(projectId: string, revision: number, timestamp: string): void {
-    this.#database
-      .prepare(
-        `UPDATE project_package_outbox
-         SET projected_revision = ?, status = 'completed', error = NULL, updated_at = ? WHERE project_id = ?`,
-      )
-      .run(revision, timestamp, projectId);
+  complete(
+    projectId: string,
+    revision: number,
+    { updatedAt, holds }: Pick<ProjectPackageDescriptor, 'updatedAt' | 'holds'>,
+  ): void {
+    withImmediateTransaction(this.#database, () => {
+      this.#write(holdingsKey(projectId), holds);
+      this.#database
+        .prepare(
+          `UPDATE project_package_outbox
+           SET projected_revision = ?, status = 'completed', error = NULL, updated_at = ? WHERE project_id = ?`,
+        )
+        .run(revision, updatedAt, projectId);
+    });
   }
 
   fail(projectId: string, error: string, timestamp: string): void {

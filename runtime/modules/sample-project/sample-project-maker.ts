@@ -13,7 +13,7 @@ export interface SampleProjectMakerDependencies {
   catalog: Pick<WorkspaceCatalogRepository, 'insertProject' | 'findProjectIdByFolderPath'>;
   unitOfWork: UnitOfWork;
   creation: Pick<WorkspaceCreationService, 'createVevaviRecords'>;
-  portableProjects: PortableProjects;
+  portableProjects: Pick<PortableProjects, 'restore'>;
   seeder: SampleVevaviSeeder;
   now: () => string;
   createId: () => string;

@@ -14,8 +14,9 @@ export function portableVevaviManifest(input: {
   /** The revisions of each node, the newest first. */
   revisions: ReadonlyMap<string, NodeRevision[]>;
   view: VevaviView;
+  writtenBy: string;
 }): PortableVevaviManifest {
-  const { workspace, snapshot, revisions, view } = input;
+  const { workspace, snapshot, revisions, view, writtenBy } = input;
   const { contentNodes, nodes, edges } = snapshot;
   const contentIds = new Set(contentNodes.map(({ id }) => id));
   return {
@@ -24,6 +25,7 @@ export function portableVevaviManifest(input: {
     projectId: workspace.projectId,
     title: workspace.vevaviTitle,
     updatedAt: snapshot.updatedAt,
+    writtenBy,
     view,
     nodes: contentNodes.map((node) => portableNode(node, revisions.get(node.id) ?? [])),
     edges: projectVevaviContentEdges(nodes, edges)

@@ -18,6 +18,7 @@ export interface TakeOverDeps {
     | 'findDocumentNode'
     | 'findNodeRecords'
     | 'updateNodeFileMtime'
+    | 'withoutNews'
     | 'markNodesTrashed'
     | 'listNodeRelations'
     | 'updateNodeFromExternalFile'
@@ -66,6 +67,7 @@ export function takeOverOutsideChanges(
     vevaviId,
     read: () => ({ nodes: [] }),
     plan: (document) => document.revise(),
+    isNews: false,
     write: () => {
       for (const file of renamed) followFile(deps, vevaviId, file);
       for (const { nodeId, revisionId } of missing) {

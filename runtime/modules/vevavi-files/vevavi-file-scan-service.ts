@@ -267,9 +267,10 @@ export class VevaviFileScanService {
     const changed = new Set(files.filter(isNew));
     const same = files.filter((file) => !changed.has(file));
     if (same.length > 0) {
-      unitOfWork.run(() => {
+      const write = () => {
         for (const { card, mtimeMs } of same) documents.updateNodeFileMtime(vevaviId, card.nodeId, mtimeMs);
-      });
+      };
+      unitOfWork.run(() => documents.withoutNews(vevaviId, write));
     }
     return [...changed];
   }

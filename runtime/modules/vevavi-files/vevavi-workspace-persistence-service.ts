@@ -14,6 +14,7 @@ import { isClosedFolder, requireProjectFolder } from '../../project-folder/requi
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
+import { ForeignManifests } from './foreign-manifests.js';
 import type { InterruptedFileMoves } from './interrupted-file-moves.js';
 import { portableVevaviManifest } from './portable-vevavi-manifest.js';
 import { type KeptFile, recoverVevaviFileBackups } from './recover-vevavi-file-backups.js';
@@ -29,6 +30,12 @@ export interface VevaviWorkspacePersistenceDependencies {
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   projectPackages: ProjectPackageRequests;
   interruptedFileMoves: Pick<InterruptedFileMoves, 'settleReturned'>;
+  sharedFolders: {
+    /** Names this workspace in manifests. */
+    workspaceId(): string;
+    /** Takes over what somebody else has written into the folder. False while that is to be left alone. */
+    mayWrite(projectId: string): boolean;
+  };
   /** Hears of manifests that could not be written, where nobody waits for them. */
   onFailure: (vevaviId: string, error: unknown) => void;
   /** Hears of files that have given way when a change was cleared up that a crash had interrupted. */
@@ -45,10 +52,12 @@ export class VevaviWorkspacePersistenceService {
   readonly #behind = new Set<string>();
   /** The time that each manifest has since this process wrote it. */
   readonly #written = new Map<string, number>();
+  readonly #foreignManifests: ForeignManifests;
   readonly #postponed = new PostponedWork((vevaviId) => this.tryToPersist(vevaviId), { idleMs: 100, maximumMs: 1_000 });
 
   constructor(deps: VevaviWorkspacePersistenceDependencies) {
     this.#deps = deps;
+    this.#foreignManifests = new ForeignManifests(() => deps.sharedFolders.workspaceId());
   }
 
   /**
@@ -60,20 +69,32 @@ export class VevaviWorkspacePersistenceService {
     return stored && this.#open(stored);
   }
 
-  /** Says in the folder what is on the canvas. Gives the id of the project, or nothing when there is no such folder now. */
+  /**
+   * Says in the folder what is on the canvas, unless somebody else's changes are on their way there: then the next package
+   * does it. Gives the id of the project, or nothing when there is no such folder now.
+   */
   persistVevaviManifest(vevaviId: string): string | undefined {
-    const { repository, documents } = this.#deps;
-    const stored = repository.getWorkspace(vevaviId);
+    const { repository, documents, sharedFolders } = this.#deps;
+    const before = repository.getWorkspace(vevaviId);
     this.#postponed.cancel(vevaviId);
     // Back on its drive, the folder gets its manifest with the next change, at the latest with the next start.
-    if (!stored || isClosedFolder(stored)) return undefined;
+    if (!before || isClosedFolder(before)) return undefined;
+    const mayWrite = sharedFolders.mayWrite(before.projectId);
+    // What was taken over may lie elsewhere, or be gone.
+    const stored = repository.getWorkspace(vevaviId);
+    if (!stored) return undefined;
     const workspace = this.#open(stored);
+    if (!mayWrite || this.#foreignManifests.isAhead(workspace, this.#written.get(vevaviId))) {
+      this.#behind.add(vevaviId);
+      return workspace.projectId;
+    }
     const snapshot = repository.getSnapshot(vevaviId);
     const manifest = portableVevaviManifest({
       workspace,
       snapshot,
       revisions: documents.listNodeRevisions(snapshot.contentNodes.map(({ id }) => id)),
       view: documents.readView(vevaviId),
+      writtenBy: sharedFolders.workspaceId(),
     });
     const path = manifestPath(workspace);
     writeJsonAtomic(path, manifest);

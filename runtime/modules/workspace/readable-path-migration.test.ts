@@ -64,7 +64,7 @@ function setUp() {
         workspace: contentOf(database),
         checkpoint: contentOf(checkpoint),
         manifests: texts.map((text) =>
-          text.replace(/"(?:updatedAt|checkpointRevision)": .*|"follows": \[[^\]]*\]/g, ''),
+          text.replace(/"(?:updatedAt|checkpointRevision)": .*|"follows": \[[^\]]*\]|"holds": \{[^}]*\}/g, ''),
         ),
       };
     } finally {

@@ -6,6 +6,7 @@ import type {
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import type { DamagedValue } from '../../infrastructure/sqlite/damaged-values.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
+import { withoutPackageNews } from '../../infrastructure/sqlite/without-package-news.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import { isPlainSession } from './sqlite-conditions.js';
 
@@ -74,8 +75,14 @@ export class SQLiteWorkspaceNotices {
     this.#deps = deps;
   }
 
-  tellOfProject(projectId: string, key: PersistedConversationCopyKey, values: Record<string, string>): void {
-    this.#later(() => this.#tell('project_id', projectId, this.#deps.copy(key, values)));
+  /** Tells the same text again when its cause is another one. */
+  tellOfProject(
+    projectId: string,
+    key: PersistedConversationCopyKey,
+    values: Record<string, string>,
+    cause?: string,
+  ): void {
+    this.#later(() => this.#tell('project_id', projectId, this.#deps.copy(key, values), cause));
   }
 
   tellOfFiles(
@@ -130,14 +137,18 @@ export class SQLiteWorkspaceNotices {
   }
 
   #tell(owner: 'project_id' | 'vevavi_id', ownerId: string, content: string, cause = content): void {
-    const sessionId = this.#sql.value(
-      `SELECT id FROM sessions WHERE ${owner} = ? ORDER BY ${isPlainSession} DESC, updated_at DESC LIMIT 1`,
+    const session = this.#sql.row<{ id: string; projectId: string }>(
+      `SELECT id, project_id AS projectId FROM sessions WHERE ${owner} = ? ORDER BY ${isPlainSession} DESC, updated_at DESC LIMIT 1`,
       ownerId,
     );
-    if (sessionId === undefined) return;
+    if (!session) return;
     // The id follows from the cause, so that a later start does not say it again.
     const id = `notice.${sha256Hex(`${ownerId}\0${cause}`)}`;
     const createdAt = this.#deps.now();
-    this.#deps.timeline.appendKnownMessage(sessionId, { id, role: 'system', kind: 'event', content, createdAt });
+    const notice = { id, role: 'system', kind: 'event', content, createdAt } as const;
+    // It is meant for the user of this machine.
+    withoutPackageNews(this.#database, session.projectId, () =>
+      this.#deps.timeline.appendKnownMessage(session.id, notice),
+    );
   }
 }

@@ -46,7 +46,7 @@ export function workspaceIn(workspace: { connection: SQLiteConnection; folder: s
       findLastPackage: () => undefined,
     },
     portableProjects: {
-      takeOverNewer: () => {},
+      takeOverNewer: () => true,
       restore: (input: PortableProjectRestoreInput) => {
         restores.push(input);
         return { projectId: 'restored', vevaviId: 'restored', sessionId: 'restored' };

@@ -42,13 +42,14 @@ export interface PortableProjectRestoreInput {
     existingProjectId?: string;
     /** False leaves the active selection alone. */
     activate?: boolean;
-    /** The project is listed already, in an older state, which goes. */
-    replaces?: string;
   };
 }
 
 export interface PortableProjects {
-  /** Where the folder has a newer package than the workspace knows, the project becomes what that says. */
-  takeOverNewer(projectId: string): void;
+  /**
+   * Where the folder has a newer package than the workspace knows, the project becomes what that says. False while its files
+   * are on their way.
+   */
+  takeOverNewer(projectId: string): boolean;
   restore(input: PortableProjectRestoreInput): SessionActivationResult;
 }

@@ -86,6 +86,7 @@ export class VevaviGeometryMeasurementService {
       read: () => ({ nodes: [...nodes.values()] }),
       plan: (document) => document.measureNodes([...acceptedNodeIds].map((nodeId) => next.get(nodeId)!)),
       isUse: false,
+      isNews: false,
       write: ({ changes }) => {
         unitOfWork.afterCommit(
           () => this.#measured.set(vevaviId, next),

@@ -51,6 +51,8 @@ export interface VevaviChangeSteps<Plan extends VevaviMutationPlan> {
   isNeverRepeated?: boolean;
   /** False for what nobody did, such as measuring cards: it does not bring the project to the top of the list. */
   isUse?: boolean;
+  /** False for what only follows from the files or from looking. See `withoutNews`. */
+  isNews?: boolean;
 }
 
 export interface VevaviChangeResult<Plan> {
@@ -105,7 +107,8 @@ export function createVevaviMutationCoordinator(deps: VevaviMutationCoordinatorD
         // The caller must hear of the cause. What is under way stays noted for the next start.
         (error) => console.error('Could not put every file of a failed Vevavi change back', error),
       );
-      return mutateVevaviDatabase(deps, steps, files, events);
+      const mutate = () => mutateVevaviDatabase(deps, steps, files, events);
+      return steps.isNews === false ? deps.documents.withoutNews(vevaviId, mutate) : mutate();
     });
     const { delta } = result;
     if (delta) unitOfWork.afterCommit(() => publish(host, delta), noteFailure);

@@ -7,7 +7,7 @@ import type { VevaviDocumentIdentityService } from './vevavi-document-identity-s
 
 export interface VevaviViewPersistenceServiceDependencies {
   identity: Pick<VevaviDocumentIdentityService, 'resolveVevaviId'>;
-  documents: Pick<VevaviDocumentRepository, 'readView' | 'writeView'>;
+  documents: Pick<VevaviDocumentRepository, 'readView' | 'writeView' | 'withoutNews'>;
   unitOfWork: UnitOfWork;
   host: Pick<VevaviHost, 'persistVevaviWorkspace'>;
 }
@@ -30,7 +30,7 @@ export class VevaviViewPersistenceService {
     if (x === viewport.x && y === viewport.y && zoom === viewport.zoom) return stored;
     const view = { ...stored, viewport };
     unitOfWork.run(() => {
-      documents.writeView(vevaviId, view);
+      documents.withoutNews(vevaviId, () => documents.writeView(vevaviId, view));
       unitOfWork.afterCommit(
         () => host.persistVevaviWorkspace(vevaviId),
         (error) => console.error(`The folder of Vevavi ${vevaviId} does not have its latest view`, error),

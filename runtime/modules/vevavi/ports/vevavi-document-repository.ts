@@ -36,6 +36,11 @@ export interface VevaviDocumentRepository {
   readHistory(vevaviId: string): VevaviHistory;
   readView(vevaviId: string): VevaviView;
   writeView(vevaviId: string, view: VevaviView): void;
+  /**
+   * Writes what nobody has done here: where somebody looks, or what the files say. The package of the project is as good as
+   * before, and whoever only looks around has nothing to tell others who use the folder.
+   */
+  withoutNews<T>(vevaviId: string, write: () => T): T;
 
   findNodes(vevaviId: string, nodeIds: readonly string[]): { id: string; kind: VevaviNodeKind }[];
   /** The nodes on the canvas, without `filePath`. */

@@ -15,6 +15,7 @@ import { insertRow } from '../../../infrastructure/sqlite/insert-row.js';
 import { mapNodeRevision } from '../../../infrastructure/sqlite/map-node-revision.js';
 import { nodeDataJson } from '../../../infrastructure/sqlite/read-node-values.js';
 import { mapVevaviEdge, mapVevaviNode } from '../../../infrastructure/sqlite/record-mappers.js';
+import { withoutPackageNews } from '../../../infrastructure/sqlite/without-package-news.js';
 import { type AggregateRevision, aggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { listedRevisions } from '../domain/told-revisions.js';
 import type { VevaviDocumentNode, VevaviNodeContentChange } from '../domain/vevavi-document.js';
@@ -68,6 +69,11 @@ export class SQLiteVevaviDocumentRepository extends VevaviFileStatements impleme
     const background = row.background === 'lines' || row.background === 'plain' ? row.background : 'dots';
     const viewport = findVevaviViewport({ x: row.viewport_x, y: row.viewport_y, zoom: row.viewport_zoom });
     return { background, ...(viewport && { viewport }) };
+  }
+
+  withoutNews<T>(vevaviId: string, write: () => T): T {
+    const projectId = this.get('SELECT project_id FROM canvases WHERE id = ?', vevaviId)?.project_id;
+    return withoutPackageNews(this.database, String(projectId), write);
   }
 
   writeView(vevaviId: string, { background, viewport }: VevaviView): void {

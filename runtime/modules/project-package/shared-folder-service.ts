@@ -1,0 +1,128 @@
+import { join } from 'node:path';
+import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
+import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
+import type { ProjectManifestWithPackage } from '../../project-folder/project-state-reader.js';
+import { findProjectPackage } from '../../project-folder/require-project-folder.js';
+import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
+import { keepProjectCopy } from './keep-project-copy.js';
+import { type PortableProject, readProjectOfPackage } from './portable-project.js';
+import type { KnownPackages } from './project-package-projection.js';
+
+export interface SharedFolderDependencies {
+  catalog: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
+  knownPackages: KnownPackages;
+  /** Makes the project what the package says. False where work under way would lose its conversation. */
+  replace(project: PortableProject, manifest: ProjectManifestWithPackage): boolean;
+  /** A package that says less than ours has taken its place. */
+  requestPackage(projectId: string): void;
+  /** Hears that the project is another one now, also where nobody has asked for it. */
+  onTakenOver(projectId: string): void;
+  /** Hears where the package lies that somebody else has written while this workspace had changes of its own. */
+  onSetAside(projectId: string, path: string, found: ProjectPackageDescriptor): void;
+  /** Hears of a package that cannot be read, and so is left as it is. */
+  onUnreadable(projectId: string, path: string, found: ProjectPackageDescriptor): void;
+  isInTransaction(): boolean;
+  nowMs(): number;
+}
+
+/** How long the rest of a package may take to arrive. */
+const patienceMs = 5 * 60_000;
+const restMs = 2_000;
+
+/**
+ * Lets several machines use the folder of one project: what somebody else has written there is taken over or kept, before
+ * anybody here writes over it.
+ */
+export class SharedFolderService {
+  readonly #deps: SharedFolderDependencies;
+  /** Until when nobody who only wants to write looks again at a package that is not there as a whole, by its project. */
+  readonly #leftAloneUntil = new Map<string, number>();
+  /** Since when a file is missing, or a package cannot be read. */
+  readonly #missing = new Map<string, number>();
+
+  constructor(deps: SharedFolderDependencies) {
+    this.#deps = deps;
+  }
+
+  /** Names this workspace in what it writes. */
+  workspaceId(): string {
+    return this.#deps.knownPackages.workspaceId();
+  }
+
+  /** Called before each writing. False while the folder is to be left alone; then ask again later. */
+  mayWrite(projectId: string): boolean {
+    if (this.#deps.nowMs() < (this.#leftAloneUntil.get(projectId) ?? 0)) return false;
+    return this.takeOverNewer(projectId);
+  }
+
+  /**
+   * Where the folder has a newer package than the workspace knows, the project becomes what that says. False while that
+   * cannot be done.
+   */
+  takeOverNewer(projectId: string): boolean {
+    const { catalog, knownPackages, requestPackage } = this.#deps;
+    const projectRoot = catalog.getProjectRoot(projectId);
+    const found = projectRoot === undefined ? undefined : findProjectPackage({ projectId, projectRoot });
+    if (projectRoot === undefined || !found || !knownPackages.isUnknown(projectId, found)) {
+      this.#leftAloneUntil.delete(projectId);
+      return true;
+    }
+    if (this.#deps.isInTransaction()) return false;
+    const standing = knownPackages.compare(projectId, found);
+    if (standing === 'older') {
+      knownPackages.adopt(projectId, found);
+      requestPackage(projectId);
+      return true;
+    }
+    const read = this.#read(projectId, projectRoot, found);
+    if (!read) return false;
+    const { project, manifest } = read;
+    try {
+      if (standing === 'newer' && this.#deps.replace(project, manifest)) this.#deps.onTakenOver(projectId);
+      else this.#setAside(project, manifest);
+      return true;
+    } catch (error) {
+      return this.#leaveUnread(projectId, projectRoot, found, error);
+    }
+  }
+
+  /** Nothing while files are on their way, and when the package cannot be read. */
+  #read(projectId: string, projectRoot: string, found: ProjectPackageDescriptor) {
+    this.#leftAloneUntil.set(projectId, this.#deps.nowMs() + restMs);
+    try {
+      const manifest = readPortableProjectManifest(projectRoot) as ProjectManifestWithPackage;
+      const { project, missing } = readProjectOfPackage(projectRoot, manifest);
+      this.#missing.delete(projectRoot);
+      // What does not come for long may never do, as where somebody synchronises no films.
+      const awaited = missing.filter((path) => this.#mayCome(join(projectRoot, path)));
+      if (awaited.length > 0) return undefined;
+      this.#leftAloneUntil.delete(projectId);
+      return { project, manifest };
+    } catch (error) {
+      if (!this.#mayCome(projectRoot)) this.#leaveUnread(projectId, projectRoot, found, error);
+      return undefined;
+    }
+  }
+
+  /** A failure is no change on both sides: here and in the folder all stays as it is, and the next opening tries again. */
+  #leaveUnread(projectId: string, projectRoot: string, found: ProjectPackageDescriptor, error: unknown): false {
+    this.#leftAloneUntil.set(projectId, this.#deps.nowMs() + patienceMs);
+    console.warn(`What was done elsewhere in project ${projectId} cannot be taken over`, error);
+    this.#deps.onUnreadable(projectId, projectRoot, found);
+    return false;
+  }
+
+  #mayCome(path: string): boolean {
+    const now = this.#deps.nowMs();
+    const since = this.#missing.get(path) ?? now;
+    this.#missing.set(path, since);
+    return now - since < patienceMs;
+  }
+
+  #setAside(project: PortableProject, manifest: ProjectManifestWithPackage): void {
+    const { knownPackages, onSetAside } = this.#deps;
+    const { id: projectId } = project;
+    const path = keepProjectCopy(project, manifest);
+    if (knownPackages.noteSetAside(projectId, manifest.package)) onSetAside(projectId, path, manifest.package);
+  }
+}
