@@ -254,7 +254,10 @@ export const rooms = {
       imports: ['vevavi/context', 'screens/auth'],
     },
     'agent/references': { purpose: 'cards and runs as the conversation names them', imports: ['vevavi/rules'] },
-    'agent/controller': { purpose: 'sending prompts, answers and navigation', imports: ['vevavi/context'] },
+    'agent/controller': {
+      purpose: 'sending prompts, answers and navigation',
+      imports: ['vevavi/context', 'agent/composer'],
+    },
     'agent/skills': {
       purpose: 'the skill library and the slash menu',
       imports: ['agent/references', 'screens/featured', 'app/replica'],

@@ -106,7 +106,7 @@ const run = (change: Partial<AgentRun>): AgentRun => ({
 });
 const forCard: Partial<AgentPrompt> = { nodeWork: { targetNodeId: 'node-1', action: 'revise', references: [] } };
 
-test.each<{ case: string; prompt?: Partial<AgentPrompt>; runs?: AgentRun[]; sent: object[] }>([
+test.each<{ case: string; prompt?: Partial<AgentPrompt>; beside?: string; runs?: AgentRun[]; sent: object[] }>([
   {
     case: 'starts a run with the selection and the configured model',
     sent: [
@@ -165,12 +165,19 @@ test.each<{ case: string; prompt?: Partial<AgentPrompt>; runs?: AgentRun[]; sent
     ],
   },
   {
+    case: 'that is started at a card begins the new conversation that is being written',
+    beside: 'session-1',
+    runs: [run({})],
+    sent: [{ type: 'session.create' }, { type: 'agent.run', sessionId: 'session-new', shownIn: 'session-new' }],
+  },
+  {
     case: 'of the library carries what the user looks at instead of a selection',
     prompt: { workspaceContext: { kind: 'material-library' } as never },
     sent: [{ type: 'agent.run', selectedNodeIds: undefined, workspaceContext: { kind: 'material-library' } }],
   },
-])('a message $case', async ({ prompt, runs = [], sent: expected }) => {
-  const { agent, sent } = startWindow({ snapshot: sampleSnapshot({ session: { runs } }) });
+])('a message $case', async ({ prompt, beside, runs = [], sent: expected }) => {
+  const { agent, sent, view } = startWindow({ snapshot: sampleSnapshot({ session: { runs } }) });
+  view.update({ newSessionBeside: beside });
   expect(await agent.sendPrompt({ prompt: 'Hello', ...prompt })).toBe(true);
   expect(sent).toMatchObject(expected);
   expect(sent).toHaveLength(expected.length);

@@ -16,6 +16,8 @@ import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../veva
 import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
 import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
+import { composerDrafts } from '../composer/composer-drafts.js';
+import { newSessionDraftKey } from '../composer/use-composer.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 
 export interface AgentCommandsInput {
@@ -145,11 +147,15 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
   const selectedNodeIds = prompt.workspaceContext
     ? undefined
     : (prompt.selectedNodeIds ?? view.getState().selectedNodeIds);
-  const sessionId = prompt.newSession ? await navigation.createAgentSession(prompt.newSession) : session.id;
+  // What is started at a card is seen there: it begins the new conversation that the user is about to write.
+  const isFirstOfNew = !prompt.newSession && !prompt.nodeWork && view.getState().newSessionBeside === session.id;
+  const newSession = isFirstOfNew ? 'vevavi' : prompt.newSession;
+  const sessionId = newSession ? await navigation.createAgentSession(newSession) : session.id;
   if (!sessionId) return false;
+  if (isFirstOfNew) moveDraft(newSessionDraftKey(session.id), sessionId);
 
   if (parsePiSessionSlashCommand(prompt.prompt)) {
-    const created = prompt.newSession && replica.getState().snapshot?.activeSession?.modelId;
+    const created = newSession && replica.getState().snapshot?.activeSession?.modelId;
     return sendWhileBusy(replica, sessionId, {
       type: 'agent.command',
       sessionId,
@@ -162,7 +168,7 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
     });
   }
 
-  const run = prompt.newSession ? undefined : runThatTakesInput(session.runs, prompt.nodeWork);
+  const run = newSession ? undefined : runThatTakesInput(session.runs, prompt.nodeWork);
   if (run) return addToRun(replica, sessionId, run, { ...prompt, selectedNodeIds });
 
   return sendWhileBusy(replica, sessionId, {
@@ -176,6 +182,13 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
     workspaceContext: prompt.workspaceContext,
     generationMode: prompt.generationMode,
   });
+}
+
+/** What the user has written for the new conversation waits in it. */
+function moveDraft(from: string, to: string): void {
+  const draft = composerDrafts.read(from);
+  if (draft.text.trim()) composerDrafts.putBack(to, draft);
+  composerDrafts.forget(from);
 }
 
 async function addToRun(

@@ -1,9 +1,10 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useActiveSession, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
+import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
@@ -24,10 +25,13 @@ export function useSessionChoice(
 ): SessionChoice {
   const replica = useWorkspaceReplica();
   const sessionId = useActiveSession(({ id }) => id);
-  const [draftingBeside, setDraftingBeside] = useState<string>();
-  const drafting = draftingBeside === sessionId;
+  const { view } = useWindowParts();
+  const drafting = useVevaviView(({ newSessionBeside }) => newSessionBeside === sessionId);
+  const setDraftingBeside = (newSessionBeside?: string) => view.update({ newSessionBeside });
   // By whatever way another conversation was opened: who comes back to this one wants to see it.
-  if (draftingBeside !== undefined && !drafting) setDraftingBeside(undefined);
+  useEffect(() => {
+    if (view.getState().newSessionBeside !== sessionId) view.update({ newSessionBeside: undefined });
+  }, [view, sessionId]);
   const draftKey = drafting ? newSessionDraftKey(sessionId) : sessionId;
   // Another text may have to be drawn first.
   const focusEditor = () => void afterFrames(1, () => editor.current?.focus());

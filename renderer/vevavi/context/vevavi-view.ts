@@ -1,12 +1,10 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Store } from '../../app/replica/use-slice.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
 import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
 import type { NodeTool } from './node-bar-inputs.js';
-import type { TextSteps } from './text-steps.js';
 
 // `clientPoint` counts in window pixels, `position` in canvas coordinates.
 
@@ -74,14 +72,14 @@ export interface VevaviViewState {
   placedNodeIds?: string[];
   /** How many files were saved together just now. */
   savedFiles: number;
-  /** The last undo has changed nothing that can be seen, and why. Each has an object of its own. */
-  unseenUndo?: { message: MessageKey };
-  /** The steps of all canvases that the window has shown. */
-  textSteps: TextSteps;
+  /** The last undo has changed nothing that can be seen. Each has an object of its own. */
+  unseenUndo?: object;
   preview?: ArtifactPreview;
   /** The card whose viewer shows only its revisions. */
   historyOnlyNodeId?: string;
 
+  /** The conversation beside which the user begins a new one: whatever is sent next is its first message. */
+  newSessionBeside?: string;
   shortcutsOpen: boolean;
   referenceGeneration: ReferenceGeneration | null;
   cameraAngle: CameraAngleRequest | null;
