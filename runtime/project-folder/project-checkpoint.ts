@@ -11,6 +11,7 @@ import { removeTemporaryFiles, replaceFile } from './atomic-files.js';
 import { createPortableRows, type ProjectSource, type Row } from './portable-rows.js';
 import { portableSelections } from './portable-selections.js';
 import { findUnexpectedProjectCheckpointForeignKeyViolation } from './project-checkpoint-integrity.js';
+import { closePackageToOthers } from './project-folders.js';
 import { projectStateDatabaseRelativePath, projectStateSchemas } from './project-package.js';
 import { canonicalProjectRoot, resolveProjectPath } from './project-paths.js';
 
@@ -52,6 +53,7 @@ export function replaceProjectCheckpoint(
 ): ProjectCheckpoint {
   const targetPath = resolveProjectPath(canonicalProjectRoot(projectRoot), projectStateDatabaseRelativePath);
   let counts: Record<string, number> = {};
+  closePackageToOthers(projectRoot);
   // After a crash, one as large as the whole history of the project would stay and travel with it.
   removeTemporaryFiles(dirname(targetPath), sparePath);
   replaceFile(targetPath, (temporaryPath) => {

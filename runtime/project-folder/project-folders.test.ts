@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
@@ -20,6 +20,20 @@ it('keeps a prepared project as it is', () => {
   mkdirSync(join(projectRoot, '.ambrel', 'trash', 'node'));
   ensureProjectWorkspace(projectRoot);
   expect(existsSync(join(projectRoot, '.ambrel', 'trash', 'node'))).toBe(true);
+});
+
+it.skipIf(process.platform === 'win32')('shows its conversations only to those who may write in the project', () => {
+  for (const [rights, expected] of [
+    [0o755, 0o700],
+    [0o775, 0o770],
+    [0o777, 0o777],
+  ] as const) {
+    const folder = join(projectRoot, '.ambrel');
+    chmodSync(projectRoot, rights);
+    chmodSync(folder, 0o777);
+    ensureProjectWorkspace(projectRoot);
+    expect(statSync(folder).mode & 0o777).toBe(expected);
+  }
 });
 
 describe('the folder of a canvas', () => {

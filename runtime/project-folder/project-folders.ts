@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { numberedNames, safeVevaviDirectoryLeaf } from '../../platform/file-names.js';
 import { sameNativePath } from '../../platform/native-path.js';
@@ -14,6 +14,22 @@ export function ensureProjectWorkspace(projectRoot: string): void {
   mkdirSync(projectRoot, { recursive: true });
   for (const folder of [...packageFolders, vevaviesFolder]) {
     mkdirSync(resolveProjectPath(projectRoot, folder), { recursive: true });
+  }
+  closePackageToOthers(projectRoot);
+}
+
+/**
+ * Closes the conversations of a project to other users of the machine, whose homes are often open. Whoever may write in the project
+ * shares it.
+ */
+export function closePackageToOthers(projectRoot: string): void {
+  const folder = resolveProjectPath(projectRoot, '.ambrel');
+  try {
+    const [shared, present] = [projectRoot, folder].map((path) => statSync(path).mode) as [number, number];
+    const closed = (shared & 0o020 ? 0 : 0o070) | (shared & 0o002 ? 0 : 0o007);
+    if (present & closed) chmodSync(folder, present & 0o7777 & ~closed);
+  } catch {
+    // Some drives let nobody set rights, or only the owner.
   }
 }
 
