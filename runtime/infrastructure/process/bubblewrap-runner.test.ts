@@ -176,7 +176,7 @@ it('removes the folders that a killed process has held closed, unless they are u
   expect(readdirSync(folder).sort()).toEqual(['.pi', 'home', 'project', 'state']);
 });
 
-itConfines("keeps commands from the kernel's keyrings and queues, other processes and namespaces of their own", async () => {
+itConfines("keeps commands from the kernel's keyrings, other processes and namespaces of their own", async () => {
   const { run } = openSandbox();
   const keyctl = process.arch === 'x64' ? 250 : 219;
   const ask = (call: string) =>
