@@ -404,7 +404,8 @@ describe('the balance', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     try {
       const fixture = await authFixture();
-      const { broker } = fixture.start();
+      const isUserThere = vi.fn(() => true);
+      const { broker } = fixture.start({ isUserThere });
       const onError = vi.fn();
       expect(() => broker.startPeriodicAccountRefresh(onError, 999)).toThrow('Account refresh interval is invalid');
       broker.startPeriodicAccountRefresh(onError);
@@ -414,9 +415,27 @@ describe('the balance', () => {
       vi.advanceTimersByTime(3_000);
       await vi.waitFor(() => expect(broker.getSnapshot().account?.powerBalanceAmount).toBe(7));
       expect(onError).not.toHaveBeenCalled();
-      await fixture.services.script({ service: 'account', status: 500, body: {} });
-      vi.advanceTimersByTime(3_000);
-      await vi.waitFor(() => expect(onError).toHaveBeenCalledOnce());
+      const looks = async () => (await fixture.services.requests('account')).length;
+      const look = async (afterMs: number) => {
+        const before = await looks();
+        vi.advanceTimersByTime(afterMs);
+        await vi.waitFor(async () => expect(await looks()).toBe(before + 1));
+        await broker.refreshAccount().catch(() => {}); // after it, or together with it
+      };
+      // The log hears when it begins and ends to fail.
+      await fixture.services.script({ service: 'account', status: 500, body: {}, times: 1_000 });
+      await look(3_000);
+      await look(3_000);
+      expect(onError).toHaveBeenCalledOnce();
+      await fixture.services.reset();
+      await look(3_000);
+      await vi.waitFor(() => expect(onError.mock.calls).toEqual([[expect.any(Error)], [undefined]]));
+
+      isUserThere.mockReturnValue(false);
+      const before = await looks();
+      vi.advanceTimersByTime(57_000);
+      expect(await looks()).toBe(before);
+      await look(3_000);
       broker.dispose();
       expect(vi.getTimerCount()).toBe(0);
     } finally {

@@ -20,10 +20,13 @@ export interface AuthBrokerDependencies {
   openUrl(url: string): Promise<void>;
   /** Pauses agents before the account goes, as they would fail without it. */
   pauseAgents(): Promise<void>;
+  isUserThere(): boolean;
   now?(): number;
 }
 
 const defaultAccountRefreshIntervalMs = 3_000;
+/** Nobody sees the balance then, and the sign-in need not be known at once. */
+const refreshIntervalWithoutUserMs = 60_000;
 /** The user does not wait longer for their own projects, whatever the network is like. */
 const startPatienceMs = 1_500;
 
@@ -130,13 +133,24 @@ export class AuthBroker {
     return this.getSnapshot();
   }
 
+  /** `onChange` hears the first failure of several, and nothing but `undefined` when they are over. */
   startPeriodicAccountRefresh(
-    onError: (reason: unknown) => void,
+    onChange: (failure: unknown) => void,
     intervalMs: number = defaultAccountRefreshIntervalMs,
   ): void {
     if (!Number.isFinite(intervalMs) || intervalMs < 1_000) throw new Error('Account refresh interval is invalid');
+    let isFailing = false;
+    const hear = (failure?: unknown) => {
+      if (isFailing !== (failure !== undefined)) onChange(failure);
+      isFailing = failure !== undefined;
+    };
+    let waitedMs = 0;
     this.#accountRefreshTimer ??= setInterval(() => {
-      if (this.#snapshot.status === 'signed_in') this.refreshAccount().catch(onError);
+      waitedMs += intervalMs;
+      if (this.#snapshot.status !== 'signed_in') return;
+      if (waitedMs < refreshIntervalWithoutUserMs && !this.#dependencies.isUserThere()) return;
+      waitedMs = 0;
+      this.refreshAccount().then(() => hear(), hear);
     }, intervalMs).unref();
   }
 

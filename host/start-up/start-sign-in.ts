@@ -21,6 +21,7 @@ export function startSignIn(host: DesktopHost): AuthBroker {
     secrets: shell.secrets,
     openUrl: (url) => shell.system.openUrl(url),
     pauseAgents: () => pauseAgents(host),
+    isUserThere: () => windows.isUserThere(),
     onChange(snapshot) {
       if (wasAuthorizing && snapshot.status !== 'authorizing') windows.focusMainWindow();
       wasAuthorizing = snapshot.status === 'authorizing';
@@ -29,8 +30,9 @@ export function startSignIn(host: DesktopHost): AuthBroker {
       accounts.refreshModelCatalogForAccount(signedInAccount(snapshot));
     },
   });
-  broker.startPeriodicAccountRefresh((error) => {
-    log.warn('account.periodic-refresh-failed', { message: messageOf(error) });
+  broker.startPeriodicAccountRefresh((failure) => {
+    if (failure === undefined) log.info('account.periodic-refresh-recovered');
+    else log.warn('account.periodic-refresh-failed', { message: messageOf(failure) });
   });
   void broker.initialize();
   return broker;

@@ -29,6 +29,8 @@ export interface DesktopWindowManagerDependencies {
   onRendererDiagnostic(level: 'warn' | 'error', event: string, details: Record<string, unknown>): void;
 }
 
+const awayAfterMs = 5 * 60_000;
+
 /** What others need to know of the windows. */
 export type WindowAccess = Pick<DesktopWindowManager, 'mainWindow' | 'locale' | 'isTrustedRendererUrl'>;
 
@@ -82,6 +84,11 @@ export class DesktopWindowManager {
   /** The windows that show the workspace's state. */
   rendererWindows(): readonly [main: ShellWindow | undefined, settings: ShellWindow | undefined] {
     return [this.mainWindow, this.settingsWindow];
+  }
+
+  /** Whether somebody is looking at the application, as far as one can tell. */
+  isUserThere(now = Date.now()): boolean {
+    return this.rendererWindows().some((window) => window && !window.minimized && now - window.inputAt < awayAfterMs);
   }
 
   focusMainWindow(): void {

@@ -36,6 +36,8 @@ export interface ShellWindow {
   readonly destroyed: boolean;
   /** Windows that others wholly cover count as minimized, where the system tells the browser of them. */
   readonly minimized: boolean;
+  /** When the user last used pointer or keys in it, to some 20 seconds, in epoch milliseconds. Its opening counts. */
+  readonly inputAt: number;
   /** Rejects with the load's error. */
   loadFile(path: string, query?: Record<string, string>): Promise<void>;
   loadUrl(url: string): Promise<void>;

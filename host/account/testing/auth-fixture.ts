@@ -54,6 +54,7 @@ export async function authFixture(options: LocalServicesOptions = {}): Promise<A
         secrets: memorySecrets(),
         openUrl: async (url) => void (await fetch(url)),
         pauseAgents: async () => {},
+        isUserThere: () => true,
         ...changes,
       });
       onTestFinished(() => broker.dispose());

@@ -8,6 +8,7 @@ export type PageMessage =
   | { kind: 'resized' }
   | { kind: 'moved' }
   | { kind: 'focused' }
+  | { kind: 'input' }
   | { kind: 'hidden'; hidden: boolean }
   | { kind: 'ground'; color: [red: number, green: number, blue: number] };
 

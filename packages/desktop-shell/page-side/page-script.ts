@@ -97,4 +97,14 @@ function reportWindowState(post: (message: PageMessage) => void): void {
   addEventListener('focus', reportFocus);
   reportFocus();
   document.addEventListener('visibilitychange', () => post({ kind: 'hidden', hidden: document.hidden }));
+  const INPUT_MS = 20_000; // hands make hundreds of events a second
+  let inputAt = Date.now();
+  const reportInput = () => {
+    if (Date.now() - inputAt < INPUT_MS) return;
+    inputAt = Date.now();
+    post({ kind: 'input' });
+  };
+  for (const type of ['pointermove', 'keydown', 'wheel']) {
+    addEventListener(type, reportInput, { capture: true, passive: true });
+  }
 }

@@ -23,7 +23,7 @@ let lastId = 0;
 
 export type WindowMessage = Extract<
   PageMessage,
-  { kind: 'key' | 'resized' | 'moved' | 'focused' | 'hidden' | 'ground' }
+  { kind: 'key' | 'resized' | 'moved' | 'focused' | 'hidden' | 'input' | 'ground' }
 >;
 
 export interface ApplicationPageOptions {

@@ -37,6 +37,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
   #opened = false;
   #destroyed = false;
   #minimized = false;
+  #inputAt = Date.now();
   #isFromServer = false;
 
   constructor(options: WindowOptions, dependencies: ApplicationWindowDependencies) {
@@ -57,6 +58,10 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
 
   get minimized(): boolean {
     return this.#minimized;
+  }
+
+  get inputAt(): number {
+    return this.#inputAt;
   }
 
   async loadFile(path: string, query: Record<string, string> = {}): Promise<void> {
@@ -193,6 +198,7 @@ export class ApplicationWindow implements ShellWindow, TabOwner {
     if (message.kind === 'key') this.#dependencies.onKey(this, message.stroke);
     else if (message.kind === 'focused') this.#dependencies.onFocus(this);
     else if (message.kind === 'hidden') this.#minimized = message.hidden;
+    else if (message.kind === 'input') this.#inputAt = Date.now();
     else if (message.kind === 'ground') this.#rememberGround(message.color);
     else if (message.kind === 'moved') inBackground(this.#rememberPlace());
     else inBackground(this.#keepMinimumSize().then(() => this.#rememberPlace()));
