@@ -6,9 +6,10 @@ import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspa
 
 /** There only while a sign-in has ended and the projects are still open: it stands wherever an account is needed. */
 export function SignInAgain({
+  children,
   onPress,
   ...button
-}: Pick<ComponentProps<'button'>, 'className' | 'role'> & { onPress?(): void }): ReactNode {
+}: Pick<ComponentProps<'button'>, 'className' | 'role' | 'children'> & { onPress?(): void }): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
   const { getState, setError } = useWorkspaceReplica();
@@ -26,6 +27,7 @@ export function SignInAgain({
   };
   return (
     <button type="button" {...button} onClick={() => void signIn()}>
+      {children}
       {t('auth.retry')}
     </button>
   );

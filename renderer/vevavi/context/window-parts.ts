@@ -34,6 +34,8 @@ export interface WindowActions {
 export interface AccountProfile {
   identity?: string;
   signedIn: boolean;
+  /** The sign-in has ended, and the projects are open all the same. */
+  needsSignIn?: boolean;
   remainingUsage?: number;
 }
 

@@ -91,7 +91,11 @@ export function WorkspaceProfileMenu(props: {
           <span>{t('account.remainingUsage')}</span>
           <strong>{formatUsageAmount(profile?.remainingUsage)}</strong>
         </p>
-        <SignInAgain role="menuitem" className="menu__item" onPress={() => setOpen(false)} />
+        {profile?.needsSignIn && (
+          <SignInAgain role="menuitem" className="menu__item has-divider" onPress={() => setOpen(false)}>
+            <Icon name="user" />
+          </SignInAgain>
+        )}
         <button
           type="button"
           role="menuitem"
