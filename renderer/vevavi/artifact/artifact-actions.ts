@@ -4,7 +4,6 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { type ArtifactPreview, nodeRelations } from '../context/artifact-preview.js';
-import { withWrittenText } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';
 import { copyItem, reloadLibraryPage, saveItem } from './item-files.js';
@@ -91,7 +90,7 @@ export function artifactActions(context: VevaviContext): ArtifactActions {
     },
 
     async writeText(nodeId, text) {
-      const { conversation, invoke, view } = context;
+      const { conversation, invoke } = context;
       if (!conversation) return false;
       const sources = conversation.edges.filter(({ target }) => target === nodeId).map(({ source }) => source);
       // The host refuses the text when it comes with more.
@@ -113,10 +112,6 @@ export function artifactActions(context: VevaviContext): ArtifactActions {
       let isFilled = await fill();
       // Another program has written the file in the meantime, but nothing that the user would have to see first.
       if (isFilled === false && shown()?.data.description === before) isFilled = await fill();
-      const { conversation: now } = context;
-      if (isFilled && now?.vevaviId === conversation.vevaviId) {
-        view.update(({ textSteps }) => ({ textSteps: withWrittenText(textSteps, nodeId, conversation, now) }));
-      }
       return isFilled ?? false;
     },
   };

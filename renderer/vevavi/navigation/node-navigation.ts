@@ -2,7 +2,6 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
-import { newestChange } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { SelectionOrigin } from '../context/vevavi-view.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
@@ -106,8 +105,6 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
   );
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
-  const by = context.conversation && newestChange(context.conversation);
-  view.update(({ textSteps }) => ({ textSteps: { ...textSteps, begun: { nodeId, by } } }));
   view.selectNodes([nodeId]);
   await showCards(context, [nodeId]);
   return nodeId;

@@ -6,7 +6,6 @@ import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
-import { availableSteps } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { HistorySteps } from './history-steps.js';
@@ -30,17 +29,17 @@ export function VevaviToolBar({
 }): ReactNode {
   const { view, library } = context;
   const { t } = useLocale();
-  const { newNodeOpen, interactionMode, trashOpen, trashLoading, textSteps } = useVevaviView((state) => ({
+  const { newNodeOpen, interactionMode, trashOpen, trashLoading } = useVevaviView((state) => ({
     // A menu that was opened on the canvas stands at the place where the card is to lie.
     newNodeOpen: state.createNodeRequest !== undefined && !state.createNodeRequest.clientPoint,
     interactionMode: state.interactionMode,
     trashOpen: state.trashOpen,
     trashLoading: state.trashLoading,
-    textSteps: state.textSteps,
   }));
   const [aligning, setAligning] = useState(false);
   const { undoAvailable, redoAvailable, trashCount, canAlign } = useActiveVevavi((vevavi) => ({
-    ...availableSteps(vevavi, textSteps),
+    undoAvailable: vevavi.vevaviHistory.undoAvailable,
+    redoAvailable: vevavi.vevaviHistory.redoAvailable,
     trashCount: vevavi.trash.length,
     canAlign: vevavi.nodes.findIndex(isContentNode) < vevavi.nodes.findLastIndex(isContentNode),
   }));

@@ -6,7 +6,6 @@ import { type Translate, translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import { saveItems } from '../artifact/item-files.js';
-import { availableSteps } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
@@ -281,10 +280,10 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
 /** Longer sides make the painted mask larger than the runtime takes. */
 const maskLimit = 4_096;
 
-function vevaviActions(context: VevaviContext, { request, nodes, vevaviHistory, t }: ShownMenu): MenuAction[] {
+function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: ShownMenu): MenuAction[] {
   const { view } = context;
   const { clientPoint, position } = request;
-  const { undoAvailable, redoAvailable } = availableSteps({ nodes, vevaviHistory }, view.getState().textSteps);
+  const { undoAvailable, redoAvailable } = vevaviHistory;
   return [
     {
       id: 'upload',

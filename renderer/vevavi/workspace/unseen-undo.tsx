@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 
@@ -14,22 +13,18 @@ export async function tellUnseenUndo(context: VevaviContext, undo: () => Promise
   const { conversation: now } = context;
   const isStep = now?.vevaviId === before?.vevaviId && now?.vevaviHistory !== before?.vevaviHistory;
   if (!isStep || now?.nodes !== before?.nodes || now?.edges !== before?.edges) return;
-  tellUnseen(context, 'vevavi.unseenUndo');
-}
-
-export function tellUnseen({ view }: VevaviContext, message: MessageKey): void {
-  const unseenUndo = { message };
+  const unseenUndo = {};
   view.update({ unseenUndo });
   setTimeout(() => view.update((state) => (state.unseenUndo === unseenUndo ? { unseenUndo: undefined } : {})), shownMs);
 }
 
 export function UnseenUndo(): ReactNode {
   const { t } = useLocale();
-  const message = useVevaviView(({ unseenUndo }) => unseenUndo?.message);
-  if (!message) return null;
+  const isUnseen = useVevaviView(({ unseenUndo }) => unseenUndo !== undefined);
+  if (!isUnseen) return null;
   return (
     <div className="notice stage__notice" role="status">
-      <p>{t(message)}</p>
+      <p>{t('vevavi.unseenUndo')}</p>
     </div>
   );
 }

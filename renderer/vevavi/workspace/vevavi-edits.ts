@@ -3,57 +3,38 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
-import { nextTextStep, withCanvasStep, withTextStep } from '../context/text-steps.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { cardsInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
-import { tellUnseen, tellUnseenUndo } from './unseen-undo.js';
+import { tellUnseenUndo } from './unseen-undo.js';
 
 // What the user does to the canvas. `invoke` tells of every failure, so each step goes on only with an answer.
 
-export async function undo(context: VevaviContext): Promise<void> {
-  if (!(await putBackText(context, 'undo'))) await tellUnseenUndo(context, () => step(context, 'undo'));
-}
-
-export async function redo(context: VevaviContext): Promise<void> {
-  if (!(await putBackText(context, 'redo'))) await step(context, 'redo');
-}
-
-/** A text on its way back: until it is there, nobody can tell what the next step is. */
-let returningText: Promise<unknown> = Promise.resolve();
-
-/** Answers whether the last thing that the user has done was to write on a card. Then that is taken back, or made again. */
-async function putBackText(context: VevaviContext, direction: 'undo' | 'redo'): Promise<boolean> {
-  await Promise.all([returningText, context.geometry.settled()]);
-  const { conversation, invoke, view } = context;
-  const text = conversation && nextTextStep(view.getState().textSteps, direction, conversation);
-  if (!text) return false;
-  const { nodeId } = text;
-  const revisionId = direction === 'undo' ? text.from : text.to;
-  view.update(({ textSteps }) => ({ textSteps: withTextStep(textSteps, direction, text) }));
-  if (!revisionId) {
-    tellUnseen(context, 'vevavi.firstTextStays');
-    return true;
-  }
-  const returned = invoke({ type: 'vevavi.node.revision.setCurrent', sessionId: conversation.id, nodeId, revisionId });
-  returningText = returned;
-  if (await returned) await showReturned(context, [nodeId]);
-  return true;
-}
+export const undo = (context: VevaviContext): Promise<void> => tellUnseenUndo(context, () => step(context, 'undo'));
+export const redo = (context: VevaviContext): Promise<void> => step(context, 'redo');
 
 async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
+  const { view } = context;
+  const { selectedNodeIds: selected } = view.getState();
   await context.geometry.settled();
-  const { conversation: before, view } = context;
+  const { conversation: before } = context;
   await restore(context, direction);
   const { conversation: now } = context;
   if (!before || now?.vevaviId !== before.vevaviId) return;
-  view.update(({ textSteps }) => ({ textSteps: withCanvasStep(textSteps, direction, before, now) }));
-  const known = new Set(before.nodes.map(({ id }) => id));
-  const returned = now.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id);
-  await showReturned(context, returned);
+  const earlier = new Map(before.nodes.map((node) => [node.id, node]));
+  const returned = now.nodes.filter(({ id, file }) => {
+    const known = earlier.get(id);
+    return !known || known.file?.currentRevisionId !== file?.currentRevisionId;
+  });
+  // The next key means the card that the user has selected meanwhile.
+  if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
+  await showReturned(
+    context,
+    returned.map(({ id }) => id),
+  );
 }
 
 /** What undo or redo has brought back may be out of sight. Whoever has pressed the tool by key can press it again. */

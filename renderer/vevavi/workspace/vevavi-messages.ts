@@ -49,10 +49,6 @@ export const vevaviMessages = {
     '已撤销，生成的内容会保留。可继续撤销。',
     'Undone. What was generated stays; undo again to go on.',
   ],
-  'vevavi.firstTextStays': [
-    '节点的文字会保留。再次撤销会撤回更早的操作。',
-    'The text stays on its card. Undo again to take back what was done before it.',
-  ],
   'vevavi.filesSaved': ['已保存 {{count}} 个文件', 'Saved {{count}} files'],
   'vevavi.filesArrive': ['正在复制文件…', 'Copying files…'],
   'vevaviFlow.nodeDescription': [

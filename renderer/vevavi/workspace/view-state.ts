@@ -1,4 +1,3 @@
-import { noTextSteps } from '../context/text-steps.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { selectionKey } from '../rules/effective-selection.js';
 
@@ -16,7 +15,6 @@ export const initialViewState: VevaviViewState = {
   trashLoading: false,
   arrivingFiles: 0,
   savedFiles: 0,
-  textSteps: noTextSteps,
   shortcutsOpen: false,
   referenceGeneration: null,
   cameraAngle: null,

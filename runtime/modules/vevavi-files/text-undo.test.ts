@@ -37,11 +37,25 @@ it('takes back what an edit changed, in the file too, and loses no text', () => 
   expect(look()).toEqual(['Idea', 'Two', two]);
 });
 
-it('leaves alone what was written since', () => {
-  const { fillText, nodeId, undo, look } = openEditedText();
+it('takes back each text that the user has saved, and leaves alone what the agent has written since', () => {
+  const { fillText, services, vevaviId, nodeId, undo, redo, look } = openEditedText();
   fillText(nodeId, 'Three');
+  fillText(nodeId, 'Four');
+  const texts = (steps: number, step: () => unknown) =>
+    Array.from({ length: steps }, () => {
+      step();
+      return look().slice(1);
+    });
+  const [one, two, three] = [
+    ['One', '# Plan\n\nOne\n'],
+    ['Two', '# Plan\n\nTwo\n'],
+    ['Three', 'Three\n'],
+  ];
+  expect(texts(3, undo)).toEqual([three, two, one]);
+  expect(texts(3, redo)).toEqual([two, three, ['Four', 'Four\n']]);
+  services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId, text: 'Five', agentRunId: 'run' });
   undo();
-  expect(look()).toEqual(['Plan', 'Three', 'Three\n']);
+  expect(look()).toEqual(['Plan', 'Five', 'Five\n']);
 });
 
 it('keeps what somebody has just written into the file as a revision', () => {

@@ -49,15 +49,17 @@ export class VevaviNodeCurrentRevisionService {
     this.#deps = deps;
   }
 
-  /** Nobody can undo this: the revision from before is still there to go back to. */
   setCurrent({
     sessionId,
     nodeId,
     revisionId,
+    isUndo = false,
   }: {
     sessionId: string;
     nodeId: string;
     revisionId: string;
+    /** Undo and redo keep their own steps. */
+    isUndo?: boolean;
   }): VevaviNodeRevisionSwitchResult {
     const { documents, nodeRevisions, materialization, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
@@ -74,6 +76,7 @@ export class VevaviNodeCurrentRevisionService {
       vevaviId,
       read: () => ({ nodes: [node] }),
       plan: (document) => (isLost ? document.revise() : document.selectNodeRevision(nodeId, revisionId)),
+      reason: isUndo ? undefined : host.copy('vevavi.reason.switchRevision', { version: revision.number }),
       write: (_plan, { fileJournal: journal }) => {
         const item = materialization.vevaviItem(sessionId, revision);
         if (!item && revision.contentKind && revision.contentKind !== 'text') {

@@ -4,18 +4,28 @@ import { expect, it } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 
 it('gives a card back its picture, under a name that suits it', () => {
-  const { importFile, bind, setCurrent, node, files, deltas, undoReasons } = openCanvasFolder();
+  const { importFile, bind, setCurrent, node, files, deltas, undo, redo, services, vevaviId } = openCanvasFolder();
   const nodeId = importFile('sky.png', 'blue');
   bind(nodeId, 'sky.jpg', 'black');
   expect(files()).toEqual({ 'sky.jpg': 'black' });
-  const reasons = undoReasons();
   expect(setCurrent(nodeId, 1)).toMatchObject({ nodeId, revisionNumber: 1 });
   expect(files()).toEqual({ 'sky.png': 'blue' });
   const card = node(nodeId);
   expect(card).toMatchObject({ kind: 'artifact', data: { title: 'sky.png', contentKind: 'image' } });
   expect(card.file!.revisions).toHaveLength(2);
-  expect(deltas.at(-1)!.changes).toMatchObject([{ type: 'node.upsert', node: { id: nodeId, kind: 'artifact' } }]);
-  expect(undoReasons()).toEqual(reasons);
+  expect(deltas.at(-1)!.changes).toMatchObject([
+    { type: 'node.upsert', node: { id: nodeId, kind: 'artifact' } },
+    { type: 'history.replaced' },
+  ]);
+  undo();
+  expect(files()).toEqual({ 'sky.jpg': 'black' });
+  redo();
+  expect(files()).toEqual({ 'sky.png': 'blue' });
+  // The list of steps leads there as well.
+  services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, title: 'Sky' }] });
+  const [, chosen] = services.vevaviRevisions.listHistory(vevaviId).filter(({ direction }) => direction === 'undo');
+  services.vevaviRevisions.restoreHistoryRevision(vevaviId, chosen!.id, 'undo');
+  expect([files(), node(nodeId).data.title]).toEqual([{ 'sky.jpg': 'black' }, 'sky.jpg']);
 });
 
 it.each([

@@ -107,8 +107,10 @@ export class VevaviNodeContentMutationService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
     const isDraft = node?.data.draft !== undefined;
-    // The file keeps earlier texts as revisions. Without a folder there is none, and only undo can bring them back.
-    const canUndo = node !== undefined && (!isDraft || hasText(node)) && !host.vevaviWorkspace(vevaviId);
+    // What the agent replaces, the file keeps as revisions. Without a folder there is none, and only undo can bring it back.
+    const isUndoable = !agentRunId || !host.vevaviWorkspace(vevaviId);
+    // The first text of a card goes with it.
+    const canUndo = node !== undefined && (!isDraft || hasText(node)) && isUndoable;
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),

@@ -129,7 +129,7 @@ describe('undo of a card with a file', () => {
     addNodes({ id: 'a', text: 'One', data: { items, width: 200, height: 100 } });
     geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'a', width: 400, height: 300 });
     geometry.setResizeMode(vevaviId, 'a', 'free');
-    content.fillText(vevaviId, { nodeId: 'a', text: 'Two' });
+    content.fillText(vevaviId, { nodeId: 'a', text: 'Two', agentRunId: 'run' });
     const { width, height, resizeMode, ...written } = node('a').data;
     expect([width, height, resizeMode]).toEqual([400, 300, 'free']);
     undoTo(canvas, 2);

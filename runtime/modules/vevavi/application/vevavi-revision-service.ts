@@ -89,11 +89,21 @@ export class VevaviRevisionService {
     const made = history.listFromRow(vevaviId, direction, target.rowNumber);
     const entries = direction === 'undo' ? made.toReversed() : made;
     this.#rebuildTexts(vevaviId, entries);
-    this.#restore(vevaviId, direction, {
-      entries,
-      takeFromStack: () => history.deleteFromRow(vevaviId, direction, target.rowNumber) === entries.length,
-      conflict: 'Vevavi History stack changed; reopen History',
-    });
+    // Changes of rows go together, as far as no other content lies between them.
+    for (let next = 0; next < entries.length; ) {
+      if (this.#showEarlierMedia(sessionOrVevaviId, direction, entries[next]!)) {
+        next += 1;
+        continue;
+      }
+      const media = entries.findIndex((entry, index) => index > next && this.#earlierMedia(vevaviId, entry).length > 0);
+      const together = entries.slice(next, media < 0 ? undefined : media);
+      this.#restore(vevaviId, direction, {
+        entries: together,
+        takeFromStack: () => together.every(({ id }) => history.deleteById(id)),
+        conflict: 'Vevavi History stack changed; reopen History',
+      });
+      next += together.length;
+    }
     return { restored: true, revisionId, direction, stepCount: entries.length, reason: target.reason };
   }
 
@@ -130,6 +140,15 @@ export class VevaviRevisionService {
     }
   }
 
+  /** Cards that have got another picture, film or sound with this step, as they were before. */
+  #earlierMedia(vevaviId: string, { step }: StoredVevaviHistoryEntry): { id: string; currentRevisionId: string }[] {
+    if (!isDifference(step)) return [];
+    return step.nodes.flatMap(({ id, currentRevisionId, trashedAt }) => {
+      if (!step.rewrittenTexts[id] || !currentRevisionId || trashedAt) return [];
+      return this.#deps.host.findNodeText(vevaviId, id, currentRevisionId) ? [] : [{ id, currentRevisionId }];
+    });
+  }
+
   /** One revision of the canvas, whatever the number of steps. False when all of them were gone over. */
   #restore(vevaviId: string, direction: VevaviHistoryDirection, steps: HistorySteps): boolean {
     const { documents, mutateVevavi } = this.#deps;
@@ -159,19 +178,17 @@ export class VevaviRevisionService {
   #showEarlierMedia(
     sessionOrVevaviId: string,
     direction: VevaviHistoryDirection,
-    { id: entryId, reason, step }: StoredVevaviHistoryEntry,
+    entry: StoredVevaviHistoryEntry,
   ): boolean {
+    const { id: entryId, reason, step } = entry;
     const { documents, history, historyStacks, mutateVevavi, unitOfWork, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
-    if (!isDifference(step)) return false;
-    const rewritten = step.nodes.filter(({ id }) => step.rewrittenTexts[id] !== undefined);
-    if (rewritten.length === 0) return false;
+    const rewritten = this.#earlierMedia(vevaviId, entry);
+    if (!isDifference(step) || rewritten.length === 0) return false;
     const { nodes: present } = history.readRows(vevaviId, { nodeIds: rewritten.map(idOf), edgeIds: [] });
-    const earlier = rewritten.flatMap(({ id, currentRevisionId, trashedAt }) => {
+    const earlier = rewritten.filter(({ id }) => {
       const shown = present.get(id);
-      const isReplaced = shown?.currentRevisionId && shown.currentRevisionId === step.rewrittenTexts[id];
-      if (!currentRevisionId || !isReplaced || trashedAt || shown.trashedAt) return [];
-      return host.findNodeText(vevaviId, id, currentRevisionId) ? [] : [{ id, currentRevisionId }];
+      return shown?.currentRevisionId === step.rewrittenTexts[id] && !shown?.trashedAt;
     });
     if (earlier.length === 0) return false;
     const back = {

@@ -49,7 +49,6 @@ export interface VevaviHistoryRepository {
   findById(vevaviId: string, direction: VevaviHistoryDirection, entryId: string): StoredVevaviHistoryEntry | undefined;
   listFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRowNumber: number): StoredVevaviHistoryEntry[];
   deleteById(entryId: string): boolean;
-  deleteFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRowNumber: number): number;
 }
 
 export interface VevaviHistoryReadRepository {

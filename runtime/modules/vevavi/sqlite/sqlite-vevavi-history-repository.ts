@@ -148,12 +148,6 @@ export class SQLiteVevaviHistoryRepository implements VevaviHistoryRepository {
     return this.#database.prepare('DELETE FROM vevavi_revisions WHERE id = ?').run(entryId).changes === 1;
   }
 
-  deleteFromRow(vevaviId: string, direction: VevaviHistoryDirection, lowestRow: number): number {
-    return this.#database
-      .prepare(`DELETE FROM vevavi_revisions WHERE ${ofStack} AND rowid >= ?`)
-      .run(vevaviId, direction, lowestRow).changes;
-  }
-
   /** The data of active cards of agent work, with what binds them. */
   #operations(vevaviId: string): ReadonlyMap<string, string> {
     const nodes = this.#readNodes(vevaviId, undefined, "AND trashed_at IS NULL AND kind = 'operation'");
