@@ -1,5 +1,5 @@
-import { closeSync, fstatSync, openSync, readSync, writeSync } from 'node:fs';
-import type { ByteSource } from './byte-source.js';
+import { closeSync, openSync, writeSync } from 'node:fs';
+import { type ByteSource, lookInto, sourceOf } from './byte-source.js';
 import { boxesOf, type FilmPart, findPart } from './film-containers.js';
 
 type Range = Omit<FilmPart, 'type'>;
@@ -13,23 +13,32 @@ const notes = ['udta', 'meta', 'uuid'];
  * place, because the film tells by numbers where its pictures lie.
  */
 export function blankFilmNotes(path: string): void {
+  const { blank, boxes } = lookInto(path, findNotes);
   const file = openSync(path, 'r+');
   try {
-    const source: ByteSource = {
-      size: fstatSync(file).size,
-      read(offset, length) {
-        const bytes = Buffer.alloc(length);
-        readSync(file, bytes, 0, length, offset);
-        return bytes;
-      },
-    };
-    const { blank, boxes } = findNotes(source);
-    for (const range of blank) fillWithZeros(file, range);
-    for (const offset of boxes) writeSync(file, 'free', offset + 4, 'latin1');
+    for (const { start, end } of blank) {
+      for (let offset = start; offset < end; offset += zeros.length) {
+        writeSync(file, zeros, 0, Math.min(zeros.length, end - offset), offset);
+      }
+    }
+    for (const offset of boxes) writeSync(file, unused, offset + 4, 'latin1');
   } finally {
     closeSync(file);
   }
 }
+
+/** A copy without them, of a film that is in memory. */
+export function filmWithoutNotes(film: Uint8Array): Uint8Array {
+  const copy = Buffer.from(film);
+  const { blank, boxes } = findNotes(sourceOf(copy));
+  for (const { start, end } of blank) copy.fill(0, start, end);
+  for (const offset of boxes) copy.write(unused, offset + 4, 'latin1');
+  return copy;
+}
+
+const zeros = Buffer.alloc(64 * 1024);
+/** The type of a box that players skip. */
+const unused = 'free';
 
 /** The places to blank, and the offsets of the boxes that nobody is to read any more. */
 function findNotes(source: ByteSource): { blank: Range[]; boxes: number[] } {
@@ -85,12 +94,4 @@ function samplesOf(source: ByteSource, track: Range): Range[] {
     }
     return { start, end: Math.min(end, source.size) };
   });
-}
-
-const zeros = Buffer.alloc(64 * 1024);
-
-function fillWithZeros(file: number, { start, end }: Range): void {
-  for (let offset = start; offset < end; offset += zeros.length) {
-    writeSync(file, zeros, 0, Math.min(zeros.length, end - offset), offset);
-  }
 }

@@ -25,18 +25,31 @@ export async function copyPictureForOthers(
   if (!source) return undefined;
   const { default: sharp } = await import('sharp');
   try {
+    if (purpose === 'web' && (await isWebCopy(picture))) return described(picture);
     const moves = ['gif', 'webp'].includes(source);
     const copy = sharp(picture, { animated: moves, sequentialRead: true, limitInputPixels: mostPixels });
     // Browsers turn pictures as these say themselves, but none of this format.
     if (source !== 'webp') copy.autoOrient();
     if (purpose === 'web') copy.resize({ width: webSide, height: webSide, fit: 'inside', withoutEnlargement: true });
     const format = purpose === 'web' ? webFormat(source) : source;
-    const bytes = await encode(copy, format, purpose).toBuffer();
-    const { contentType, extensions } = formatOfBytes('image', bytes)!;
-    return { bytes, contentType, extension: extensions[0]! };
+    return described(await encode(copy, format, purpose).toBuffer());
   } catch (cause) {
     throw new Error(`${name} is damaged, or no picture`, { cause });
   }
+}
+
+function described(bytes: Uint8Array): CopyForOthers {
+  const { contentType, extensions } = formatOfBytes('image', bytes)!;
+  return { bytes, contentType, extension: extensions[0]! };
+}
+
+/** Pages are published again and again, and each further copy would lose a little. */
+async function isWebCopy(picture: Uint8Array): Promise<boolean> {
+  const { default: sharp } = await import('sharp');
+  const { format, width, height, exif, xmp, iptc, icc, pages = 1 } = await sharp(picture).metadata();
+  const isPlain = !exif && !xmp && !iptc && !icc && ['jpeg', 'webp'].includes(format);
+  const isSmall = Math.max(width, height) <= webSide && picture.length <= width * height * pages;
+  return isPlain && isSmall;
 }
 
 const webFormat = (source: string): string => (source === 'jpeg' ? 'jpeg' : 'webp');

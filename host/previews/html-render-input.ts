@@ -22,7 +22,9 @@ export function assertHtmlRenderInput({ verificationId, contentHash, html, asOnC
   if (sha256Hex(html) !== contentHash) throw new HtmlRenderError('HTML browser rendering content hash mismatch');
   const text = new TextDecoder().decode(html);
   if (text.includes('\0')) throw new HtmlRenderError('HTML browser rendering input contains a NUL byte');
+  // A card shows any page; what it may not do is blocked.
+  if (asOnCard) return;
   assertSafeHtml(text);
-  if (!asOnCard && !/content-security-policy/i.test(text))
+  if (!/content-security-policy/i.test(text))
     throw new HtmlRenderError('HTML browser rendering input is missing a CSP');
 }

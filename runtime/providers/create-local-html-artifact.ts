@@ -1,3 +1,4 @@
+import { copyPictureForOthers } from '../../platform/copy-for-others.js';
 import { foldWhiteSpace } from '../../platform/file-names.js';
 import { extractHtmlAssetIds, replaceHtmlAssets } from '../../shared/files/html-asset-placeholders.js';
 import { assertSafeHtml } from '../../shared/files/html-safety.js';
@@ -5,6 +6,7 @@ import { formatOfBytes } from '../../shared/files/media-formats.js';
 import type { ArtifactManifestLifecycle } from '../modules/artifact-store/artifact-manifest.js';
 import { ArtifactWriter } from '../modules/artifact-store/artifact-writer.js';
 import { artifactFileStem } from './artifact-file-stem.js';
+import { copyWrittenOutFiles } from './make-page-self-contained.js';
 import type { LocalSourceImage } from './transform-local-images.js';
 
 const MiB = 1024 ** 2;
@@ -56,9 +58,9 @@ export async function createLocalHtmlArtifact({
     throw new Error('HTML source exceeds the 80 KB limit');
   }
   assertSafeHtml(html);
-  const images = referencedImages(html, sources);
+  const images = await copyImages(referencedImages(html, sources));
   const { secureHtmlDocument } = await import('./secure-html-document.js');
-  const page = embedImages(secureHtmlDocument(html, title), images);
+  const page = embedImages(secureHtmlDocument(await copyWrittenOutFiles(html), title), images);
   assertSafeHtml(page);
   signal?.throwIfAborted();
 
@@ -88,7 +90,16 @@ interface EmbeddedImage {
   bytes: Uint8Array;
 }
 
-function referencedImages(html: string, sources: readonly LocalSourceImage[]): Map<string, EmbeddedImage> {
+async function copyImages(images: ReadonlyMap<string, LocalSourceImage>): Promise<Map<string, EmbeddedImage>> {
+  const copies = new Map<string, EmbeddedImage>();
+  for (const [id, { name, bytes }] of images) {
+    const copy = await copyPictureForOthers(bytes, { name, purpose: 'web' });
+    copies.set(id, { mediaType: copy!.contentType, bytes: copy!.bytes });
+  }
+  return copies;
+}
+
+function referencedImages(html: string, sources: readonly LocalSourceImage[]): Map<string, LocalSourceImage> {
   const ids = extractHtmlAssetIds(html);
   const missing = ids.filter((id) => !sources.some((source) => source.id === id));
   if (missing.length > 0) {
@@ -97,15 +108,15 @@ function referencedImages(html: string, sources: readonly LocalSourceImage[]): M
   let totalBytes = 0;
   return new Map(
     ids.map((id) => {
-      const { name, bytes } = sources.find((source) => source.id === id)!;
-      const mediaType = formatOfBytes('image', bytes)?.contentType;
-      if (!mediaType) throw new Error(`HTML can only embed PNG/JPEG/WebP/GIF/AVIF images: ${name}`);
+      const source = sources.find((known) => known.id === id)!;
+      const { name, bytes } = source;
+      if (!formatOfBytes('image', bytes)) throw new Error(`HTML can only embed PNG/JPEG/WebP/GIF/AVIF images: ${name}`);
       if (bytes.length > htmlEmbeddingLimits.imageBytes) throw new Error(`HTML embedded image exceeds 8 MB: ${name}`);
       totalBytes += bytes.length;
       if (totalBytes > htmlEmbeddingLimits.totalImageBytes) {
         throw new Error('Total HTML embedded image size exceeds 24 MB');
       }
-      return [id, { mediaType, bytes }];
+      return [id, source];
     }),
   );
 }

@@ -2,6 +2,7 @@ import { type DefaultTreeAdapterTypes, parse } from 'parse5';
 
 type Element = DefaultTreeAdapterTypes.Element;
 
+/** Lets a page load nothing from outside and run nothing. */
 const policy = [
   "default-src 'none'",
   'img-src data:',
@@ -15,12 +16,15 @@ const policy = [
   "base-uri 'none'",
 ].join('; ');
 
+export const charsetAndPolicy = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">`;
+export const viewport = '<meta name="viewport" content="width=device-width,initial-scale=1">';
+
 /** A whole document that stays where it is, and whose head begins with a policy that lets it load nothing from outside. */
 export function secureHtmlDocument(source: string, title: string): string {
   const html = source.trim();
   const head = [
     '<meta charset="utf-8">',
-    '<meta name="viewport" content="width=device-width,initial-scale=1">',
+    viewport,
     `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
     `<title>${escapeText(title)}</title>`,
   ].join('');

@@ -321,7 +321,7 @@ describe('other wishes', () => {
     expect(canvas.say(wish)).toBe(answer);
     expect(canvas.calls).toEqual(['vevavi_inspect', 'bash', 'project_file_publish']);
     const [, bash] = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
-    expect(bash?.arguments.command).toContain(`base64 -w 0 'Ona'\\''s boat.png'`);
+    expect(bash?.arguments.command).toContain(`src="../Ona'\\''s%20boat.png"`);
     expect(bash?.arguments.command).toContain('<p>A &#38; B</p>');
     expect(bash?.arguments.command).toContain(
       '<p><strong>Warm</strong>\n• <em>calm</em>\n\n<strong>who · what</strong>\nMei · tea</p>',

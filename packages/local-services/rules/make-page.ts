@@ -8,7 +8,6 @@ import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 import { capitalized, topicIn } from './topic.js';
 
-/** No page may embed more. */
 const mostPictures = 12;
 const mostNotes = 12;
 const fileEnding = /\.\w{3,4}$/;
@@ -35,10 +34,11 @@ export function makePage(task: Task): ChatPart[] {
   const title = titleOf(task, cards);
   const isEmpty = cards.pictures.length + cards.notes.length === 0;
   const content = isEmpty ? { ...cards, notes: greetingsOf(title, language) } : cards;
-  const file = `outputs/${title.replace(/[^\p{L}\p{N} -]/gu, '').trim() || 'page'}.html`;
+  // What others get is a copy, which publishing makes.
+  const file = `pages/${title.replace(/[^\p{L}\p{N} -]/gu, '').trim() || 'page'}.html`;
   if (resultsOf(task, tools.publish).length > 0) return [{ text: say.placed(title) }];
   if (resultsOf(task, 'bash').length === 0) {
-    const command = `mkdir -p outputs && {\n${pageOf(title, content, language.code).join('\n')}\n} > ${quoted(file)}`;
+    const command = `mkdir -p pages && printf %s ${quoted(pageOf(title, content, language.code))} > ${quoted(file)}`;
     return callTool(task, 'bash', { command }) ?? otherwise;
   }
   return callTool(task, tools.publish, { projectRelativePath: file, title }) ?? otherwise;
@@ -92,24 +92,22 @@ figure { margin: 0; }
 img { display: block; width: 100%; border-radius: 6px; }
 figcaption { margin-top: 8px; font-size: 15px; opacity: 0.75; }`;
 
-/** The commands that print the page. A page loads nothing, so its pictures are within it. */
-const pageOf = (title: string, { pictures, notes }: PageContent, language: string): string[] => [
-  printed(`<!doctype html>
+const pageOf = (title: string, { pictures, notes }: PageContent, language: string): string => `<!doctype html>
 <html lang="${language}">
 <head><meta charset="utf-8"><title>${escaped(title)}</title><style>${styles}</style></head>
 <body>
 <h1>${escaped(title)}</h1>
-<div class="pictures">`),
-  ...pictures.flatMap(({ path, caption }) => [
-    printed(`<figure><img alt="${escaped(caption)}" src="data:image;base64,`),
-    `base64 -w 0 ${quoted(path)}`,
-    printed(`"><figcaption>${escaped(caption)}</figcaption></figure>`),
-  ]),
-  printed(`</div>
+<div class="pictures">
+${pictures.map(figureOf).join('\n')}
+</div>
 ${notes.map((note) => `<p>${formatted(note, title)}</p>`).join('\n')}
 </body>
-</html>`),
-];
+</html>`;
+
+const figureOf = ({ path, caption }: PageContent['pictures'][number]): string => {
+  const address = path.split('/').map(encodeURIComponent).join('/');
+  return `<figure><img alt="${escaped(caption)}" src="../${escaped(address)}"><figcaption>${escaped(caption)}</figcaption></figure>`;
+};
 
 /** Rows of tables as lines, as on cards: "who · what". */
 const asLines = (text: string): string => {
@@ -135,6 +133,5 @@ const formatted = (note: string, title: string): string =>
     .replace(/\*(\S.*?)\*/g, '<em>$1</em>')
     .replace(/^[-*] /gm, '• ');
 
-const printed = (html: string): string => `printf %s ${quoted(html)}`;
 const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`;
 const escaped = (text: string): string => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);

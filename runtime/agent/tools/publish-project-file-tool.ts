@@ -13,6 +13,7 @@ import { jsonResult } from './json-result.js';
 import type { PiRunContext } from './pi-run-context.js';
 import { placedCard } from './placed-card.js';
 import { contextualSources, scopedTarget } from './run-scope.js';
+import { selfContainedPage } from './self-contained-page.js';
 
 const publishParameters = closedObject({
   projectRelativePath: textOf(1, 1_024, 'Path relative to the current Project working directory.'),
@@ -54,8 +55,10 @@ export function createPublishTool(context: PiRunContext): AgentTool {
 
 async function publishOnce(context: PiRunContext, toolCallId: string, input: PublishInput): Promise<unknown> {
   return deliverOnce(context, { toolCallId, toolName, input }, async (settle) => {
+    const path = await publishedPath(context, input);
     const own = findCardOf(context, input);
-    if (own && (scopedTarget(context, input.targetNodeId) ?? own.nodeId) === own.nodeId) {
+    const isForOwnCard = own && (scopedTarget(context, input.targetNodeId) ?? own.nodeId) === own.nodeId;
+    if (isForOwnCard && path === input.projectRelativePath) {
       await assertWholeMedium(vevaviFileKind(own.path), own.path, basename(own.path));
       const page = await measuredPage(context, own.path);
       const answer = context.knownCards.noteOwnChange(() => ({
@@ -66,12 +69,21 @@ async function publishOnce(context: PiRunContext, toolCallId: string, input: Pub
       return answer;
     }
     let placed!: object;
-    await publish(context, input, (collection, page) => {
+    const file = { path, ownNodeId: isForOwnCard ? own.nodeId : undefined };
+    await publish(context, input, file, (collection, page) => {
       placed = { ...answerFor(collection), ...placedCard(context, collection.nodeIds[0]!), ...page };
       settle(placed);
     });
     return placed;
   });
+}
+
+/** The path of what is published. For a page that others could not open as it is, that is a copy. */
+async function publishedPath({ services, sessionId }: PiRunContext, input: PublishInput): Promise<string> {
+  const { projectRelativePath: path } = input;
+  const { folder } = services.projectWorkspaceQueries.get(sessionId);
+  if (!folder || vevaviFileKind(path) !== 'html') return path;
+  return selfContainedPage(folder.path, path, fileNameOf(input));
 }
 
 function answerFor({ nodeIds, items, connectedSourceNodeIds }: PlacedCollection) {
@@ -86,19 +98,20 @@ function answerFor({ nodeIds, items, connectedSourceNodeIds }: PlacedCollection)
 async function publish(
   context: PiRunContext,
   input: PublishInput,
+  { path, ownNodeId }: { path: string; ownNodeId: string | undefined },
   beforeCommit: (placed: PlacedCollection, page: MeasuredPage) => void,
 ): Promise<void> {
   const { services, sessionId, runId: agentRunId, knownCards } = context;
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   if (!folder) throw new Error('Current Project has no bound working directory');
   const { projectRelativePath, title = posix.basename(projectRelativePath) } = input;
-  const file = { cwdId: folder.id, projectRelativePath };
+  const file = { cwdId: folder.id, projectRelativePath: path };
   const item = await services.projectArtifactDeliveryService.readProjectFileArtifactCandidate(sessionId, {
     ...file,
-    ...(input.title !== undefined && { name: titleAsFileName(input.title, projectRelativePath) }),
+    name: fileNameOf(input),
   });
   await assertWholeMedium(item.kind, item.localPath!, posix.basename(projectRelativePath));
-  const targetNodeId = scopedTarget(context, input.targetNodeId);
+  const targetNodeId = ownNodeId ?? scopedTarget(context, input.targetNodeId);
   const options = {
     title,
     agentRunId,
@@ -111,7 +124,8 @@ async function publish(
     event: services.conversationCopy('artifact.localPublished', { title }),
   };
   const page = await measuredPage(context, item.localPath!);
-  if (targetNodeId !== undefined) knownCards.requireKnown([targetNodeId]);
+  // Its own card goes on showing the same page.
+  if (targetNodeId !== undefined && !ownNodeId) knownCards.requireKnown([targetNodeId]);
   await services.piArtifactCollectionDelivery.deliver(sessionId, options, (placed) => {
     beforeCommit(placed, page);
     knownCards.noteFilled(placed.nodeIds);
@@ -165,7 +179,7 @@ function answerWithCard(context: PiRunContext, { title, sourceNodeIds }: Publish
 }
 
 /** Copies of the file are named after its item, and without the extension no program would open them. */
-function titleAsFileName(title: string, path: string): string {
+function fileNameOf({ projectRelativePath: path, title = posix.basename(path) }: PublishInput): string {
   const extension = posix.extname(path);
   return title.toLowerCase().endsWith(extension.toLowerCase()) ? title : `${title}${extension}`;
 }
