@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path';
 import { readVerifiedAssetBytes } from '../../platform/asset-file-broker.js';
 import { rename } from '../../platform/rename.js';
+import { screenColours } from '../../platform/screen-colours.js';
 import { type ExactFile, openVerifiedSource } from '../../platform/verified-asset-source.js';
 import { formatOfBytes } from '../../shared/files/media-formats.js';
 import { hasPictureCopy, type PictureCopySide, pictureCopySides } from '../../shared/files/picture-copy.js';
@@ -145,9 +146,10 @@ async function reduce(picture: Uint8Array): Promise<Copies> {
   // Each is made from the next larger one.
   for (const side of pictureCopySides.toReversed()) {
     if (!hasPictureCopy({ width, height }, side)) continue;
-    const copy = open(source).resize({ width: side, height: side, fit: 'inside' });
+    const upright = open(source);
     // The browser, too, turns pictures as they say themselves, but none of this format.
-    if (format !== 'webp') copy.autoOrient();
+    if (format !== 'webp') upright.autoOrient();
+    const copy = (await screenColours(upright)).resize({ width: side, height: side, fit: 'inside' });
     // Colours for print are converted, all others keep the profile that says what they mean.
     if (space !== 'cmyk') copy.keepIccProfile();
     source = await (hasAlpha ? copy.webp({ quality: 85 }) : copy.jpeg({ quality: 85 })).toBuffer();

@@ -18,7 +18,8 @@ class EverythingHasSize {
     this.tell = tell;
   }
   observe(target: Element): void {
-    queueMicrotask(() => this.tell([{ target } as ResizeObserverEntry], this as never));
+    const entry = { target, contentRect: target.getBoundingClientRect() } as ResizeObserverEntry;
+    queueMicrotask(() => this.tell([entry], this as never));
   }
   unobserve(): void {}
   disconnect(): void {}

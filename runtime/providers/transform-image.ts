@@ -1,4 +1,5 @@
 import type { Sharp } from 'sharp';
+import { screenColours } from '../../platform/screen-colours.js';
 import { type ImageTransformCrop, imageTransformLimits } from '../../shared/contracts/image-transform.js';
 import { DomainError } from '../kernel/domain-error.js';
 
@@ -25,8 +26,17 @@ export interface TransformedImage {
   height: number;
 }
 
-const limits = { failOn: 'error', limitInputPixels: imageTransformLimits.maxPixels, sequentialRead: true } as const;
+const limits = {
+  failOn: 'error',
+  limitInputPixels: imageTransformLimits.maxSourcePixels,
+  sequentialRead: true,
+} as const;
 const seconds = 30;
+const transparent = { r: 0, g: 0, b: 0, alpha: 0 };
+/** What stands where a picture has nothing. JPEG has no transparency, and on black a dark drawing would be gone. */
+const nothing = { png: transparent, webp: transparent, jpeg: '#ffffff' } as const;
+/** JPEG keeps a colour for each pixel from this quality on: at lower ones nobody looks for fine red lines. */
+const qualityWithAllColours = 90;
 
 /** Carries the change out, or says that the picture itself is the reason why it cannot be. */
 export async function transformImage(source: Uint8Array, transform: ImageTransform): Promise<TransformedImage> {
@@ -40,8 +50,8 @@ export async function transformImage(source: Uint8Array, transform: ImageTransfo
 
 async function isReadable(source: Uint8Array): Promise<boolean> {
   const { default: sharp } = await import('sharp');
-  const reading = sharp(source, limits).timeout({ seconds }).raw().toBuffer();
-  return reading.then(
+  const reading = sharp(source, limits).resize(8, 8, { fit: 'fill', fastShrinkOnLoad: false }).timeout({ seconds });
+  return reading.toBuffer().then(
     () => true,
     // Too large or too slow is not damaged.
     (error: Error) => /pixel limit|timeout/i.test(error.message),
@@ -52,7 +62,10 @@ async function isReadable(source: Uint8Array): Promise<boolean> {
 async function transformReadable(source: Uint8Array, transform: ImageTransform): Promise<TransformedImage> {
   const { width, height, fit } = transform;
   const { default: sharp } = await import('sharp');
-  const { data, info } = await encode(await reshape(sharp(source, limits).autoOrient(), transform), transform)
+  const { data, info } = await encode(
+    await reshape(await screenColours(sharp(source, limits).autoOrient()), transform),
+    transform,
+  )
     .timeout({ seconds })
     .toBuffer({ resolveWithObject: true });
   const isExact = width === undefined || height === undefined || fit === 'inside';
@@ -64,13 +77,17 @@ async function transformReadable(source: Uint8Array, transform: ImageTransform):
 
 /** One pipeline has an order of its own for these steps, so each gets the finished pixels of the one before. */
 async function reshape(image: Sharp, transform: ImageTransform): Promise<Sharp> {
-  const { crop, rotate, flipHorizontal, flipVertical, width, height, fit, withoutEnlargement, kernel } = transform;
+  const { crop, rotate, flipHorizontal, flipVertical, width, height, fit, withoutEnlargement, kernel, format } =
+    transform;
   const steps: ((image: Sharp) => Sharp)[] = [];
   if (crop) steps.push((upright) => upright.extract(crop));
   if (rotate) steps.push((cropped) => cropped.rotate(rotate));
   if (flipHorizontal || flipVertical) steps.push((turned) => turned.flip(flipVertical).flop(flipHorizontal));
   if (width !== undefined || height !== undefined) {
-    steps.push((mirrored) => mirrored.resize({ width, height, fit, withoutEnlargement, kernel }));
+    const size = { width, height, fit, kernel };
+    // Whoever wants a frame filled as far as the picture goes wants no small one in the middle of it.
+    const frame = { withoutEnlargement: withoutEnlargement && fit !== 'contain', background: nothing[format] };
+    steps.push((mirrored) => mirrored.resize({ ...size, ...frame }));
   }
   let result = image;
   for (const [index, step] of steps.entries()) {
@@ -91,8 +108,11 @@ function encode(image: Sharp, { format, quality }: ImageTransform): Sharp {
     case 'png':
       return image.png({ compressionLevel: 9 });
     case 'jpeg':
-      // It has no transparency, and on black a dark drawing would be gone.
-      return image.flatten({ background: '#ffffff' }).jpeg({ quality, mozjpeg: true });
+      return image.flatten({ background: nothing.jpeg }).jpeg({
+        quality,
+        mozjpeg: true,
+        chromaSubsampling: quality < qualityWithAllColours ? '4:2:0' : '4:4:4',
+      });
     case 'webp':
       return image.webp({ quality });
   }

@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
-import { type LocalImageTransformOptions, transformLocalImages } from './transform-local-images.js';
+import {
+  type LocalImageArtifact,
+  type LocalImageTransformOptions,
+  transformLocalImages,
+} from './transform-local-images.js';
 
 /** Four pixels by two: 0 1 2 3 over 4 5 6 7, told apart by how bright they are. */
 const numbered = sharp(Buffer.from(Array.from({ length: 8 }, (_, index) => index * 30)), {
@@ -70,6 +74,44 @@ describe('a picture', () => {
     const [image] = await transformLocalImages({ ...plain(), format: 'jpeg', sources });
     const { channels } = await sharp(image!.localPath).stats();
     expect(channels.map(({ min }) => min)).toEqual([255, 255, 255]);
+  });
+
+  it('fills the frame that it is put into, on nothing, or on white where there is no nothing', async () => {
+    const dot = { create: { width: 4, height: 2, channels: 3, background: '#0000ff' } } as const;
+    const sources = [{ id: 'a', name: 'a', bytes: await sharp(dot).png().toBuffer() }];
+    const frame = { width: 8, height: 8, fit: 'contain', withoutEnlargement: true } as const;
+    const corners = async (format: 'png' | 'jpeg') => {
+      const [image] = await transformLocalImages({ ...plain(), ...frame, format, executionId: format, sources });
+      const { data } = await sharp(image!.localPath).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+      return [[...data.subarray(0, 4)], [...data.subarray(4 * 8 * 4).subarray(0, 4)]];
+    };
+    expect(await corners('png')).toEqual([
+      [0, 0, 0, 0],
+      [0, 0, 255, 255],
+    ]);
+    expect((await corners('jpeg'))[0]).toEqual([255, 255, 255, 255]);
+  });
+
+  it('in colours for print that nobody has described keeps those that browsers show', async () => {
+    const paper = { create: { width: 8, height: 8, channels: 3, background: '#c85028' } } as const;
+    const bytes = await sharp(paper).toColourspace('cmyk').jpeg({ quality: 100 }).toBuffer();
+    const [image] = await transformLocalImages({ ...plain(), sources: [{ id: 'a', name: 'a', bytes }] });
+    const shown = await sharp(image!.localPath).raw().toBuffer();
+    // As Chromium shows the same file.
+    expect([...shown.subarray(0, 3)]).toEqual([211, 53, 2]);
+  });
+
+  it('of a telephone, with more pixels than a result may have, is cropped and made smaller, upright', async () => {
+    const photo = { create: { width: 8_064, height: 6_048, channels: 3, background: '#808080' } } as const;
+    const bytes = await sharp(photo).jpeg().withMetadata({ orientation: 6 }).toBuffer();
+    const sources = [{ id: 'a', name: 'IMG_0001.JPG', bytes }];
+    const size = async (changes: Partial<LocalImageTransformOptions>) => {
+      const options = { ...plain(), format: 'jpeg', sources, executionId: JSON.stringify(changes) } as const;
+      const [{ width, height }] = (await transformLocalImages({ ...options, ...changes })) as [LocalImageArtifact];
+      return [width, height];
+    };
+    expect(await size({ width: 1_000, height: 1_000, fit: 'inside' })).toEqual([750, 1_000]);
+    expect(await size({ crop: { left: 6_000, top: 8_000, width: 48, height: 64 } })).toEqual([48, 64]);
   });
 
   it('that is damaged takes the others of its batch with it', async () => {

@@ -1,3 +1,4 @@
+import { imageTransformLimits } from '../../shared/contracts/image-transform.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import { mediaFormats } from '../../shared/files/media-formats.js';
 import { DomainError } from '../kernel/domain-error.js';
@@ -33,7 +34,6 @@ export interface LocalImageArtifact {
 }
 
 const maxImages = 20;
-const maxTotalBytes = 100 * 1024 ** 2;
 
 /** Crops, turns, mirrors, resizes and encodes images on this machine. One result for each source, or none at all. */
 export async function transformLocalImages(options: LocalImageTransformOptions): Promise<LocalImageArtifact[]> {
@@ -45,11 +45,8 @@ export async function transformLocalImages(options: LocalImageTransformOptions):
 function assertSources(sources: readonly LocalSourceImage[]): void {
   if (sources.length === 0) throw new Error('No local images are available for processing');
   if (sources.length > maxImages) throw new Error('At most 20 images can be processed in one batch');
-  if (sources.some(({ bytes }) => bytes.length > MAX_GENERATED_IMAGE_BYTES)) {
-    throw new Error('An input image exceeds the 50 MB limit');
-  }
-  if (sources.reduce((total, { bytes }) => total + bytes.length, 0) > maxTotalBytes) {
-    throw new Error('Local image batch input exceeds the 100 MB total limit');
+  if (sources.reduce((total, { bytes }) => total + bytes.length, 0) > imageTransformLimits.maxSourceBytes) {
+    throw new Error('The input images exceed 256 MB');
   }
 }
 

@@ -97,9 +97,10 @@ function findPiece(run: AgentRun | undefined, { agentToolCallId }: TransformedIm
 }
 
 function assertAsOrdered({ width, height, fit }: ImageTransformInput, image: LocalImageArtifact): void {
-  if (Math.max(image.width, image.height) > imageTransformLimits.maxEdge) {
+  const { maxEdge, maxPixels } = imageTransformLimits;
+  if (Math.max(image.width, image.height) > maxEdge || image.width * image.height > maxPixels) {
     throw new Error(
-      `The new image would have ${image.width}×${image.height} pixels; at most ${imageTransformLimits.maxEdge} are possible on each side`,
+      `The new image would have ${image.width}×${image.height} pixels; possible are at most ${maxEdge} on each side, and ${maxPixels} in all`,
     );
   }
   const isExact = width === undefined || height === undefined || fit === 'inside';

@@ -1,5 +1,5 @@
 import { readVerifiedAssetBytes } from '../../platform/asset-file-broker.js';
-import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
+import { imageTransformLimits } from '../../shared/contracts/image-transform.js';
 import type { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
 import { type LocalSourceImage, transformLocalImages } from '../providers/transform-local-images.js';
 import type { Services } from '../store/store-services.js';
@@ -17,6 +17,8 @@ import {
   type ImageTransformInput,
   normalizeImageTransformInput,
 } from './image-transform-contract.js';
+
+const { maxSourceBytes } = imageTransformLimits;
 
 export interface ImageTransformEffectParts extends ArtifactEffectParts {
   services: ArtifactEffectParts['services'] & ImagePublicationServices & Services<'runtimeAssetAccess'>;
@@ -55,10 +57,10 @@ async function readSource(
   versionId: string,
 ): Promise<LocalSourceImage> {
   const source = access.resolveImageTransformSource(sessionId, versionId);
-  if (source.totalBytes > MAX_GENERATED_IMAGE_BYTES) {
-    throw new Error('image.transform only accepts a single content-hash-bound image up to 50 MB');
+  if (source.totalBytes > maxSourceBytes) {
+    throw new Error('image.transform only accepts a single content-hash-bound image up to 256 MB');
   }
-  return { id: versionId, name: source.name, bytes: await readVerifiedAssetBytes(source, MAX_GENERATED_IMAGE_BYTES) };
+  return { id: versionId, name: source.name, bytes: await readVerifiedAssetBytes(source, maxSourceBytes) };
 }
 
 /** What whoever looks at the result goes by. */

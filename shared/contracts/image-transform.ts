@@ -1,3 +1,4 @@
+import { MAX_BUFFERED_PREVIEW_BYTES } from '../files/asset-size-policy.js';
 import type { RuntimeCommandOf } from './runtime-commands.js';
 import { exactRecord, type Test, wholeNumber, within } from './value-tests.js';
 
@@ -5,8 +6,11 @@ import { exactRecord, type Test, wholeNumber, within } from './value-tests.js';
 export const imageTransformLimits = {
   /** The longest side of a result, in pixels. */
   maxEdge: 8_192,
-  /** The most that a source or a result may have. */
+  /** The most that a result may have. */
   maxPixels: 40_000_000,
+  /** The most that a source may have: photos of telephones have 48 to 200 megapixels. */
+  maxSourcePixels: 250_000_000,
+  maxSourceBytes: MAX_BUFFERED_PREVIEW_BYTES,
   /** The most pictures that one is split into. */
   maxPieces: 16,
 } as const;

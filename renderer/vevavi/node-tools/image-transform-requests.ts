@@ -1,7 +1,11 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Size } from '../../../shared/contracts/foundation.js';
-import { type ImageTransform, imageTransformLimits } from '../../../shared/contracts/image-transform.js';
-import { MAX_GENERATED_IMAGE_BYTES } from '../../../shared/files/asset-size-policy.js';
+import {
+  type ImageTransform,
+  imageTransformLimits,
+  transformedFormats,
+} from '../../../shared/contracts/image-transform.js';
+import { formatOfExtension } from '../../../shared/files/media-formats.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { MessageValues } from '../../app/locale/translate.js';
 import type { ImageToolMode, ImageTransformRequest } from '../context/node-bar-inputs.js';
@@ -41,10 +45,10 @@ export type ImageToolPlan =
   /** `size` is that of the picture, or of its first piece, to the pixel. */
   | { problem?: undefined; request: ImageTransformRequest; size: Size };
 
-const { maxEdge, maxPixels } = imageTransformLimits;
+const { maxEdge, maxPixels, maxSourcePixels, maxSourceBytes } = imageTransformLimits;
 export const upscaleTargets = [1_024, 2_048, 4_096, maxEdge] as const;
 
-export function initialImageToolSettings({ width, height }: Partial<Size>): ImageToolSettings {
+export function initialImageToolSettings({ width, height, name }: Partial<Size> & { name: string }): ImageToolSettings {
   const text = (length?: number) => (length ? String(length) : '');
   const longerSide = Math.max(width ?? 0, height ?? 0);
   return {
@@ -62,9 +66,16 @@ export function initialImageToolSettings({ width, height }: Partial<Size>): Imag
     rotate: 90,
     flipHorizontal: false,
     flipVertical: false,
-    format: 'png',
+    format: formatLike(name),
     quality: 90,
   };
+}
+
+/** The format of the source, or what comes closest to it: as a PNG, a photo takes ten times the room. */
+function formatLike(name: string): ImageToolSettings['format'] {
+  const format = formatOfExtension(name.slice(name.lastIndexOf('.')))?.name;
+  if (format === 'avif') return 'webp';
+  return transformedFormats.find((made) => made === format) ?? 'png';
 }
 
 /** The text as a whole number of pixels, if it is one. */
@@ -79,8 +90,7 @@ export function planImageTransform(
   { width, height, size: bytes = 0 }: SourcePicture,
 ): ImageToolPlan {
   if (!width || !height) return refuse('imageTools.problem.unknownSize');
-  if (width * height > maxPixels || bytes > MAX_GENERATED_IMAGE_BYTES)
-    return refuse('imageTools.problem.sourceTooLarge');
+  if (width * height > maxSourcePixels || bytes > maxSourceBytes) return refuse('imageTools.problem.sourceTooLarge');
   const plan = planners[mode](settings, { width, height });
   if (plan.problem) return plan;
   const { size } = plan;

@@ -36,8 +36,8 @@ export const nodeToolMessages = {
   'imageTools.resultPieces': ['{{count}} 张图片', '{{count}} pictures'],
   'imageTools.problem.unknownSize': ['还不知道图片的尺寸', 'The size of the picture is not known yet'],
   'imageTools.problem.sourceTooLarge': [
-    '图片太大：最多 4000 万像素、50 MB',
-    'The picture is too large: at most 40 megapixels and 50 MB',
+    '图片太大：最多 2.5 亿像素、256 MB',
+    'The picture is too large: at most 250 megapixels and 256 MB',
   ],
   'imageTools.problem.tooLarge': ['每边最多 {{edge}} 像素', 'At most {{edge}} px on each side'],
   'imageTools.problem.tooManyPixels': [

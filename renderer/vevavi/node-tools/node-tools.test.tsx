@@ -18,7 +18,11 @@ import { VevaviRemoveBackgroundBar } from './vevavi-remove-background-bar.js';
 import { VevaviTextGenerationBar } from './vevavi-text-generation-bar.js';
 
 const plan = (mode: ImageToolMode, width: number, height: number, changes: Partial<ImageToolSettings> = {}) =>
-  planImageTransform(mode, { ...initialImageToolSettings({ width, height }), ...changes }, { width, height });
+  planImageTransform(
+    mode,
+    { ...initialImageToolSettings({ width, height, name: 'boat.png' }), ...changes },
+    { width, height },
+  );
 
 test.each<[ImageToolMode, Partial<ImageToolSettings>, request: object, size: [number, number]]>([
   ['resize', { width: '500' }, { width: 500, height: 600, fit: 'inside', withoutEnlargement: true }, [500, 300]],
@@ -30,6 +34,16 @@ test.each<[ImageToolMode, Partial<ImageToolSettings>, request: object, size: [nu
   ['orient', { rotate: 0, flipVertical: true }, { rotate: 0, flipVertical: true }, [1_000, 600]],
 ])('%s with %j makes what it says', (mode, changes, request, [width, height]) => {
   expect(plan(mode, 1_000, 600, changes)).toMatchObject({ request, size: { width, height } });
+});
+
+test.each([
+  ['IMG_0001.JPG', 'jpeg'],
+  ['sticker.webp', 'webp'],
+  ['photo.avif', 'webp'],
+  ['dance.gif', 'png'],
+  ['GPT Image 2 results', 'png'],
+])('%s becomes a %s, unless the user wants another format', (name, format) => {
+  expect(initialImageToolSettings({ name }).format).toBe(format);
 });
 
 test('the pieces of a split cover the picture once, to the pixel', async () => {
@@ -57,7 +71,8 @@ test.each<[string, ImageToolMode, [number, number], Partial<ImageToolSettings>]>
   ['tooLarge', 'resize', [1_000, 600], { width: '8193', fit: 'contain' }],
   ['tooManyPixels', 'upscale', [3_000, 2_000], { upscaleTarget: 8_192 }],
   ['tooLarge', 'orient', [9_000, 600], {}],
-  ['sourceTooLarge', 'crop', [8_000, 6_000], { cropWidth: '10' }],
+  ['sourceTooLarge', 'crop', [20_000, 15_000], { cropWidth: '10' }],
+  ['tooManyPixels', 'orient', [8_000, 6_000], {}],
   ['largest', 'upscale', [8_192, 600], {}],
   ['nothing', 'orient', [1_000, 600], { rotate: 0 }],
   ['tooSmall', 'split', [3, 600], { splitColumns: 4 }],
