@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { SecretStore, ShellNetwork } from '../../packages/desktop-shell/index.js';
 import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
+import type { AppLocale } from '../../shared/copy/locale.js';
 import { messageOf } from '../../shared/values/message-of.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import { type AccessCredential, AccountSession, signInExpired } from './account-session.js';
@@ -16,6 +17,7 @@ export interface AuthBrokerDependencies {
   onChange(snapshot: AuthSnapshot): void;
   fetchImpl: ShellNetwork['fetch'];
   secrets: SecretStore;
+  getLocale(): AppLocale;
   /** Opens the address in the user's browser. */
   openUrl(url: string): Promise<void>;
   /** Pauses agents before the account goes, as they would fail without it. */
@@ -169,8 +171,9 @@ export class AuthBroker {
   }
 
   async #authorize(signal: AbortSignal): Promise<void> {
-    const { config, openUrl } = this.#dependencies;
-    const tokens = await this.#requests.redeemCode(await authorizeInSystemBrowser({ config, openUrl, signal }));
+    const { config, getLocale, openUrl } = this.#dependencies;
+    const code = await authorizeInSystemBrowser({ config, locale: getLocale(), openUrl, signal });
+    const tokens = await this.#requests.redeemCode(code);
     try {
       signal.throwIfAborted();
       // Nobody gets these tokens before their account is known to be the right kind.

@@ -1,15 +1,16 @@
 import { createHash } from 'node:crypto';
 import { request } from 'node:http';
 import { afterEach, expect, it, vi } from 'vitest';
+import type { AppLocale } from '../../shared/copy/locale.js';
 import { authorizeInSystemBrowser } from './browser-authorization.js';
 
 const config = { webBaseUrl: 'https://ambrel.invalid/home', clientId: 'client' };
 const signal = new AbortController().signal;
 
 /** Begins a sign-in and gives the address that the browser would open. */
-async function authorize() {
+async function authorize(locale: AppLocale = 'en-US') {
   const openUrl = vi.fn(async (_url: string) => {});
-  const authorization = authorizeInSystemBrowser({ config, openUrl, signal });
+  const authorization = authorizeInSystemBrowser({ config, locale, openUrl, signal });
   authorization.catch(() => {}); // the test looks at it later
   await vi.waitFor(() => expect(openUrl).toHaveBeenCalled());
   const url = new URL(openUrl.mock.calls[0]![0]);
@@ -66,9 +67,18 @@ it('goes on waiting whatever else is asked of its server', async () => {
   expect(await authorization).toMatchObject({ code: 'the-code' });
 });
 
+it('says in the language of the interface how it went', async () => {
+  const { authorization, fields } = await authorize('zh-CN');
+  const page = await fetch(`${fields.redirect_uri}?error=access_denied&state=${fields.state}`);
+  expect(await page.text()).toMatch(/<html lang="zh-CN">[\s\S]*<h1>授权未完成<\/h1>/);
+  await expect(authorization).rejects.toThrow('cancelled');
+});
+
 it('gives up when the browser does not open, or nobody signs in for ten minutes', async () => {
   const openUrl = () => Promise.reject(new Error('There is no browser'));
-  await expect(authorizeInSystemBrowser({ config, openUrl, signal })).rejects.toThrow('There is no browser');
+  await expect(authorizeInSystemBrowser({ config, locale: 'en-US', openUrl, signal })).rejects.toThrow(
+    'There is no browser',
+  );
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { authorization } = await authorize();

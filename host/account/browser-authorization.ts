@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { AppLocale } from '../../shared/copy/locale.js';
 import type { DistributionConfig } from '../distribution/distribution-config.js';
 import { desktopOAuthScopes } from './ambrel-account-requests.js';
 
@@ -14,6 +15,8 @@ export interface AuthorizationCode {
 
 export interface BrowserAuthorizationOptions {
   config: Pick<DistributionConfig, 'webBaseUrl' | 'clientId'>;
+  /** The language of the interface, in which the browser says how it went. */
+  locale: AppLocale;
   openUrl(url: string): Promise<void>;
   signal: AbortSignal;
 }
@@ -34,7 +37,7 @@ export async function authorizeInSystemBrowser(options: BrowserAuthorizationOpti
     const redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}${callbackPath}`;
     const url = authorizationUrl(options.config, { redirectUri, state, challenge });
     return {
-      code: await receiveCode(server, state, () => options.openUrl(url), options.signal),
+      code: await receiveCode(server, state, url, options),
       verifier,
       redirectUri,
     };
@@ -64,8 +67,8 @@ function authorizationUrl(
 async function receiveCode(
   server: Server,
   state: string,
-  openBrowser: () => Promise<void>,
-  signal: AbortSignal,
+  url: string,
+  { locale, openUrl, signal }: BrowserAuthorizationOptions,
 ): Promise<string> {
   signal.throwIfAborted();
   let timer: NodeJS.Timeout | undefined;
@@ -86,14 +89,16 @@ async function receiveCode(
           response.writeHead(404, { Connection: 'close' }).end();
           return;
         }
-        response.writeHead(200, { ...callbackPageHeaders, Connection: 'close' }).end(callbackPage(answer.has('code')));
+        response
+          .writeHead(200, { ...callbackPageHeaders, Connection: 'close' })
+          .end(callbackPage(locale, answer.has('code') ? 'complete' : 'incomplete'));
         try {
           resolve(codeOf(answer));
         } catch (reason) {
           reject(reason);
         }
       });
-      openBrowser().catch(reject);
+      openUrl(url).catch(reject);
     });
   } finally {
     clearTimeout(timer);
@@ -133,13 +138,22 @@ const callbackPageHeaders = {
   ].join('; '),
 };
 
+const outcomes = {
+  'en-US': {
+    complete: ['Authorization complete', 'You can close this window and return to Ambrel Desktop.'],
+    incomplete: ['Authorization was not completed', 'Return to Ambrel Desktop to try again.'],
+  },
+  'zh-CN': {
+    complete: ['授权完成', '你可以关闭此窗口，返回 Ambrel 桌面端。'],
+    incomplete: ['授权未完成', '请返回 Ambrel 桌面端重试。'],
+  },
+} as const satisfies Record<AppLocale, unknown>;
+
 /** What the browser shows once the user is done there. */
-function callbackPage(hasCode: boolean): string {
-  const [title, text] = hasCode
-    ? ['Authorization complete', 'You can close this window and return to Ambrel Desktop.']
-    : ['Authorization was not completed', 'Return to Ambrel Desktop to try again.'];
+function callbackPage(locale: AppLocale, outcome: 'complete' | 'incomplete'): string {
+  const [title, text] = outcomes[locale][outcome];
   return `<!doctype html>
-<html lang="en">
+<html lang="${locale}">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>${title}</title>

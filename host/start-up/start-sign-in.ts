@@ -19,6 +19,7 @@ export function startSignIn(host: DesktopHost): AuthBroker {
     credentialPath: resolveAuthCredentialPath(paths.applicationDataRoot, distribution),
     fetchImpl: shell.network.fetch,
     secrets: shell.secrets,
+    getLocale: () => windows.locale,
     openUrl: (url) => shell.system.openUrl(url),
     pauseAgents: () => pauseAgents(host),
     isUserThere: () => windows.isUserThere(),

@@ -52,6 +52,7 @@ export async function authFixture(options: LocalServicesOptions = {}): Promise<A
         onChange: (snapshot) => void snapshots.push(snapshot),
         fetchImpl: fetch,
         secrets: memorySecrets(),
+        getLocale: () => 'en-US',
         openUrl: async (url) => void (await fetch(url)),
         pauseAgents: async () => {},
         isUserThere: () => true,
