@@ -18,6 +18,7 @@ import { PiRunBudget, PiRunBudgetExceededError } from './pi-run-budget.js';
 import { isRunCancelled, type PiRunOutcome, PiRunSegment, type PiSessionFactory } from './pi-run-segment.js';
 import { PiSessionCleanupError, refuseQuarantinedSession } from './pi-session-cleanup.js';
 import { ownWords, type QueuedInputs, resumeInstruction, steeringBlock } from './run-instructions.js';
+import { taskMessage } from './task-message.js';
 import { findFirstWords, findUnheardTask, forgetUnheardTask, type RunTask } from './unheard-task.js';
 
 export type { PiRunOutcome, PiSessionFactory } from './pi-run-segment.js';
@@ -97,10 +98,11 @@ function publishEnd(context: PiRunContext, end: { outcome: PiRunOutcome } | { er
   else if (!(end.error instanceof PiSessionCleanupError)) publishFailure(context, end.error);
 }
 
-function tellTask({ runId, services }: PiRunContext, task: RunTask): RunInstruction {
+function tellTask(context: PiRunContext, task: RunTask): RunInstruction {
   return (inputs) => {
-    forgetUnheardTask(runId, services);
-    return { message: task.message, ...(inputs.length > 0 && { followUp: steeringBlock(inputs) }) };
+    const message = taskMessage(context, task);
+    forgetUnheardTask(context.runId, context.services);
+    return { message, ...(inputs.length > 0 && { followUp: steeringBlock(inputs) }) };
   };
 }
 

@@ -6,7 +6,7 @@ import { normalizeAgentToolBatchError } from '../../kernel/normalize-agent-tool-
 import { onceThereIsRoom } from '../../kernel/once-there-is-room.js';
 import { agentRunProjectsToConversation } from '../../modules/agent-execution/domain/agent-run.js';
 import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
-import { type AgentWorkspaceContext, composePromptForRun } from '../prompt/run-prompt.js';
+import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
 import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';
 import { activeRunBySession, conversationTaskActive, piSessionReleased } from './active-pi-runs.js';
 import { chooseModel } from './choose-model.js';
@@ -81,12 +81,7 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
     request.nodeWork &&
     vevaviAgentContext.prepareNodeWork({ sessionId, request: request.nodeWork, prompt, allowExistingNode });
   const referenceAssets = nodeWork?.referenceAssets ?? vevaviAgentContext.resolveReferences(sessionId, selection);
-  const pendingExecutions =
-    nodeWork?.pendingExecutions ?? vevaviAgentContext.resolvePendingExecutions(sessionId, selectedNodeIds);
-
-  const subject = { selectedNodeIds, nodeWork, referenceAssets };
-  const details = { targetContext: nodeWork?.targetContext, pendingExecutions, workspaceContext, agentDefinition };
-  const message = composePromptForRun({ ...subject, ...details }, prompt);
+  const about = { selectedNodeIds, nodeWork: request.nodeWork, workspaceContext };
 
   const runId = services.unitOfWork.run(() => {
     const vevaviNodeId = nodeWork?.targetNodeId;
@@ -104,10 +99,10 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
     }
     const title = cutText(nodeWork?.displayPrompt ?? prompt, 80);
     const id = services.agentRunCreation.create({ sessionId, title, kernel: 'pi', vevaviNodeId });
-    keepUnheardTask(id, { userText: prompt, generationMode, message }, services);
+    keepUnheardTask(id, { userText: prompt, generationMode, message: prompt, about }, services);
     return id;
   });
-  return { runId, sessionId, vevaviId, modelId, thinkingLevel, ...subject };
+  return { runId, sessionId, vevaviId, modelId, thinkingLevel, selectedNodeIds, nodeWork, referenceAssets };
 }
 
 async function work({ publishState }: PiRunEngine, context: PiRunContext): Promise<void> {

@@ -2,10 +2,14 @@ import type { SessionManager } from '../../../packages/agent-loop/index.js';
 import { promptBlock } from '../../modules/vevavi-agent/prompt-block.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
 import { isAmong } from './note-heard-texts.js';
+import { taskMessage } from './task-message.js';
 import { findUnheardTask } from './unheard-task.js';
 
-type MissedTasksContext = Pick<PiRunContext, 'runId' | 'sessionId' | 'nodeWork'> & {
-  services: Pick<PiRunContext['services'], 'agentRunReads' | 'agentRuns' | 'agentRunUpdates' | 'agentInputs'>;
+type MissedTasksContext = Pick<PiRunContext, 'runId' | 'sessionId' | 'nodeWork' | 'knownCards'> & {
+  services: Pick<
+    PiRunContext['services'],
+    'agentRunReads' | 'agentRuns' | 'agentRunUpdates' | 'agentInputs' | 'sessionSettings' | 'vevaviAgentContext'
+  >;
 };
 
 /**
@@ -14,19 +18,20 @@ type MissedTasksContext = Pick<PiRunContext, 'runId' | 'sessionId' | 'nodeWork'>
  * what was, with all that was added to the task: an old wish must not come true beside the new one.
  */
 export function tellMissedTasks(
-  { runId, sessionId, nodeWork, services }: MissedTasksContext,
+  context: MissedTasksContext,
   transcript: Pick<SessionManager, 'userMessages' | 'appendSteering'>,
 ): void {
+  const { runId, sessionId, nodeWork, services } = context;
   // Who works on one card is not to begin with something else.
   if (nodeWork) return;
   const task = findUnheardTask(runId, services)?.message;
   for (const { id, createdAt } of services.agentRunReads.listLatestFailed(sessionId)) {
-    const first = findUnheardTask(id, services)?.message;
-    if (first === undefined) continue;
-    const missed = [first, ...services.agentInputs.listAll(id).map(({ content }) => content)].join('\n\n');
+    const first = findUnheardTask(id, services);
+    if (!first) continue;
+    const missed = [first.message, ...services.agentInputs.listAll(id).map(({ content }) => content)].join('\n\n');
     // The user may have written the same again.
     if (missed === task || isAmong(transcript.userMessages(), missed, createdAt)) continue;
-    const content = promptBlock('AMBREL_FAILED_REQUEST', [failed, missed]);
+    const content = promptBlock('AMBREL_FAILED_REQUEST', [failed, taskMessage(context, first, missed)]);
     transcript.appendSteering({ role: 'user', content, timestamp: Date.now() });
   }
 }

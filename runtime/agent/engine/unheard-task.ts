@@ -1,13 +1,22 @@
+import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import type { Services } from '../../store/store-services.js';
+import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
 import type { SaidOfGeneration } from '../tools/generation-execution-policy.js';
 
-/** The task of a run: as the user wrote it, and as the model is told it, with all that it is about. */
+/** The task of a run. Cards are named by their ids, and read when the model is told. */
 export interface RunTask {
   userText: string;
   generationMode?: SaidOfGeneration['chosenMode'];
+  /** The words by which the transcript shows that the model has heard of it. */
   message: string;
+  /** Absent from tasks of earlier releases, whose message says it all. */
+  about?: {
+    selectedNodeIds?: readonly string[];
+    nodeWork?: VevaviNodeWork;
+    workspaceContext?: AgentWorkspaceContext;
+  };
 }
 
 type RunContexts = Services<'agentRuns' | 'agentRunUpdates'>;

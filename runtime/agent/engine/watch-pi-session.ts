@@ -1,7 +1,7 @@
 import type { AgentSession, AgentSessionEvent } from '../../../packages/agent-loop/index.js';
 import { tellPages } from '../approvals/tell-pages.js';
 import type { PiRunContext } from '../tools/pi-run-context.js';
-import { vevaviToolResultNodeIds, vevaviToolWorkNodeIds } from '../tools/vevavi-tool-node-association.js';
+import { vevaviToolWorkNodeIds } from '../tools/vevavi-tool-node-association.js';
 import { LiveAgentActivity } from '../transcripts/live-agent-activity.js';
 import type { PiRunBudget } from './pi-run-budget.js';
 
@@ -9,7 +9,7 @@ export interface WatchedPiSession {
   context: PiRunContext;
   session: AgentSession;
   budget: PiRunBudget;
-  /** Takes the cards on which the agent works. */
+  /** Holds the cards of the calls that are under way. */
   nodeIds: Set<string>;
 }
 
@@ -21,25 +21,28 @@ export function watchPiSession({ context, session, budget, nodeIds }: WatchedPiS
     locale: services.getAppLocale,
     publish: (activity) => notify({ type: 'agent.activity', sessionId, runId, activity }),
   });
+  const cardsOfCalls = new Map<string, readonly string[]>();
+  const showCards = () => {
+    const before = [...nodeIds].join();
+    nodeIds.clear();
+    for (const id of [...cardsOfCalls.values()].flat()) nodeIds.add(id);
+    if ([...nodeIds].join() !== before) tellPages(() => context.notifySnapshot());
+  };
   const unsubscribe = session.subscribe((event) => {
     budget.observe(event);
     // The budget itself tells why the agent was stopped.
     if (budget.exceeded && isAbortedAnswer(event)) return;
     if (isOpenQuestion(event, context)) return;
-    const known = nodeIds.size;
-    for (const nodeId of nodeIdsOf(event, context)) nodeIds.add(nodeId);
-    if (nodeIds.size > known) tellPages(() => context.notifySnapshot());
+    if (event.type === 'tool_execution_start') {
+      cardsOfCalls.set(event.toolCallId, vevaviToolWorkNodeIds(context, event.toolName, event.args));
+      showCards();
+    } else if (event.type === 'tool_execution_end' && cardsOfCalls.delete(event.toolCallId)) showCards();
     live.observe(event);
   });
   return () => {
     unsubscribe();
     live.flush();
   };
-}
-
-function nodeIdsOf(event: AgentSessionEvent, context: PiRunContext): string[] {
-  if (event.type === 'tool_execution_start') return vevaviToolWorkNodeIds(context, event.toolName, event.args);
-  return event.type === 'tool_execution_end' ? vevaviToolResultNodeIds(event.result) : [];
 }
 
 /** The tool has given up, as the time of the run is over. The user can answer all the same, and then it goes on. */

@@ -18,6 +18,7 @@ const reference = (nodeId: string, more: Partial<VevaviReferenceContext> = {}): 
   nodeId,
   title: nodeId,
   kind: 'instruction',
+  frame: { x: 0, y: 0, width: 220, height: 44 },
   ...more,
   itemCount: 0,
   omittedAssetCount: 0,
@@ -63,7 +64,8 @@ describe('the first message of a run', () => {
           'the user asks to split, derive or connect.","requestedKind":"image","generation":{"kind":"image"}},' +
           '"target":{"nodeId":"t","title":"T","kind":"instruction","state":"draft",' +
           '"currentContent":{"itemCount":0,"omittedAssetCount":0,"assets":[]}},' +
-          '"inputs":[{"role":"direct_reference","token":"[^1]","nodeId":"a","title":"a","kind":"instruction","itemCount":0,' +
+          '"inputs":[{"role":"direct_reference","token":"[^1]","nodeId":"a","title":"a","kind":"instruction",' +
+          '"frame":{"x":0,"y":0,"width":220,"height":44},"itemCount":0,' +
           '"omittedAssetCount":0,"assets":[]}],"contextBudget":{"semanticCharacterLimit":100000,' +
           '"semanticCharactersAvailable":0,"semanticCharactersIncluded":0,"truncated":false}}',
         '[/AMBREL_VEVAVI_REQUEST]',

@@ -75,7 +75,7 @@ const named = (title: string | undefined, nodeId: string): string => `${promptJs
 
 function versionOf({ node, hasOtherContent }: CardNews): string {
   const versionId = node.data.items?.[0]?.assetRef?.versionId;
-  return hasOtherContent && versionId ? `, now version ${versionId}` : '';
+  return hasOtherContent && versionId ? `, now ${versionId}` : '';
 }
 
 export const draftOf = ({ data }: VevaviDocumentNode): VevaviNodeDraft | undefined =>
@@ -111,5 +111,5 @@ export function stateOfCard(node: VevaviDocumentNode, file = ''): { state: strin
   const item = node.data.items?.[0];
   const hasWords = words !== undefined || item?.kind === 'html';
   if (hasWords) return { state: `Change its own file, or read all of that before: ${file}`, isWhole: false };
-  return { state: `It shows version ${item?.assetRef?.versionId} now`, isWhole: true };
+  return { state: `It shows ${item?.assetRef?.versionId} now`, isWhole: true };
 }

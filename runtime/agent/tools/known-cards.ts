@@ -6,6 +6,7 @@ import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
 import type { Services } from '../../store/store-services.js';
+import { vevaviAgentSemanticContextCharacterBudget } from '../prompt/vevavi-semantic-text-budget.js';
 import { type CardNews, describeNews, draftOf, isShownWhole, type ShownCard, stateOfCard } from './card-news.js';
 import { cardFile } from './placed-card.js';
 
@@ -25,6 +26,13 @@ interface KnownCard {
 interface LookedAt {
   card: KnownCard;
   node: VevaviDocumentNode;
+}
+
+/** A card as a message to the model tells of it. */
+interface ReferencedCard {
+  nodeId: string;
+  description?: string;
+  draft?: { prompt?: string };
 }
 
 type CanvasServices = Services<'vevaviDocuments' | 'vevaviWorkspacePersistence' | 'vevaviFileScan'>;
@@ -119,10 +127,26 @@ export class KnownCards {
     }
   }
 
+  /** Notes the cards that a message tells of. Where their texts are too long together, the model reads less of them. */
+  noteReferences(references: readonly ReferencedCard[]): void {
+    const shown = references.map(({ nodeId: id, description, draft }) => ({ id, description, prompt: draft?.prompt }));
+    const letters = shown.reduce(
+      (sum, { description = '', prompt = '' }) => sum + description.length + prompt.length,
+      0,
+    );
+    const isWhole = letters <= vevaviAgentSemanticContextCharacterBudget;
+    this.noteShown(isWhole ? shown : shown.map(({ id }) => ({ id })));
+  }
+
   #tell({ node, card }: LookedAt, isWhole: boolean): void {
     const known = this.#latest(node.id);
     const isRead = isWhole || (known?.isRead && known.content === card.content);
     this.#told.set(node.id, { ...card, ...(isRead && { isRead: true }) });
+  }
+
+  /** Notes that the agent knows every word of a card. */
+  noteRead(nodeId: string): void {
+    for (const found of this.#look([nodeId]).values()) this.#tell(found, true);
   }
 
   /** The agent has read or written every word of a file, which may be that of a card. */
@@ -134,7 +158,7 @@ export class KnownCards {
     const card = this.#services.vevaviDocuments
       .listCardFileNames(this.#vevaviId)
       .find(({ filePath }) => filePath === name);
-    for (const found of this.#look(card ? [card.id] : []).values()) this.#tell(found, true);
+    if (card) this.noteRead(card.id);
   }
 
   /** Carries out a change of the agent, which knows what it has done. */

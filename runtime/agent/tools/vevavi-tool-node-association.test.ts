@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { vevaviToolResultNodeIds, vevaviToolWorkNodeIds } from './vevavi-tool-node-association.js';
+import { vevaviToolWorkNodeIds } from './vevavi-tool-node-association.js';
 
 it.each<[string, unknown, string[]]>([
   ['vevavi_inspect', { nodeIds: ['a', ' ', 3, ['b'], 'b', 'a'] }, ['a', 'b']],
@@ -24,11 +24,4 @@ it.each<[string, unknown, string[]]>([
   ['constructor', {}, []],
 ])('%s with %j works on %j', (name, args, nodeIds) => {
   expect(vevaviToolWorkNodeIds({ nodeWork: { targetNodeId: 'scoped' } }, name, args)).toEqual(nodeIds);
-});
-
-it('finds the cards that a result names', () => {
-  const details = { nodeId: 'a', nodeIds: ['b', ' '], movedNodeIds: ['c', 'a'] };
-  expect(vevaviToolResultNodeIds({ content: [], details, nodeId: 'a' })).toEqual(['a', 'b', 'c']);
-  expect(vevaviToolResultNodeIds('failed')).toEqual([]);
-  expect(vevaviToolWorkNodeIds({}, 'vevavi_fill_node_text', {})).toEqual([]);
 });

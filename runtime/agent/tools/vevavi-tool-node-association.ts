@@ -13,17 +13,4 @@ export function vevaviToolWorkNodeIds(
   return unique(agentToolFacts(toolName)?.cards?.(call) ?? []);
 }
 
-/** The cards that a result names. */
-export function vevaviToolResultNodeIds(result: unknown): string[] {
-  const whole = isRecord(result) ? result : {};
-  const details = isRecord(whole.details) ? whole.details : {};
-  return unique(
-    [whole, details].flatMap(({ nodeId, nodeIds, movedNodeIds }) => [
-      ...texts([nodeId]),
-      ...texts(nodeIds),
-      ...texts(movedNodeIds),
-    ]),
-  );
-}
-
 const unique = (ids: readonly string[]) => [...new Set(ids)];

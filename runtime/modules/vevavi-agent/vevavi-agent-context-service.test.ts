@@ -113,6 +113,7 @@ describe('work on a card', () => {
           nodeId: plan,
           title: 'Plan',
           kind: 'instruction',
+          frame: expect.objectContaining({ width: 220 }),
           description: 'Three scenes',
           itemCount: 0,
           omittedAssetCount: 0,

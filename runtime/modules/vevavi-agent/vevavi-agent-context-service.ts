@@ -12,7 +12,7 @@ import type { VevaviNodeContentMutationService } from '../vevavi/application/vev
 import type { VevaviStateReadService } from '../vevavi/application/vevavi-state-read-service.js';
 import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
-import { currentRevision, draftOf } from './inspected-content.js';
+import { currentRevision, draftOf, nodeFrame } from './inspected-content.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
 import { resolveVevaviAgentAssets, type VevaviAgentAssetSources } from './vevavi-agent-assets.js';
 import type {
@@ -105,6 +105,7 @@ export class VevaviAgentContextService {
         ...group,
         title: agentTitle(node.data.title, untitledNodeTitle),
         kind: node.kind,
+        frame: nodeFrame(withSize(node)),
         contentKind: node.data.contentKind,
         description: node.data.description?.trim() || undefined,
         draft: this.#draftContext(vevaviId, node),
@@ -174,15 +175,30 @@ export class VevaviAgentContextService {
     const { sessionId, prompt } = input;
     const work = this.validateNodeWork(sessionId, input.request, input.allowExistingNode);
     const { targetNodeId, requestedKind, generation, displayPrompt } = work;
-    const referenceAssets = this.resolveReferences(sessionId, work.references);
-    const pendingExecutions = this.resolvePendingExecutions(sessionId, [targetNodeId]);
     const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
     if (draftOf(this.#requireTarget(vevaviId, targetNodeId))) {
       const intent = { nodeId: targetNodeId, prompt: displayPrompt ?? prompt, requestedKind, generation };
       this.#deps.contentMutations.updateDraftIntent(vevaviId, intent);
     }
-    // Read after that write, so that it shows the new intent.
+    // After that write, so that it shows the new intent.
+    return this.readNodeWork(sessionId, work);
+  }
+
+  /** The card and its sources as they are now. */
+  readNodeWork(sessionId: string, work: VevaviNodeWork): PreparedVevaviNodeWork {
+    const { targetNodeId, references } = work;
+    const referenceAssets = this.resolvePresent(sessionId, references);
+    const pendingExecutions = this.resolvePendingExecutions(sessionId, [targetNodeId]);
     return { ...work, targetContext: this.resolveTarget(sessionId, targetNodeId), referenceAssets, pendingExecutions };
+  }
+
+  /** Leaves out what was deleted since the message was written. The others keep their marks. */
+  resolvePresent(sessionId: string, references: References): VevaviReferenceContext[] {
+    const vevaviId = this.#deps.identity.resolveVevaviId(sessionId);
+    return this.resolveReferences(
+      sessionId,
+      references.filter(({ nodeId }) => this.#activeNode(vevaviId, nodeId)),
+    );
   }
 
   /** The sources must be connected to the card already. */

@@ -1,6 +1,6 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
 import type { ProjectFileLocation } from '../../../shared/contracts/assets.js';
-import type { MediaKind, RequestedKind } from '../../../shared/contracts/foundation.js';
+import type { MediaKind, Rectangle, RequestedKind } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeGenerationSpec, VevaviNodeKind } from '../../../shared/contracts/vevavi.js';
 import type { PendingVevaviExecution } from './pending-vevavi-execution.js';
 
@@ -82,6 +82,7 @@ export interface VevaviReferenceContext extends VevaviAgentItems {
   omittedMemberCount?: number;
   title: string;
   kind: VevaviNodeKind;
+  frame: Rectangle;
   contentKind?: string;
   description?: string;
   draft?: VevaviDraftContext;
