@@ -50,7 +50,7 @@ it('keeps where work began on a card that nobody sees, and that no undo finds', 
   });
   const { nodes, edges, vevaviHistory } = services.vevaviStateReads.getVevavi(vevaviId);
   expect([nodes.length, edges.length]).toEqual([2, 0]);
-  expect(vevaviHistory.entries.map(({ reason }) => reason)).not.toContain('Created a creative Operation');
+  expect(vevaviHistory.entries.map(({ reason }) => reason)).toEqual(['Added a text', 'Added a text']);
 });
 
 it('lets go of its card in the trash, and takes it back with the state that the work has by then', () => {
@@ -100,7 +100,7 @@ it('keeps what a tool call has made below one another, as changes that can be un
   expect(made.map(placeOf)).toEqual([0, 400].map((below) => ({ x: operation.x + 400, y: operation.y + below })));
   // Both notes that the work began with lead to both cards.
   expect(canvas().edges).toHaveLength(4);
-  expect(canvas().vevaviHistory.entries[0]!.reason).toBe('Connected Durable Task output');
+  expect(canvas().vevaviHistory.entries[0]!.reason).toBe('Connected a generated result');
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(canvas().edges).toHaveLength(2);
   expect(() => operations.connectAgentToolCallToNode('gone', made[0]!)).toThrow('has not created a Vevavi Operation');

@@ -52,8 +52,8 @@ it('lets the services of a canvas work on one document', () => {
   ]);
   expect(deltas.map(({ toRevision }) => toRevision)).toEqual(deltas.map((_, index) => index + 1));
   expect(documentRevision).toBe(deltas.length);
-  expect(vevaviHistory.entries.map(({ reason }) => reason)).toContain('Created a text Node');
-  expect(vevaviHistory.lastChange).toBe(persistedWorkspaceCopy('zh-CN', 'vevavi.reason.moveNodes'));
+  expect(vevaviHistory.entries.map(({ reason }) => reason)).toContain('Added a text');
+  expect(vevaviHistory.lastChange).toBe(persistedWorkspaceCopy('zh-CN', 'vevavi.reason.moveNodes', { count: 1 }));
 });
 
 it('lists imported files as assets, on the canvas and in the library', async () => {

@@ -39,7 +39,7 @@ describe('filling in', () => {
 
   it('says one thing in the singular', () => {
     const reason = (count: number) => persistedWorkspaceCopy('en-US', 'vevavi.reason.trashNodes', { count });
-    expect([1, 2].map(reason)).toEqual(['Moved 1 Node to the trash', 'Moved 2 Nodes to the trash']);
+    expect([1, 2].map(reason)).toEqual(['Moved 1 card to the trash', 'Moved 2 cards to the trash']);
   });
 
   it('puts the note about an interrupted command on a line of its own', () => {

@@ -82,7 +82,9 @@ export class VevaviFragmentService {
     const { nodeIds, groupIds, withoutOwnFile } = await imports.importFragment({
       sessionId,
       vevaviId,
-      reason: host.copy('vevavi.reason.insertFragment', { title: fragment.title }),
+      reason: host.copy('vevavi.reason.insertFragment', {
+        count: fragment.nodes.filter(({ kind }) => kind !== 'group').length,
+      }),
       fragment,
       chooseOrigin: () => this.#pasteOrigin(vevaviId, input),
       sourceVevaviId: source.vevaviId,

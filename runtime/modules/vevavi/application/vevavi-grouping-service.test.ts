@@ -27,7 +27,7 @@ describe('a new group', () => {
     const description = 'Organize and move these Vevavi Nodes as a unit';
     expect(node(groupId).data).toMatchObject({ title: 'My group', description, groupMemberCount: 3, collapsed: false });
     expect(lastChanges()).toMatchObject(['a', 'b', 'c', groupId].map((id) => ({ type: 'node.upsert', node: { id } })));
-    expect(undoReasons()).toEqual(['Grouped Vevavi Nodes']);
+    expect(undoReasons()).toEqual(['Grouped cards']);
     expect(shown()).toEqual(stored());
   });
 
@@ -132,8 +132,8 @@ describe('members', () => {
     const published = deltas.length;
     expect(drop('b', groupId, 600, 0)).toEqual({ nodeId: 'b', groupId });
     expect(deltas).toHaveLength(published);
-    const dropped = 'Changed Vevavi Group membership by dropping a Node';
-    expect(undoReasons()).toEqual(['Moved a Vevavi Node', dropped, dropped, 'Grouped Vevavi Nodes']);
+    const dropped = 'Moved a card into or out of a group';
+    expect(undoReasons()).toEqual(['Moved a card', dropped, dropped, 'Grouped cards']);
   });
 });
 
@@ -151,7 +151,7 @@ it('needs little room while it is closed, and takes its place back when it opens
   collapse(groupId, false);
   expect(frameOf(groupId)).toEqual(frame);
   expect(placeOf('c')).not.toEqual([400, 0]);
-  expect(undoReasons()[0]).toBe('Changed Vevavi Group collapsed state');
+  expect(undoReasons()[0]).toBe('Folded or unfolded a group');
   expect(shown()).toEqual(stored());
 });
 

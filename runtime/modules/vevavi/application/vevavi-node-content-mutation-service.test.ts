@@ -23,7 +23,7 @@ describe('update', () => {
     expect(node('plan').file!.revisions).toHaveLength(2);
     expect(lastChanges()[0]).toEqual({ nodeId: 'plan', x: 5, y: 6, dataPatch: { set: { title: 'New plan' } } });
     expect(shown()).toEqual(stored());
-    expect(undoReasons()).toEqual(['Updated Vevavi Nodes in a batch']);
+    expect(undoReasons()).toEqual(['Changed 1 card']);
   });
 
   it('leaves files alone without a new description, and those of drafts and media; writes on no card in the trash', () => {
@@ -75,7 +75,7 @@ describe('updateDraftIntent', () => {
     expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: true });
     expect(node('draft').data.draft).toEqual({ apiTool, prompt: 'A cloud', requestedKind: 'image' });
     expect(content.updateDraftIntent(vevaviId, intent)).toEqual({ changed: false });
-    expect(undoReasons()).toEqual(['Updated Draft creation intent']);
+    expect(undoReasons()).toEqual(['Changed a prompt']);
     expect(shown()).toEqual(stored());
     expect(() => content.updateDraftIntent(vevaviId, { ...intent, nodeId: 'a' })).toThrow('not a Draft Node');
   });
@@ -110,7 +110,7 @@ describe('fillText', () => {
   it('can be undone where no file keeps the earlier text', () => {
     const { content, revisions, vevaviId, node, undoReasons } = openWithPlan({ hasFolder: false });
     content.fillText(vevaviId, { nodeId: 'plan', text: 'Two' });
-    expect(undoReasons()).toEqual(['Revised a text Node']);
+    expect(undoReasons()).toEqual(['Changed a text']);
     revisions.restoreLatest(vevaviId, 'undo');
     expect(node('plan').data.description).toBe('One');
   });

@@ -76,7 +76,7 @@ export class VevaviNodeContentMutationService {
         // Undo can only lead back to a text that is in a file.
         for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
       },
-      reason: host.copy('vevavi.reason.batchUpdateNodes'),
+      reason: ({ changes }) => host.copy('vevavi.reason.batchUpdateNodes', { count: changes.length }),
       write: ({ changes }, { fileJournal }) =>
         this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal }),
     });

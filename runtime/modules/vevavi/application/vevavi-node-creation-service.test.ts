@@ -39,7 +39,7 @@ describe('a new card', () => {
     expect(files()).toEqual({ [`${id}.md`]: '# Plan\n\nOne\n\nTwo\n' });
     expect(node(id).position).toEqual({ x: 2, y: 0 });
     expect(shown()).toEqual(stored());
-    expect(undoReasons()).toEqual(['Created a text Node']);
+    expect(undoReasons()).toEqual(['Added a text']);
   });
 
   it('belongs to the open group in whose frame it lies', () => {

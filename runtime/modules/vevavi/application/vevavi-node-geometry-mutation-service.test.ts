@@ -18,7 +18,7 @@ describe('moving', () => {
       { nodeId: 'a', x: 11, y: -100_000, dataSize: { width: 200, height: 100 } },
       { nodeId: 'b', x: 900, y: 40, dataSize: { width: 200, height: 100 } },
     ]);
-    expect(undoReasons()).toEqual(['Moved Vevavi Nodes in a batch']);
+    expect(undoReasons()).toEqual(['Moved 3 cards']);
     expect(shown()).toEqual(stored());
     revisions.restoreLatest(vevaviId, 'undo');
     expect([placeOf('a'), placeOf('b')]).toEqual([
@@ -33,8 +33,8 @@ describe('moving', () => {
     const move = (x: number, reason?: string) =>
       geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x, y: 0 }], reason });
     move(10);
-    move(20, 'Agent moved Vevavi Nodes');
-    expect(undoReasons()).toEqual(['Agent moved Vevavi Nodes', 'Moved Vevavi Nodes in a batch']);
+    move(20, 'The agent moved cards');
+    expect(undoReasons()).toEqual(['The agent moved cards', 'Moved 1 card']);
   });
 
   it('writes nothing when everything stands there already', () => {
@@ -246,7 +246,7 @@ describe('resizing', () => {
     geometry.setResizeMode(vevaviId, 'a', 'free');
     expect(lastChanges()).toEqual([{ nodeId: 'a', x: 5, y: 0, dataPatch: { set: { resizeMode: 'free' } } }]);
     geometry.setResizeMode(vevaviId, 'a', 'preserve');
-    expect(undoReasons()).toEqual(['Locked the media aspect ratio', 'Switched to free-aspect resizing']);
+    expect(undoReasons()).toEqual(['Gave a card the shape of its picture', 'Let a card take any shape']);
     expect(shown()).toEqual(stored());
     expect(() => geometry.setResizeMode(vevaviId, 'text', 'free')).toThrow();
   });

@@ -66,7 +66,7 @@ export class VevaviNodeGeometryMutationService {
       vevaviId,
       read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
       plan: (document) => document.moveNodes(positions, expectedRevision),
-      reason: reason ?? host.copy('vevavi.reason.moveNodes'),
+      reason: reason ?? host.copy('vevavi.reason.moveNodes', { count: positions.length }),
       write: ({ changes }) => {
         documents.updateNodePositions(vevaviId, changes);
         const placedNodeIds = isArrangement ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;

@@ -45,7 +45,7 @@ it('lays content out by dependency, once until something else happens', () => {
     [320, 0],
   ]);
   expect(align()).toEqual({ ...aligned, movedNodeIds: [] });
-  expect(undoReasons()).toEqual(['Quick-aligned and compacted the Vevavi']);
+  expect(undoReasons()).toEqual(['Aligned all cards']);
   revisions.restoreLatest(vevaviId, 'undo');
   expect(align().movedNodeIds).toEqual(['a', 'b']);
 });

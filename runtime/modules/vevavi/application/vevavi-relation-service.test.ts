@@ -39,7 +39,7 @@ it('connects each pair once, and tells pages of the new edges alone', () => {
   const published = deltas.length;
   expect(connect('a→c')).toEqual([]);
   expect(deltas).toHaveLength(published);
-  expect(undoReasons()).toEqual(['Connected Vevavi Nodes', 'Connected Vevavi Nodes']);
+  expect(undoReasons()).toEqual(['Connected cards', 'Connected cards']);
 });
 
 it.each([

@@ -39,7 +39,7 @@ describe('the trash', () => {
     expect(files()).toEqual({ 'a.md': 'One' });
     expect(node('a')).toEqual(before);
     expect(shown()).toEqual(stored());
-    expect(undoReasons()).toEqual(['Restored 1 Node from the trash', 'Moved 1 Node to the trash']);
+    expect(undoReasons()).toEqual(['Restored 1 card from the trash', 'Moved 1 card to the trash']);
   });
 
   it('takes a link that somebody has put in the place of a file, and leaves alone what it leads to', () => {
