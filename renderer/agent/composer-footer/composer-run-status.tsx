@@ -6,7 +6,8 @@ import { useClock } from '../../app/ui/use-clock.js';
 import { formatElapsed, secondsBetween } from '../timeline/elapsed-time.js';
 
 export interface ComposerRunStatusProps {
-  status: 'running' | 'queued';
+  /** A task waits while a question of the agent is open. */
+  status: 'running' | 'queued' | 'waiting';
   /** What the agent is doing right now. */
   statusText: string;
   startedAt: string;
@@ -25,12 +26,20 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
   // A name that changes is read out, so it keeps the time at which the agent began with what it does.
   const [told, setTold] = useState({ statusText, elapsed });
   if (told.statusText !== statusText) setTold({ statusText, elapsed });
-  // Also while the task is paused: nobody should have to let it go on, and pay, to be rid of it.
+  // Also while the task is paused or asks: nobody should have to let it go on, and pay, or refuse one thing after the other.
   const stop = (
     <button type="button" className="btn btn--small" onClick={props.onCancel}>
       {t('agent.run.stop')}
     </button>
   );
+  if (status === 'waiting') {
+    return (
+      <div className="run-strip">
+        <div role="status">{t('agent.run.waitingForAnswer')}</div>
+        {stop}
+      </div>
+    );
+  }
   if (!isRunning) {
     return (
       <div className="run-strip">

@@ -12,6 +12,7 @@ export const footerMessages = {
   'agent.thinking.level.xhigh': ['极高', 'Extra high'],
   'agent.thinking.level.max': ['最高', 'Maximum'],
   'agent.run.pausedShort': ['任务已暂停', 'Task paused'],
+  'agent.run.waitingForAnswer': ['等待你的回答', 'Waiting for your answer'],
   'agent.run.working': ['工作中', 'Working'],
   'agent.run.workingElapsed': [
     '工作中，已运行 {{elapsed}}。{{status}}',

@@ -51,7 +51,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
     hasStandingApproval: session.hasStandingApproval,
   }));
   const runs = useOpenRuns(choice.drafting);
-  const { activeRun, approvalRun } = runs;
+  const { activeRun, approvalRun, interactionRun } = runs;
+  // What asks for a single card is stopped there.
+  const openRun = activeRun ?? [approvalRun, interactionRun].find((run) => run && !run.vevaviNodeId);
   const isBusy = useWorkspace(({ busySessionIds }) => busySessionIds.has(sessionId));
   const commandBusy = isBusy && !choice.drafting;
   const isCanvas = ui.surface === 'vevavi';
@@ -101,7 +103,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
           <>
             {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
             {isCanvas && <PaidResultNotice onFetchPaid={props.onFetchPaid} onGiveUpPaid={props.onGiveUpPaid} />}
-            {activeRun && <RunNotice {...props} run={activeRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
+            {openRun && <RunNotice {...props} run={openRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
           </>
         }
         footer={
@@ -174,13 +176,14 @@ function RunNotice({
 }: Pick<AgentWorkspaceProps, 'onResume' | 'onCancel'> & { run: AgentRun; commandBusy: boolean }): ReactNode {
   const { locale } = useLocale();
   // A paused run that is being woken counts as running already.
+  const isWaiting = run.status === 'waiting_approval';
   const status = run.status === 'running' || commandBusy ? 'running' : 'queued';
   const statusText = useActiveSession(({ agentActivity, runs }) =>
     runStatusText(conversationActivities(agentActivity, runs), status, locale),
   );
   return (
     <ComposerRunStatus
-      status={status}
+      status={isWaiting ? 'waiting' : status}
       statusText={statusText}
       startedAt={run.createdAt}
       commandBusy={commandBusy}

@@ -225,6 +225,13 @@ test.each<[string, Partial<ActiveSession>, PanelChange, string, number]>([
   expect(panel.written()).toBe(times ? '' : text);
 });
 
+test('while the agent asks for one thing after the other, its whole task can be stopped', async () => {
+  const panel = openPanel({ runs: [run('waiting_approval', 9, { approval: approvals[0] })] });
+  expect(panel.text()).toContain('Waiting for your answer');
+  await panel.user.press('Stop');
+  expect(panel.onCancel).toHaveBeenCalledExactlyOnceWith('run-1');
+});
+
 test('a question is answered once, and can be answered again after a refusal', async () => {
   let settle = () => {};
   const onApprovalRespond = vi.fn(() => new Promise<void>((resolve) => (settle = resolve)));
