@@ -10,6 +10,8 @@ const readableZoom = 0.55;
 /** How large a picture is shown that has to be judged, in pixels of the screen, and below what size nobody can. */
 const judgedSize = 240;
 const tooSmallToJudge = 160;
+/** The view comes no closer for that: the user would lose sight of all else. */
+const closestResult = 1;
 
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
@@ -20,6 +22,8 @@ export class AgentWorkView {
   /** How close the user was before the view had to go back for more and more cards. */
   #firstZoom = 1;
   #left?: VevaviViewport;
+  /** Whether the view is as far as it is because all of the work had to fit in. */
+  #hasGoneBack = false;
   #hasShownResult = false;
 
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
@@ -49,10 +53,11 @@ export class AgentWorkView {
     if (isTidied) for (const id of arranged) this.#made.add(id);
     const isFirstResult = !this.#hasShownResult && filled.length > 0;
     if (isFirstResult) this.#hasShownResult = true;
-    if (isFirstResult && sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge) {
-      await this.#showResult(flow, stage, filled);
-    } else if (isTidied || (hasStopped && !isSeen(this.#made))) await this.#fit(flow, [...this.#made]);
-    else await this.#showNew(flow, stage, work);
+    const isTooSmall = sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge && flow.getZoom() < closestResult;
+    if (isFirstResult && isTooSmall) await this.#showResult(flow, stage, filled);
+    else if (isTidied || (hasStopped && (!isSeen(this.#made) || this.#isFartherThanNeeded(flow, stage)))) {
+      await this.#fit(flow, [...this.#made]);
+    } else await this.#showNew(flow, stage, work);
   }
 
   /** Shows new cards and new words where none of them can be seen. */
@@ -71,8 +76,16 @@ export class AgentWorkView {
     const size = sizeOf(flow, filled);
     const all = [...new Set([...this.#made, ...filled])];
     const shown = zoomToSee(flow, stage, all) * size < tooSmallToJudge ? filled.slice(0, 1) : all;
-    this.#firstZoom = Math.max(this.#firstZoom, judgedSize / size);
-    await this.#fit(flow, shown);
+    this.#firstZoom = Math.max(this.#firstZoom, Math.min(closestResult, judgedSize / size));
+    const zoom = Math.min(this.#firstZoom, zoomToSee(flow, stage, shown));
+    await bringIntoView(flow, stage, shown, { ...this.#view, zoom });
+  }
+
+  /** What was made may take less room in the end than on the way. */
+  #isFartherThanNeeded(flow: FlowControl, stage: HTMLElement): boolean {
+    if (!this.#hasGoneBack || this.#made.size === 0) return false;
+    const needed = Math.min(this.#firstZoom, zoomToSee(flow, stage, [...this.#made]));
+    return needed > flow.getZoom() * 1.2;
   }
 
   /** The agent begins a task where the user is looking. */
@@ -86,10 +99,13 @@ export class AgentWorkView {
   forget(): void {
     this.#made.clear();
     this.#left = undefined;
+    this.#hasGoneBack = false;
   }
 
   async #fit(flow: FlowControl, nodeIds: string[]): Promise<void> {
-    if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
+    if (nodeIds.length === 0) return;
+    await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
+    this.#hasGoneBack = flow.getZoom() < this.#firstZoom;
   }
 
   /** Goes to the cards, and closer to them from far away. */

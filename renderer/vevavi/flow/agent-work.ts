@@ -9,6 +9,8 @@ export interface SeenVevavi {
   /** Whether it works for one card, at which the user follows it. */
   isAtCard?: boolean;
   nodes: readonly VevaviNode[];
+  /** The cards on which the agent worked. */
+  activeAgentNodeIds: readonly string[];
 }
 
 /** What the agent has done on the canvas in the meantime. */
@@ -26,20 +28,21 @@ export interface AgentWork {
   hasStopped: boolean;
 }
 
-export const nothingSeen: SeenVevavi = { isAtWork: false, nodes: [] };
+export const nothingSeen: SeenVevavi = { isAtWork: false, nodes: [], activeAgentNodeIds: [] };
 
 /** Only what happens while the agent is at work: the rest is the user's own doing. */
 export function agentWorkSince(
   seen: SeenVevavi,
-  now: Pick<SeenVevavi, 'sessionId' | 'runId' | 'isAtCard' | 'nodes'> & { activeAgentNodeIds: readonly string[] },
+  now: Pick<SeenVevavi, 'sessionId' | 'runId' | 'isAtCard' | 'nodes' | 'activeAgentNodeIds'>,
 ): { seen: SeenVevavi; work?: AgentWork } {
-  const { sessionId, runId, nodes } = now;
+  const { sessionId, runId, nodes, activeAgentNodeIds } = now;
   const isAtWork = runId !== undefined;
   const isAtCard = isAtWork ? now.isAtCard : seen.isAtCard;
-  const next = { sessionId, runId: runId ?? seen.runId, isAtWork, isAtCard, nodes };
+  const next = { sessionId, runId: runId ?? seen.runId, isAtWork, isAtCard, nodes, activeAgentNodeIds };
   if (!sessionId || sessionId !== seen.sessionId || !(isAtWork || seen.isAtWork)) return { seen: next };
   const known = new Map(seen.nodes.map((node) => [node.id, node]));
-  const active = new Set(now.activeAgentNodeIds);
+  // The change and the end of the call that has made it often come together.
+  const active = new Set([...seen.activeAgentNodeIds, ...activeAgentNodeIds]);
   const kept = nodes.flatMap((node) => {
     const before = known.get(node.id);
     return before && before !== node ? [{ node, before }] : [];
