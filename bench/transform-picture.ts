@@ -68,6 +68,7 @@ export default {
       runs: new AgentRunCoordinator({ scope, abort: () => false }),
       capabilityRuntime: tools.durableTaskCoordinator,
       notifySnapshot: () => {},
+      hearCanvasChanges: () => {},
     });
     transformByCommand = () =>
       handle({

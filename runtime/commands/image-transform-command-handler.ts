@@ -13,8 +13,18 @@ import { createCommandHandler } from './command-handler.js';
 
 export interface ImageTransformCommandDependencies extends CardRunParts {
   services: CardRunParts['services'] &
-    Services<'agentRunCreation' | 'conversationCopy' | 'unitOfWork' | 'vevaviOperationProjections' | 'vevaviRevisions'>;
+    Services<
+      | 'agentRunCancellationService'
+      | 'agentRunCreation'
+      | 'conversationCopy'
+      | 'unitOfWork'
+      | 'vevaviDocumentIdentity'
+      | 'vevaviDocuments'
+      | 'vevaviOperationProjections'
+      | 'vevaviRevisions'
+    >;
   capabilityRuntime: Pick<DurableTaskRuntimeCoordinator, 'executeModelTools'>;
+  hearCanvasChanges(listener: () => void): void;
 }
 
 type TransformCommand = RuntimeCommandOf<'image.transform.run'>;
@@ -23,16 +33,21 @@ type TransformCommand = RuntimeCommandOf<'image.transform.run'>;
 export function createImageTransformCommandHandler(dependencies: ImageTransformCommandDependencies) {
   const { services, capabilityRuntime } = dependencies;
   const { agentRunUpdates, conversationCopy: copy } = services;
+  const underWay = new Map<string, AbortController>();
+  dependencies.hearCanvasChanges(() => stopUnwanted(services, underWay));
   return createCommandHandler({
     'image.transform.run': async (command) => {
       const { type: _type, sessionId, sourceNodeId: _source, targetNodeId: _target, pieces, ...transform } = command;
       const inputs = (pieces ?? [transform.crop]).map((crop) => normalizeImageTransformInput({ ...transform, crop }));
       const runId = createRun(services, command);
-      await carryOutCardRun(dependencies, {
+      const unwanted = new AbortController();
+      underWay.set(runId, unwanted);
+      const made = carryOutCardRun(dependencies, {
         runId,
-        work: (signal) => {
+        work: (stopped) => {
           const toolName = IMAGE_TRANSFORM_AGENT_TOOL_NAME;
           agentRunUpdates.update(runId, { toolName, detail: copy('agent.run.imageTransformRunning') });
+          const signal = AbortSignal.any([stopped, unwanted.signal]);
           const call = { agentRunId: runId, sessionId, modelToolName: toolName, signal };
           return capabilityRuntime.executeModelTools(
             inputs.map((input) => ({ ...call, toolCallId: pieces ? newPieceCallId() : randomUUID(), input })),
@@ -43,8 +58,26 @@ export function createImageTransformCommandHandler(dependencies: ImageTransformC
         completed: copy('agent.run.imageTransformCompleted'),
         describeFailure: (error) => failureText(error, copy('agent.run.imageTransformFailed')),
       });
+      await made.finally(() => underWay.delete(runId));
     },
   });
+}
+
+/** Whoever deletes the card of a picture that is being made, or undoes it, does not want the picture on another card. */
+function stopUnwanted(
+  services: ImageTransformCommandDependencies['services'],
+  underWay: ReadonlyMap<string, AbortController>,
+): void {
+  const { agentRunCancellationService, agentRunReads, conversationCopy, vevaviDocumentIdentity, vevaviDocuments } =
+    services;
+  for (const [runId, unwanted] of underWay) {
+    const { sessionId, vevaviNodeId } = agentRunReads.get(runId) ?? {};
+    if (!sessionId || !vevaviNodeId || unwanted.signal.aborted) continue;
+    if (vevaviDocuments.findActiveDocumentNode(vevaviDocumentIdentity.resolveVevaviId(sessionId), vevaviNodeId))
+      continue;
+    unwanted.abort(new Error(conversationCopy('durable.agentStopped')));
+    agentRunCancellationService.cancelAgentRun(runId);
+  }
 }
 
 /**

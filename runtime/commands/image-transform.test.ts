@@ -255,6 +255,19 @@ it('frees the card when it fails or is stopped', async () => {
   await transform({ targetNodeId, width: 50 });
 });
 
+it.each(['undone', 'deleted'])('makes no picture for a card that was %s meanwhile', async (how) => {
+  const { transform, draft, runs, send, sessionId, canvas, sourceNodeId } = await openPicture();
+  const targetNodeId = await draft();
+  const making = transform({ targetNodeId, width: 8_000, withoutEnlargement: false });
+  making.catch(() => {});
+  await vi.waitFor(() => expect(runs()).toMatchObject([{ status: 'running' }]));
+  if (how === 'undone') await send({ type: 'vevavi.undo', sessionId });
+  else await send({ type: 'vevavi.node.remove', sessionId, nodeIds: [targetNodeId] });
+  await expect(making).rejects.toThrow();
+  expect(runs()).toMatchObject([{ status: 'cancelled' }]);
+  expect(canvas().nodes.map(({ id }) => id)).toEqual([sourceNodeId]);
+});
+
 it('names the new picture after the card that is changed, not after the first import of the same file', async () => {
   const { transform, draft, folder, services, sessionId, canvas } = await openPicture();
   const localPath = join(folder, 'boat.png');

@@ -33,7 +33,7 @@ export function composeCommandHandlers(
       defaultModelId: parts.credentials.tovinModel,
       notifyWorkspaceSnapshot,
     }),
-    createImageTransformCommandHandler(cardRuns),
+    createImageTransformCommandHandler({ ...cardRuns, hearCanvasChanges: parts.workspace.hearCanvasChanges }),
     createDirectGenerationCommandHandler({ ...cardRuns, approvalRuntime: approvals, ambrelCli: parts.ambrelCli }),
     handlers.agent,
     handlers.approval,
@@ -44,7 +44,11 @@ export function composeCommandHandlers(
       componentUpdates: parts.componentUpdates,
       skills: parts.skills,
       musicPackageForSession: parts.musicPackageForSession,
-      triggerModelCatalogRefresh: () => lifecycle.triggerModelCatalogRefresh(),
+      async triggerModelCatalogRefresh() {
+        // Somebody has signed in. What they have paid for must be known before the catalog, which may take long.
+        await parts.authTokenClient.learnAccount();
+        await lifecycle.triggerModelCatalogRefresh();
+      },
     }),
   ]);
 }
