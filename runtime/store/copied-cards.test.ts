@@ -55,6 +55,34 @@ it('puts cards with files, relations and groups of their own on another canvas, 
   expect(film.titles()).toHaveLength(3);
 });
 
+it('lets a copy be made anew like its original, from the copies of what that was made from', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const [tea, film] = [open('Tea'), open('Film')];
+  const [jar, poster] = tea.importFiles(['jar.png', 'poster.png']) as [string, string];
+  services.vevaviRelations.connect(tea.vevaviId, [{ source: jar, target: poster }]);
+  const made = (sourceNodeId: string) => ({
+    provider: 'ambrel.cli',
+    parameters: {
+      args: ['generate-image', '--prompt', 'A poster of image 1'],
+      sourceNodeIds: [sourceNodeId],
+      writtenPrompt: `A poster of ${promptReferenceToken(sourceNodeId)}`,
+    },
+  });
+  const [item] = tea.read().nodes.find(({ id }) => id === poster)!.data.items!;
+  const { sessionId } = tea;
+  services.vevaviFileBindings.bind({ sessionId, nodeId: poster, item: item!, origin: 'agent', recipe: made(jar) });
+
+  const revisionsOf = ({ read }: typeof tea, nodeIds: readonly string[]) =>
+    nodeIds.map((nodeId) => read().nodes.find(({ id }) => id === nodeId)!.file!.revisions[0]);
+  const alone = await paste(tea, copy(tea, [poster]));
+  expect(revisionsOf(tea, alone.nodeIds)).toMatchObject([{ origin: 'agent', recipe: made(jar) }]);
+  const both = await paste(film, copy(tea, [jar, poster]));
+  expect(revisionsOf(film, both.nodeIds)).toMatchObject([
+    { origin: 'import' },
+    { origin: 'agent', recipe: made(both.nodeIds[0]!) },
+  ]);
+});
+
 it('gives texts of one title files of their own, and leaves nothing behind when they cannot be stored', async () => {
   const { services, open, copy, paste } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

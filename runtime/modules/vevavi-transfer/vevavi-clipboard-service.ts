@@ -89,8 +89,10 @@ export class VevaviClipboardService {
     if (sourceSessionId === undefined && vevaviId !== host.getVevaviId(sessionId)) {
       throw new Error('Vevavi Clipboard does not belong to the current Vevavi');
     }
+    const cards = fragment.nodes.filter(({ kind }) => kind !== 'group');
     return fragments.importFragment({
       sessionId,
+      reason: host.copy('vevavi.reason.paste', { count: cards.length }),
       fragment,
       source: { vevaviId, sessionId: sourceSessionId },
       ...(placement && {

@@ -33,7 +33,7 @@ export interface VevaviFragmentCatalogDependencies {
   savedFragments: VevaviFragmentRepository;
   clock: Clock;
   createId: () => string;
-  host: Pick<VevaviHost, 'getVevaviId'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'copy'>;
 }
 
 const longestTitle = 160;
@@ -72,12 +72,13 @@ export class VevaviFragmentCatalogService {
     const { fragments, savedFragments, host } = this.#deps;
     const saved = savedFragments.find(fragmentId);
     if (!saved) throw new Error('Vevavi Fragment does not exist');
-    const { vevaviId, fragmentJson } = saved;
+    const { vevaviId, title, fragmentJson } = saved;
     if (vevaviId !== host.getVevaviId(sessionId)) {
       throw new Error('Vevavi Fragment does not belong to the current Vevavi');
     }
     return fragments.importFragment({
       sessionId,
+      reason: host.copy('vevavi.reason.insertFragment', { title }),
       fragment: parseVevaviFragment(fragmentJson),
       source: { vevaviId },
       ...(origin && { chooseOrigin: () => origin }),

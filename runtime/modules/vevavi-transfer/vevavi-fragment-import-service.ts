@@ -3,6 +3,7 @@ import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviNodeData, VevaviNodeDraft, VevaviRelation } from '../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js';
 import { promptReferenceToken, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-repositories.js';
@@ -10,11 +11,12 @@ import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-n
 import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { joinGroupsAround } from '../vevavi/application/join-groups-around.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
-import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/vevavi-mutation-coordinator.js';
+import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
 import { relationKey } from '../vevavi/domain/relation-graph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviFileBindingInput } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import { withTextRevisionsAhead } from '../vevavi-files/text-revisions-ahead.js';
 import type { VevaviFileBindingService } from '../vevavi-files/vevavi-file-binding-service.js';
@@ -123,8 +125,11 @@ export class VevaviFragmentImportService {
           const id = ids.get(source.sourceNodeId)!;
           return { id, source, items: source.data.items?.map((item) => this.#copyItem(prepared, id, item)) };
         });
-        this.#insert(vevaviId, plan.nodes, newData(cards, this.#originOf(prepared)), edges);
-        for (const card of cards) this.#bindFile(prepared, card, fileJournal);
+        const cardOrigin = this.#originOf(prepared);
+        const rename = renaming(ids, cardOrigin);
+        this.#insert(vevaviId, plan.nodes, newData(cards, cardOrigin, rename), edges);
+        const madeAs = this.#recipesOf(prepared, ids, rename);
+        for (const card of cards) this.#bindFile(prepared, card, { ...madeAs(card), fileJournal });
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
         const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
@@ -193,6 +198,28 @@ export class VevaviFragmentImportService {
     return { isElsewhere, titleOf, badge: host.copy('asset.badge.reusedReference') };
   }
 
+  /** How the copied cards were made, so that a copy can be made anew like its original. */
+  #recipesOf(
+    { sourceVevaviId, fragment }: PreparedVevaviFragment,
+    ids: CardIds,
+    rename: (prompt: string) => string,
+  ): (card: NewCard) => Pick<VevaviFileBindingInput, 'origin' | 'recipe'> {
+    const { documents } = this.#deps;
+    const originalIds = fragment.nodes.map(({ sourceNodeId }) => sourceNodeId);
+    const originals = sourceVevaviId === undefined ? [] : documents.findDocumentNodes(sourceVevaviId, originalIds);
+    const currentIds = new Set(originals.map(({ currentRevisionId }) => currentRevisionId));
+    const revisions = documents.listNodeRevisions(originals.map(({ id }) => id));
+    return ({ source: { sourceNodeId, data } }) => {
+      const [item] = data.items ?? [];
+      // The original may have got another picture since.
+      const copied = revisions
+        .get(sourceNodeId)
+        ?.find(({ id, artifactItemId }) => (item ? artifactItemId === item.id : currentIds.has(id)));
+      if (copied?.origin !== 'agent' || !isRecord(copied.recipe)) return { origin: 'import', recipe };
+      return { origin: 'agent', recipe: renamedRecipe(copied.recipe, ids, rename) };
+    };
+  }
+
   #insert(
     vevaviId: string,
     nodes: readonly VevaviDocumentNode[],
@@ -209,10 +236,10 @@ export class VevaviFragmentImportService {
   #bindFile(
     { sessionId, vevaviId, sourceFiles }: PreparedVevaviFragment,
     { id: nodeId, source, items = [] }: NewCard,
-    fileJournal: VevaviChangeContext['fileJournal'],
+    made: Pick<VevaviFileBindingInput, 'origin' | 'recipe' | 'fileJournal'>,
   ): void {
     const { files } = this.#deps;
-    const binding = { nodeId, origin: 'import', recipe, fileJournal, persist: false } as const;
+    const binding = { nodeId, ...made, persist: false } as const;
     const [item] = items;
     const content = textOf(source);
     if (content !== undefined) files.bindText({ ...binding, vevaviId, content });
@@ -264,8 +291,39 @@ function textOf({ kind, data }: VevaviFragmentNode): string | undefined {
   return isText ? textFileContent(data) : undefined;
 }
 
+/** Lets a prompt name the copies of the cards that it names. */
+function renaming(ids: CardIds, { isElsewhere, titleOf }: CardOrigin): (prompt: string) => string {
+  return (prompt) =>
+    replaceReferenceTokens(prompt, (nodeId, token) => {
+      const copy = ids.get(nodeId);
+      if (copy !== undefined) return promptReferenceToken(copy);
+      return isElsewhere ? titleOf(nodeId) : token;
+    });
+}
+
+function renamedRecipe(
+  { parameters, ...made }: Record<string, unknown>,
+  ids: CardIds,
+  rename: (prompt: string) => string,
+): Record<string, unknown> {
+  if (!isRecord(parameters)) return { ...made, parameters };
+  const { writtenPrompt, sourceNodeIds } = parameters;
+  return {
+    ...made,
+    parameters: {
+      ...parameters,
+      ...(typeof writtenPrompt === 'string' && { writtenPrompt: rename(writtenPrompt) }),
+      ...(Array.isArray(sourceNodeIds) && { sourceNodeIds: sourceNodeIds.map((id) => ids.get(id) ?? id) }),
+    },
+  };
+}
+
 /** Where the data of a card name something that was copied with it, those of the copy name the copy. */
-function newData(cards: readonly NewCard[], { isElsewhere, titleOf, badge }: CardOrigin): Map<string, VevaviNodeData> {
+function newData(
+  cards: readonly NewCard[],
+  { isElsewhere, badge }: CardOrigin,
+  rename: (prompt: string) => string,
+): Map<string, VevaviNodeData> {
   const itemIds = new Map<unknown, string>();
   const versionIds = new Map<unknown, string | undefined>();
   for (const { source, items = [] } of cards) {
@@ -275,13 +333,6 @@ function newData(cards: readonly NewCard[], { isElsewhere, titleOf, badge }: Car
       versionIds.set(original.assetRef?.versionId, item.assetRef?.versionId);
     }
   }
-  const cardIds = new Map(cards.map(({ id, source }) => [source.sourceNodeId, id]));
-  const rename = (prompt: string) =>
-    replaceReferenceTokens(prompt, (nodeId, token) => {
-      const copy = cardIds.get(nodeId);
-      if (copy !== undefined) return promptReferenceToken(copy);
-      return isElsewhere ? titleOf(nodeId) : token;
-    });
   return new Map(
     cards.map(({ id, source: { data }, items }) => {
       const { referenceArtifactItemId, draft, ...kept } = data;

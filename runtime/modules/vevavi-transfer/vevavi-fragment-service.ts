@@ -42,6 +42,8 @@ export interface VevaviFragmentImportSource {
 export interface VevaviFragmentImport {
   /** The id of the canvas that gets the cards, or of a conversation there. */
   sessionId: string;
+  /** What the list of changes shows. */
+  reason: string;
   fragment: VevaviFragment;
   source: VevaviFragmentImportSource;
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
@@ -82,9 +84,7 @@ export class VevaviFragmentService {
     const { nodeIds, groupIds, withoutOwnFile } = await imports.importFragment({
       sessionId,
       vevaviId,
-      reason: host.copy('vevavi.reason.insertFragment', {
-        count: fragment.nodes.filter(({ kind }) => kind !== 'group').length,
-      }),
+      reason: given.reason,
       fragment,
       chooseOrigin: () => this.#pasteOrigin(vevaviId, input),
       sourceVevaviId: source.vevaviId,
