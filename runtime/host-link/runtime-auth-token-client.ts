@@ -76,6 +76,11 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     return this.getCredential('ambrel-cli', options);
   }
 
+  /** Lets `onAccount` hear who is signed in now. Never fails: without a credential nothing can be paid for either. */
+  async learnAccount(): Promise<void> {
+    await this.getAmbrelCliCredential().catch(() => {});
+  }
+
   getLLMGatewayCredential(options?: CredentialRequestOptions): Promise<RuntimeCredential> {
     return this.getCredential('llm-gateway', options);
   }

@@ -81,13 +81,7 @@ export function composeAgentEngine(parts: RuntimeParts, handleCommand: HandleCom
     services,
     publishState,
     onPhase: publisher.publishApprovalPhase,
-    async learnAccount() {
-      try {
-        await authTokenClient.getAmbrelCliCredential();
-      } catch {
-        // Without a credential nothing can be paid for either.
-      }
-    },
+    learnAccount: () => authTokenClient.learnAccount(),
   });
   workspace.hearCanvasChanges(() => approvals.reconsider());
   const runs = new AgentRunCoordinator({
