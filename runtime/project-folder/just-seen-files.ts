@@ -13,6 +13,11 @@ export class JustSeenFiles {
     this.#sizes.set(path, size);
   }
 
+  /** Call it when files may have moved. */
+  forget(): void {
+    this.#sizes.clear();
+  }
+
   sizeOf(path: string): number | undefined {
     return this.#sizes.get(path);
   }

@@ -1,9 +1,10 @@
-import { lstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync, statSync } from 'node:fs';
 import type { Rectangle } from '../../shared/contracts/foundation.js';
 import type { VevaviEdge, VevaviView } from '../../shared/contracts/vevavi.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { isNonEmptyText, isText } from './outside-values.js';
 import { parseManifest } from './parse-manifest.js';
+import { readFile } from './project-files.js';
 import { isVevaviDirectory, vevaviesFolder } from './project-folders.js';
 import {
   isProjectPackageDescriptor,
@@ -184,7 +185,7 @@ function readManifestFile(path: string, budget = new ReadingBudget()): unknown {
     throw new Error('Ambrel manifest file is invalid');
   }
   if (!budget.take(status.size)) throw new Error('The manifests of the Project are too large to be read');
-  return parseManifest(readFileSync(path));
+  return parseManifest(readFile(path));
 }
 
 function isProjectManifest(value: unknown): value is PortableProjectManifest {

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { MediaKind } from '../../shared/contracts/foundation.js';
 import { isRecord } from '../../shared/values/is-record.js';
@@ -14,6 +14,7 @@ import {
 import { isMediaKind, isText } from './outside-values.js';
 import { parseManifest } from './parse-manifest.js';
 import { MAX_MANIFEST_BYTES } from './portable-manifests.js';
+import { readFile } from './project-files.js';
 import { type ProjectLibrary, parseProjectLibrary, readProjectLibrary } from './project-library.js';
 import { isDateText, projectAssetManifestRelativePath, projectAssetManifestSchema } from './project-package.js';
 import {
@@ -146,7 +147,7 @@ export function readProjectAssetManifest(input: {
   if (!status.isFile() || status.size < 2 || status.size > MAX_MANIFEST_BYTES) {
     throw invalidAssets('Project Asset manifest file is invalid');
   }
-  const stored = parseManifest(readFileSync(path));
+  const stored = parseManifest(readFile(path));
   const isTransitional = isRecord(stored) && stored.schema === transitionalSchema;
   const manifest = isTransitional ? modernize(stored) : stored;
   assertManifest(manifest, input);
@@ -197,7 +198,7 @@ export function projectAssetManifestExists(projectRoot: string): boolean {
   try {
     // Whoever made the folder may have put a pipe there, which would keep us waiting for somebody who writes to it.
     if (!statSync(path).isFile()) return false;
-    const manifest = parseManifest(readFileSync(path));
+    const manifest = parseManifest(readFile(path));
     return isRecord(manifest) && manifest.schema === projectAssetManifestSchema;
   } catch {
     // A manifest that cannot be read is written anew, as a missing one is.

@@ -1,4 +1,4 @@
-import { closeSync, constants, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { closeSync, constants, copyFileSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import {
@@ -92,6 +92,17 @@ export function openSource(path: string): OpenSource {
     },
     close: () => closeSync(descriptor),
   };
+}
+
+/** Copies a small file, which need not survive a power cut. */
+export function copyFile(source: string, target: string): void {
+  const opened = openSource(source);
+  try {
+    copyFileSync(opened.path, target, constants.COPYFILE_FICLONE);
+    opened.confirm();
+  } finally {
+    opened.close();
+  }
 }
 
 /** Lets `work` make or replace the file, under a path that leads into no other folder than the one of the project. */

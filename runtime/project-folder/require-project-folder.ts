@@ -1,10 +1,11 @@
-import { existsSync, readFileSync, type Stats, statSync } from 'node:fs';
+import { existsSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectPackageVersion } from '../../shared/compatibility/data-format-versions.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { writeJsonAtomic, writeTextAtomic } from './atomic-files.js';
 import { isNonEmptyText } from './outside-values.js';
+import { readFile } from './project-files.js';
 import {
   isProjectPackageDescriptor,
   type ProjectPackageDescriptor,
@@ -57,7 +58,7 @@ export function announceProjectOwner({ projectId, projectRoot }: ProjectFolderOw
   const path = resolveProjectPath(projectRoot, projectManifestRelativePath);
   // Without a manifest the folder belongs to nobody else.
   if (!existsSync(path)) return () => {};
-  const before = readFileSync(path, 'utf8');
+  const before = readFile(path).toString();
   writeJsonAtomic(path, { ...JSON.parse(before), openedAs: projectId });
   return () => writeTextAtomic(path, before);
 }
@@ -105,7 +106,7 @@ function statusOf(path: string): Stats | undefined {
 
 function factsIn(path: string): ManifestFacts | undefined {
   try {
-    const manifest: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const manifest: unknown = JSON.parse(readFile(path).toString());
     if (!isRecord(manifest) || !isNonEmptyText(manifest.id)) return undefined;
     const schema = /^ambrel\.project\.v(\d+)$/.exec(String(manifest.schema))?.[1];
     const version = isRecord(manifest.package) ? Number(manifest.package.version) : 0;

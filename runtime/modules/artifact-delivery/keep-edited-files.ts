@@ -1,10 +1,11 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { extname, parse } from 'node:path';
 import type { AssetRef } from '../../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { copyFileAtomic, type FileContentIdentity, fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { type EditedFile, takenAwayError } from '../../project-folder/project-assets.js';
+import { readFile } from '../../project-folder/project-files.js';
 import { projectAssetsDirectory } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { AssetFabricGateway, AssetVersionDetail } from '../asset-fabric/asset-fabric.js';
@@ -88,7 +89,7 @@ function isWholePage(path: string, original: string | undefined): boolean {
 }
 
 function isBeginningOf(path: string, whole: string): boolean {
-  const [part, all] = [readFileSync(path), readFileSync(whole)];
+  const [part, all] = [readFile(path), readFile(whole)];
   return part.length < all.length && part.equals(all.subarray(0, part.length));
 }
 

@@ -1,10 +1,11 @@
-import { constants, copyFileSync, existsSync, linkSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { renameSync } from '../../../platform/rename.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { makeFolder } from '../../project-folder/flush-names.js';
+import { copyFile, readFile } from '../../project-folder/project-files.js';
 import {
   keptFilesRelativePath,
   projectManifestRelativePath,
@@ -53,7 +54,7 @@ function freeFolder(projectRoot: string, { id, package: { writtenBy = 'other' } 
 
 function isUnopened(folder: string, projectId: string): boolean {
   try {
-    const manifest = parseJson(readFileSync(join(folder, projectManifestRelativePath), 'utf8'));
+    const manifest = parseJson(readFile(join(folder, projectManifestRelativePath)).toString());
     return isRecord(manifest) && manifest.id === projectId && manifest.openedAs === undefined;
   } catch {
     return false;
@@ -69,7 +70,7 @@ function keep(from: string, to: string): void {
   } else if (status?.isFile() && !existsSync(to)) {
     makeFolder(dirname(to));
     if (status.size > mostCopiedBytes && hasSecondName(from, to)) return;
-    copyFileSync(from, to, constants.COPYFILE_FICLONE);
+    copyFile(from, to);
   }
 }
 

@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { type ProjectAssetManifest, projectAssetManifestExists } from '../../project-folder/project-assets.js';
+import { readFile } from '../../project-folder/project-files.js';
 import {
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
@@ -61,7 +62,7 @@ function isUntouched(projectRoot: string, writtenMs: number): boolean {
 function hasDeliveredFiles(projectRoot: string, writtenMs: number): boolean {
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   try {
-    const { versions } = JSON.parse(readFileSync(path, 'utf8')) as ProjectAssetManifest;
+    const { versions } = JSON.parse(readFile(path).toString()) as ProjectAssetManifest;
     return versions.every(({ replica, totalBytes }) => {
       const file = statSync(resolveProjectPath(projectRoot, replica.relativeLocator));
       return file.size === totalBytes && file.mtimeMs <= writtenMs;

@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { copyFileAtomic, fileContentIdentity, writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { isText } from '../../project-folder/outside-values.js';
+import { readFile } from '../../project-folder/project-files.js';
 import {
   projectSessionsDirectory,
   projectSessionTranscriptRelativeLocator,
@@ -92,7 +93,7 @@ function removeAbandonedCopies(projectRoot: string, transcripts: readonly Checkp
 function readNotes(path: string): unknown[] {
   try {
     // Somebody else may have put a pipe there, which would keep us waiting.
-    const paths: unknown = lstatSync(path).isFile() && JSON.parse(readFileSync(path, 'utf8'));
+    const paths: unknown = lstatSync(path).isFile() && JSON.parse(readFile(path).toString());
     return Array.isArray(paths) ? paths : [];
   } catch {
     // There are none, or the process ended before it copied anything.

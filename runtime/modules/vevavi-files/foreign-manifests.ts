@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { parseManifest } from '../../project-folder/parse-manifest.js';
 import { readPortableProjectManifest, vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
+import { readFile } from '../../project-folder/project-files.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
@@ -32,7 +33,7 @@ export class ForeignManifests {
 
   #isNewer(path: string, projectRoot: string, vevaviId: string): boolean {
     try {
-      const manifest = parseManifest(readFileSync(path));
+      const manifest = parseManifest(readFile(path));
       const { writtenBy, updatedAt } = isRecord(manifest) ? manifest : {};
       if (typeof writtenBy !== 'string' || writtenBy === this.#workspaceId()) return false;
       const listed = readPortableProjectManifest(projectRoot)?.canvases.find(({ id }) => id === vevaviId);

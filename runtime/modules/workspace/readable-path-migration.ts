@@ -1,9 +1,10 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { renameSync } from '../../../platform/rename.js';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
+import { copyFile, readFile } from '../../project-folder/project-files.js';
 import { vevaviesFolder } from '../../project-folder/project-folders.js';
 import { planReadableProjectPaths, type ReadableProjectMove, resolveStoredPath } from './readable-path-plan.js';
 import {
@@ -35,7 +36,7 @@ export function finishInterruptedMoves(database: SQLiteConnection): void {
   for (const projectRoot of sql.values('SELECT canonical_path FROM project_folder_bindings')) {
     const path = join(journalFolder(projectRoot), journalName);
     if (!existsSync(path)) continue;
-    const { project, stage } = JSON.parse(readFileSync(path, 'utf8')) as MoveJournal;
+    const { project, stage } = JSON.parse(readFile(path).toString()) as MoveJournal;
     // The folder may have moved since.
     const here = { ...project, projectRoot };
     if (!isCommitted(sql, here)) takeBack(here, stage);
@@ -128,7 +129,7 @@ function listTurns({ projectRoot, canvases }: ReadableProjectMove): Rename[][] {
 }
 
 function keepCopies(project: ReadableProjectMove): void {
-  for (const { path, copy } of listCopies(project)) if (existsSync(path)) copyFileSync(path, copy);
+  for (const { path, copy } of listCopies(project)) if (existsSync(path)) copyFile(path, copy);
 }
 
 function listCopies(project: ReadableProjectMove): { path: string; copy: string }[] {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { isRecord } from '../../../shared/values/is-record.js';
@@ -12,6 +12,7 @@ import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
 import { vevaviManifestFileName } from '../../project-folder/portable-manifests.js';
 import { findUnexpectedProjectCheckpointForeignKeyViolation } from '../../project-folder/project-checkpoint-integrity.js';
+import { readFile } from '../../project-folder/project-files.js';
 import {
   projectAssetManifestRelativePath,
   projectManifestRelativePath,
@@ -147,7 +148,7 @@ function transformAssetManifest(project: ReadableProjectMove): void {
   const path = resolveStoredPath(project.projectRoot, projectAssetManifestRelativePath);
   if (!existsSync(path)) return;
   assertPlainPath(path, 'file');
-  const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  const content: unknown = JSON.parse(readFile(path).toString());
   const { relative } = readablePathRewriter(project);
   for (const { replica } of recordsOf(content, 'versions')) {
     if (isRecord(replica) && typeof replica.relativeLocator === 'string') {
@@ -235,7 +236,7 @@ function readManifest(
 ): Manifest | undefined {
   if (!existsSync(path)) return undefined;
   assertPlainPath(path, 'file');
-  const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  const content: unknown = JSON.parse(readFile(path).toString());
   if (!isRecord(content) || content.id !== id || !Array.isArray(content[list])) {
     throw new Error(`${kind} manifest identity is invalid: ${id}`);
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { renameSync } from '../../../../platform/rename.js';
 import { attemptEach } from '../../../../shared/values/attempt-each.js';
@@ -9,6 +9,7 @@ import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { writeJsonAtomic } from '../../../project-folder/atomic-files.js';
 import { makeFolder, noteName } from '../../../project-folder/flush-names.js';
 import { isText } from '../../../project-folder/outside-values.js';
+import { readFile, writeNewFile } from '../../../project-folder/project-files.js';
 import { resolveProjectEntry, resolveProjectPath, withForwardSlashes } from '../../../project-folder/project-paths.js';
 
 /** Absolute paths. */
@@ -54,7 +55,7 @@ export class VevaviFileMoves {
     for (const change of changes) moves.push(...('copyOf' in change ? exchangeMoves(path, change) : [change]));
     const journal = JSON.stringify({ vevaviId, toRevision, moves: relativeMoves(projectRoot, moves) });
     makeFolder(dirname(path));
-    writeFileSync(path, journal, { flag: 'wx', flush: true });
+    writeNewFile(path, journal);
     noteName(path);
     for (const move of moves) moveFile(move);
   }
@@ -114,7 +115,7 @@ function exchangeMoves(journalPath: string, { target, copyOf }: VevaviFileExchan
   const folder = exchangeFolder(journalPath);
   const [earlier, later] = [join(folder, randomUUID()), join(folder, randomUUID())];
   makeFolder(folder);
-  writeFileSync(later, readFileSync(copyOf), { flush: true });
+  writeNewFile(later, readFile(copyOf));
   return [...(existsSync(target) ? [{ source: target, target: earlier }] : []), { source: later, target }];
 }
 
@@ -197,7 +198,7 @@ function journalsIn(projectRoot: string): string[] {
  * cannot be read now: it may name files that have moved.
  */
 function readJournal(projectRoot: string, path: string): FileMoveJournal | undefined {
-  const journal = parseJson(readFileSync(path, 'utf8'));
+  const journal = parseJson(readFile(path).toString());
   if (!isRecord(journal) || !isText(journal.vevaviId) || !Array.isArray(journal.moves)) return undefined;
   try {
     const { vevaviId, toRevision } = journal;
