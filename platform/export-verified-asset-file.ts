@@ -2,9 +2,13 @@ import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { type FileHandle, lstat, open, readdir, rm } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
-import type { AssetAccessDescriptor } from '../shared/contracts/assets.js';
 import { rename } from './rename.js';
-import { openVerifiedSource, streamAndVerify, type VerifiedAssetSource } from './verified-asset-source.js';
+import {
+  type ExactFile,
+  openVerifiedSource,
+  streamAndVerify,
+  type VerifiedAssetSource,
+} from './verified-asset-source.js';
 
 export interface AssetExportResult {
   readonly totalBytes: number;
@@ -19,7 +23,7 @@ export interface AssetExportOptions {
 
 /** Copies the file so that the destination shows its old content or all of the new one, never a part. */
 export async function exportVerifiedAssetFile(
-  descriptor: AssetAccessDescriptor,
+  descriptor: ExactFile,
   destinationPath: string,
   options: AssetExportOptions = {},
 ): Promise<AssetExportResult> {
@@ -62,11 +66,7 @@ async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
-async function copyVerified(
-  descriptor: AssetAccessDescriptor,
-  destination: string,
-  temporaryPath: string,
-): Promise<void> {
+async function copyVerified(descriptor: ExactFile, destination: string, temporaryPath: string): Promise<void> {
   const source = await openVerifiedSource(descriptor);
   let copy: FileHandle | undefined;
   try {

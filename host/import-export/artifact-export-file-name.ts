@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { extname } from 'node:path';
+import { basename, extname } from 'node:path';
 import {
   cutToBytes,
   foldWhiteSpace,
@@ -29,6 +29,13 @@ export function artifactExportFileName(file: {
   const stem = title || withoutExtension(originalName, extension) || namelessStem;
   const cut = withoutTrailingDots(cutToBytes(stem, maxNameBytes - Buffer.byteLength(suffix)));
   return (cut || namelessStem) + suffix;
+}
+
+/** A text has no versions that lie beside one another, so its name needs no tag. */
+export function textFileName(title: string | undefined, path: string): string {
+  const extension = extname(path);
+  const stem = withoutExtension(cleanName(title ?? ''), extension) || basename(path, extension);
+  return withoutTrailingDots(cutToBytes(stem, maxNameBytes - Buffer.byteLength(extension))) + extension;
 }
 
 export function assetVersionFileTag(versionId: string): string {

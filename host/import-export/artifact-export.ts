@@ -2,18 +2,19 @@ import { lstat, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { exportVerifiedAssetFile } from '../../platform/export-verified-asset-file.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
+import type { ExactFile } from '../../platform/verified-asset-source.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { commandLimits } from '../../shared/contracts/command-limits.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { artifactExportDirectory, rememberArtifactExportDirectory } from './artifact-export-directory.js';
-import { artifactExportFileName } from './artifact-export-file-name.js';
+import { artifactExportFileName, textFileName } from './artifact-export-file-name.js';
 import { bracketedNames } from './bracketed-names.js';
 import { type AdmittedExport, type ExportAccess, withClaimedExports } from './claimed-export.js';
 import type { CopiesUnderWay } from './copies-under-way.js';
 
-export interface ArtifactExportDependencies extends Omit<NativeActionDependencies, 'getRuntime'>, ExportAccess {
+export interface ArtifactExportDependencies extends NativeActionDependencies, ExportAccess {
   applicationDataRoot: string;
   downloadsFolder: string;
   copies: CopiesUnderWay;
@@ -55,26 +56,51 @@ export class ArtifactExport {
     const owner = windows.mainWindow;
     if (!owner || !Array.isArray(items)) return 0;
     const wanted = parseItems(items);
-    const tokens = wanted.map(({ exportToken }) => exportToken);
+    const media = wanted.filter((item) => 'exportToken' in item);
+    const texts = wanted.filter((item) => 'nodeId' in item);
+    const tokens = media.map(({ exportToken }) => exportToken);
     return withClaimedExports(this.#dependencies, tokens, async (claims) => {
       const files = await Promise.all(claims.map((claim) => claim.resolve()));
       const [folder] = await dialogs.open({
         owner,
-        title: desktopHostCopy(windows.locale, 'dialog.artifact.saveMany', { count: files.length }),
+        title: desktopHostCopy(windows.locale, 'dialog.artifact.saveMany', { count: wanted.length }),
         choose: 'folder',
         createFolder: true,
         defaultPath: await this.#folder(),
       });
       if (!folder) return 0;
       const admitted = await Promise.all(claims.map((claim, index) => claim.admit(files[index]!)));
+      // Whatever somebody has written until now belongs to them.
+      const textFiles = await Promise.all(texts.map((text) => this.#findText(text)));
       await this.#dependencies.copies.finish(async () => {
         for (const [index, file] of admitted.entries()) {
-          const name = fileName(file.descriptor, wanted[index]!.title);
+          const name = fileName(file.descriptor, media[index]!.title);
           await this.#export(file, await freePath(folder, name, file.descriptor));
         }
+        for (const { name, file } of textFiles) {
+          const destination = await freePath(folder, name, file);
+          if (!(await holds(destination, file))) await exportVerifiedAssetFile(file, destination);
+        }
       });
-      return files.length;
+      return wanted.length;
     });
+  }
+
+  /** The file of a text card, which has no token: it is the card itself, and others may write in it. */
+  async #findText({ nodeId, title }: WantedText): Promise<{ name: string; file: ExactFile }> {
+    const { getRuntime, grants } = this.#dependencies;
+    const sessionId = grants.activeAssetGrantSessionId;
+    const runtime = getRuntime();
+    if (!runtime || !sessionId) throw new Error('No canvas is open whose texts could be saved');
+    const { runtimeLocator } = await runtime.query({ type: 'vevavi.node.file.resolve', sessionId, nodeId });
+    const handle = await open(runtimeLocator, 'r');
+    try {
+      const { size: totalBytes } = await handle.stat();
+      const file = { runtimeLocator, totalBytes, contentHash: await sha256OfFile(handle) };
+      return { name: textFileName(title, runtimeLocator), file };
+    } finally {
+      await handle.close();
+    }
   }
 
   #folder(): Promise<string> {
@@ -88,12 +114,23 @@ export class ArtifactExport {
   }
 }
 
-function parseItems(items: unknown[]): { exportToken: string; title?: string }[] {
-  if (items.length < 2 || items.length > commandLimits.nodes) throw new Error('Bulk Artifact export count is invalid');
+interface WantedText {
+  nodeId: string;
+  title?: string;
+}
+
+function parseItems(items: unknown[]): ({ exportToken: string; title?: string } | WantedText)[] {
+  const isOneText = items.length === 1 && isRecord(items[0]) && 'nodeId' in items[0];
+  if ((items.length < 2 && !isOneText) || items.length > commandLimits.nodes) {
+    throw new Error('Bulk Artifact export count is invalid');
+  }
   return items.map((item) => {
     if (!isRecord(item)) throw new Error('Bulk export input is invalid');
-    if (typeof item.exportToken !== 'string') throw new Error('Artifact export grant is invalid');
-    return { exportToken: item.exportToken, title: parseTitle(item.suggestedTitle) };
+    const { exportToken, nodeId, suggestedTitle } = item;
+    const title = parseTitle(suggestedTitle);
+    if (typeof exportToken === 'string') return { exportToken, title };
+    if (typeof nodeId === 'string' && nodeId !== '') return { nodeId, title };
+    throw new Error('Artifact export grant is invalid');
   });
 }
 
@@ -108,7 +145,7 @@ function fileName({ name, kind, assetRef }: AssetAccessDescriptor, title: string
 }
 
 /** Where the file was saved before, or where nothing stands yet. */
-async function freePath(folder: string, name: string, file: AssetAccessDescriptor): Promise<string> {
+async function freePath(folder: string, name: string, file: ExactFile): Promise<string> {
   for (const candidate of bracketedNames(name)) {
     const path = join(folder, candidate);
     const status = await lstat(path).catch((error: NodeJS.ErrnoException) => {
@@ -121,7 +158,7 @@ async function freePath(folder: string, name: string, file: AssetAccessDescripto
 }
 
 /** False also of a file that the user may not read. */
-async function holds(path: string, { contentHash }: AssetAccessDescriptor): Promise<boolean> {
+async function holds(path: string, { contentHash }: ExactFile): Promise<boolean> {
   const handle = await open(path, 'r').catch(() => undefined);
   if (!handle) return false;
   try {

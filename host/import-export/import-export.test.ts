@@ -72,6 +72,7 @@ function openFiles() {
     ...roots,
     access,
     grants,
+    runtime,
     sent,
     leftCounts,
     exported,
@@ -283,6 +284,30 @@ test('several files go into one folder, in which nothing is overwritten', async 
   expect(readdirSync(downloadsFolder).toSorted()).toEqual([...names, numbered].toSorted());
   expect(readFileSync(join(downloadsFolder, names[0]!), 'utf8')).toBe('of the user');
   await expect(exports.saveArtifacts(items.slice(1))).rejects.toThrow('count is invalid');
+});
+
+test('what is written on cards is saved beside the pictures, as it is now', async () => {
+  const { exports, dialogs, addExport, downloadsFolder, folder, runtime } = openFiles();
+  const notes = ['Rain on Friday', 'Sun on Monday'].map((text, index) => {
+    const path = join(folder(`canvas ${index}`), 'Weather.md');
+    writeFileSync(path, text);
+    return path;
+  });
+  vi.spyOn(runtime, 'query').mockImplementation((async ({ nodeId }: { nodeId: string }) => ({
+    runtimeLocator: notes[Number(nodeId)],
+  })) as never);
+  dialogs.open.mockImplementation(async () => {
+    writeFileSync(notes[1]!, 'Snow on Monday');
+    return [downloadsFolder];
+  });
+  const texts = ['0', '1'].map((nodeId) => ({ nodeId, suggestedTitle: 'Weather: soon' }));
+  const picture = { exportToken: addExport('a.png', 'first').token };
+  for (const items of [[...texts, picture], texts, texts.slice(1)])
+    expect(await exports.saveArtifacts(items)).toBe(items.length);
+  const saved = readdirSync(downloadsFolder).filter((name) => name.endsWith('.md'));
+  expect(saved.toSorted()).toEqual(['Weather- soon (2).md', 'Weather- soon.md']);
+  const written = saved.map((name) => readFileSync(join(downloadsFolder, name), 'utf8'));
+  expect(written.toSorted()).toEqual(['Rain on Friday', 'Snow on Monday']);
 });
 
 test('names of saved files are readable, told apart by version, and fit into any folder', () => {

@@ -180,7 +180,10 @@ export interface AmbrelDesktop {
   saveProjectCover(record: ProjectCover): Promise<void>;
   removeProjectCover(projectId: string): Promise<void>;
   saveArtifact(exportToken: string, suggestedTitle?: string): Promise<boolean>;
-  saveArtifacts(items: { exportToken: string; suggestedTitle?: string }[]): Promise<number>;
+  /** Each is a medium with its token, or the text on a card. */
+  saveArtifacts(
+    items: (({ exportToken: string } | { nodeId: string }) & { suggestedTitle?: string })[],
+  ): Promise<number>;
   copyArtifactFile(exportToken: string): Promise<boolean>;
   revealVevaviNodeFile(sessionId: string, nodeId: string): Promise<boolean>;
   subscribe(listener: (event: RuntimeEvent) => void): () => void;

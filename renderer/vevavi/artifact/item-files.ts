@@ -17,19 +17,34 @@ export async function saveItem(context: VevaviContext, item: ArtifactItem, title
 
 const toldForMs = 5_000;
 
+export interface SavedItem {
+  item: ArtifactItem;
+  title: string;
+}
+
+/** What is written on a card, which is a file of its own. */
+export interface SavedText {
+  nodeId: string;
+  title: string;
+}
+
 /** Several go into a folder that the user chooses. */
-export async function saveItems(context: VevaviContext, files: { item: ArtifactItem; title: string }[]): Promise<void> {
+export async function saveItems(
+  context: VevaviContext,
+  files: readonly SavedItem[],
+  texts: readonly SavedText[] = [],
+): Promise<void> {
   const [first, ...others] = files;
-  if (!first) return;
-  if (!others.length) return void (await saveItem(context, first.item, first.title));
+  if (first && others.length + texts.length === 0) return void (await saveItem(context, first.item, first.title));
   const savedFiles = await withFiles(
     context,
     files.map(({ item }) => item),
     {
       act: (desktop, tokens) =>
-        desktop.saveArtifacts(
-          tokens.map((exportToken, index) => ({ exportToken, suggestedTitle: files[index]?.title })),
-        ),
+        desktop.saveArtifacts([
+          ...tokens.map((exportToken, index) => ({ exportToken, suggestedTitle: files[index]?.title })),
+          ...texts.map(({ nodeId, title }) => ({ nodeId, suggestedTitle: title })),
+        ]),
       failure: 'app.error.artifactBatchSave',
       grant: 'export',
     },

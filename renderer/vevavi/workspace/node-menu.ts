@@ -5,7 +5,7 @@ import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import { openNode } from '../artifact/artifact-actions.js';
-import { saveItems } from '../artifact/item-files.js';
+import { type SavedItem, type SavedText, saveItems } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
@@ -28,7 +28,8 @@ export interface NodeMenuTarget {
   nodeIds: string[];
   selectedNodes: VevaviNode[];
   batch: boolean;
-  downloadableItems: { item: ArtifactItem; title: string }[];
+  downloadableItems: SavedItem[];
+  texts: SavedText[];
   /** The selected cards with a file of their own in the project folder. */
   fileNodes: VevaviNode[];
   transformImage?: ArtifactItem;
@@ -48,6 +49,9 @@ export function nodeMenuTarget(nodes: VevaviNode[], menu?: NodeMenuRequest): Nod
       const item = pickArtifactItem(data.items);
       return item?.exportToken ? { item, title: data.title } : [];
     }),
+    texts: selectedNodes.flatMap(({ id, data, file }) =>
+      file?.vevaviRelativePath && !data.items?.length ? { nodeId: id, title: data.title } : [],
+    ),
     fileNodes: selectedNodes.filter(({ file }) => file?.vevaviRelativePath),
     transformImage: node && transformableImageItem(node),
   };
@@ -151,13 +155,13 @@ export function multiSelectionMenuActions(input: {
 }
 
 function selectionActions(context: VevaviContext, { locale }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
-  const { downloadableItems, fileNodes, selectedNodes } = target;
+  const { downloadableItems, texts, fileNodes, selectedNodes } = target;
   const selectedIds = selectedNodes.map(({ id }) => id);
   return multiSelectionMenuActions({
-    canSave: downloadableItems.length > 0,
+    canSave: downloadableItems.length + texts.length > 0,
     canReveal: fileNodes.length > 0,
     onCopy: () => void copyNodes(context, selectedIds),
-    onSave: () => void saveItems(context, downloadableItems),
+    onSave: () => void saveItems(context, downloadableItems, texts),
     onReveal: () => void revealFiles(context, fileNodes),
     onRemove: () => void removeNodes(context, selectedIds),
     locale,
