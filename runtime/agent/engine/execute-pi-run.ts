@@ -8,13 +8,12 @@ import { agentRunProjectsToConversation } from '../../modules/agent-execution/do
 import { validateAgentRunContext } from '../prompt/agent-definition-runtime.js';
 import type { AgentWorkspaceContext } from '../prompt/run-prompt.js';
 import type { PiRun, PiRunContext } from '../tools/pi-run-context.js';
-import { activeRunBySession, conversationTaskActive, piSessionReleased } from './active-pi-runs.js';
 import { chooseModel } from './choose-model.js';
+import { requireNoConversationTask } from './conversation-turns.js';
 import { runAgent } from './execute-pi-prompt.js';
 import { createRunContext, isLeftToNextStart, letAgentWork, type PiRunEngine } from './pi-run-engine.js';
 import { PiSessionCleanupError } from './pi-session-cleanup.js';
 import { messageReferences, selectedVevaviReferences } from './selected-references.js';
-import { settlesWithin } from './settle-or-abort.js';
 import { isSubstitute, tellOfSubstitute } from './substitute-model.js';
 import { keepUnheardTask, type RunTask } from './unheard-task.js';
 
@@ -38,17 +37,15 @@ export interface PiRunRequest {
 /** Starts a run and gives its id, once the agent has ended its work or was stopped. */
 export type ExecutePiRun = (request: PiRunRequest) => Promise<string>;
 
-/** How long a new run waits for an agent that the user has just stopped. */
-const releasePatienceMs = 3_000;
-
 export function createExecutePiRun(engine: PiRunEngine): ExecutePiRun {
   return async (request) => {
     const { sessionId } = request;
     const prompt = request.prompt.trim();
     if (!prompt) throw new Error('Task goal is required');
-    await settlesWithin(piSessionReleased(sessionId), releasePatienceMs);
+    // At once: after a wait, the user may look at another canvas already.
+    engine.run.services.sessionActivation.activateSession(sessionId);
     // Before anything is written: a run that cannot begin would end the conversation's status under the one at work.
-    if (activeRunBySession.has(sessionId)) throw conversationTaskActive();
+    if (!request.nodeWork) await requireNoConversationTask(sessionId);
     const run = createRun(engine, { ...request, prompt });
     engine.publishState(sessionId);
     await engine.withRunController(run.runId, (signal) => work(engine, createRunContext(engine, { ...run, signal })));
@@ -72,7 +69,7 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
   const workspaceType = workspaceContext?.type === 'material_library' ? workspaceContext.type : 'vevavi';
   const agentDefinition = sessionSettings.ensureAgentDefinitionForWorkspace(sessionId, workspaceType);
   validateAgentRunContext(agentDefinition, request);
-  const { vevaviId } = services.sessionActivation.activateSession(sessionId);
+  const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
   if (missingModel === undefined) sessionSettings.setModel(sessionId, modelId, thinkingLevel);
 
   const selection = selectedVevaviReferences(request.selectedNodeIds ?? []);

@@ -5,6 +5,7 @@ import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js'
 import { KnownCards } from '../tools/known-cards.js';
 import type { PiRun, PiRunContext, PiRunServices } from '../tools/pi-run-context.js';
 import type { ModelOffer } from './choose-model.js';
+import { inTurn } from './conversation-turns.js';
 import type { PiRunOutcome } from './pi-run-segment.js';
 
 /** Runs an operation as the one live execution of a run, with a signal that stops it. */
@@ -41,7 +42,7 @@ export async function letAgentWork(
 ): Promise<PiRunOutcome> {
   const { runId, services } = context;
   try {
-    const outcome = await work(context);
+    const outcome = (await inTurn(context, () => work(context))) ?? 'cancelled';
     // Its time was up. Nobody works on it any more, and the user can let it go on.
     if (outcome === 'cancelled' && !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'running') {
       services.agentRunUpdates.update(runId, { status: 'queued' });
