@@ -83,3 +83,15 @@ test('a page of the agent can be framed by our page alone, and runs nothing', as
     expect(() => assetPreviewFrameAncestor(url)).toThrow('Asset preview Renderer origin is invalid');
   }
 });
+
+test('a page greets no server that it names', async () => {
+  const html = '<LINK rel=preconnect href="http://127.0.0.1:9"><link-card><b>link</b>';
+  const inert = '<meta rel=preconnect href="http://127.0.0.1:9"><link-card><b>link</b>';
+  for (const encoding of ['latin1', 'utf16le'] as const) {
+    const start = encoding === 'utf16le' ? '\ufeff' : '';
+    const response = createAssetPreviewResponse({ kind: 'html' }, Buffer.from(start + html, encoding), {
+      method: 'GET',
+    });
+    expect(Buffer.from(await response.arrayBuffer()).toString(encoding)).toBe(start + inert);
+  }
+});

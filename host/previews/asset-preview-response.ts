@@ -1,6 +1,7 @@
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { type AssetByteRange, parseAssetByteRange } from './asset-byte-range.js';
 import { detectAssetPreviewContentType } from './asset-preview-content-type.js';
+import { withoutLinks } from './without-links.js';
 
 const commonHeaders = {
   'Accept-Ranges': 'bytes',
@@ -17,7 +18,8 @@ export function createAssetPreviewResponse(
   const contentType = detectAssetPreviewContentType(descriptor, bytes);
   const range = parseAssetByteRange(request.range, bytes.length);
   if (!range) return createAssetPreviewRangeNotSatisfiableResponse(bytes.length);
-  const body = request.method === 'HEAD' ? null : inPieces(bytes.subarray(range.start, range.end + 1));
+  const shown = descriptor.kind === 'html' ? withoutLinks(bytes) : bytes;
+  const body = request.method === 'HEAD' ? null : inPieces(shown.subarray(range.start, range.end + 1));
   const response = rangeResponse(body, { range, total: bytes.length, contentType });
   if (descriptor.kind === 'html') {
     response.headers.set('Content-Security-Policy', inertPagePolicy(request.frameAncestor ?? "'none'"));

@@ -16,6 +16,8 @@ import { measureLayout, parseMetrics, waitUntilPainted } from './html-layout.js'
 import { HtmlRenderError } from './html-render-error.js';
 import { assertHtmlRenderInput, type HtmlRenderInput } from './html-render-input.js';
 
+import { withoutLinks } from './without-links.js';
+
 export type { HtmlRenderInput } from './html-render-input.js';
 
 export const HTML_RENDER_SCHEME = 'ambrel-html-verify';
@@ -125,7 +127,7 @@ export class HtmlRenderBroker {
 }
 
 function documentResponse(html: Uint8Array): Response {
-  return new Response(html.slice(), {
+  return new Response(withoutLinks(html).slice(), {
     headers: {
       'Content-Type': 'text/html; charset=utf-8',
       // Lets the shell hand a page with many pictures over in one piece.
