@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 
 /**
@@ -20,6 +21,20 @@ function openForReading(path: string): Database.Database {
   const database = new Database(path, { readonly, fileMustExist: true, timeout: 5_000 });
   database.pragma('query_only = ON');
   return database;
+}
+
+/** Where databases are kept beside the one in use. */
+export const keptDatabaseFolders = { backups: 'backups', damaged: 'damaged' } as const;
+
+/** All to which the user may go back, and those that were set aside because they are damaged. */
+export function keptWorkspaceDatabases(databasePath: string): { path: string; isDamaged: boolean }[] {
+  return Object.values(keptDatabaseFolders).flatMap((folder) => {
+    const root = join(dirname(databasePath), folder);
+    const names = existsSync(root) ? readdirSync(root, { recursive: true, encoding: 'utf8' }) : [];
+    return names
+      .filter((name) => name.endsWith('.sqlite'))
+      .map((name) => ({ path: join(root, name), isDamaged: folder === keptDatabaseFolders.damaged }));
+  });
 }
 
 /** Copies the database as it is now, with what still stands in its log, and checks the copy. */

@@ -163,6 +163,7 @@ const lifecycle = new RuntimeLifecycleCoordinator({
     for (const name of ['skill-script', 'component-processes'])
       await clearAbandonedTasks(join(launch.scratchRoot, name));
     await services.repairProjectFiles(signal);
+    await services.deleteForgottenFiles(signal);
     await commands.projectShell.clearLeftFolders(signal);
   },
   closeTargets: [

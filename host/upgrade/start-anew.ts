@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
 import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
-import { readWorkspaceDatabase } from '../../platform/workspace-database.js';
+import { keptDatabaseFolders, readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { forgetState } from './desktop-upgrade-state.js';
 import { databaseFiles } from './restore-workspace-backup.js';
@@ -63,7 +63,7 @@ function readProjectFolders(databasePath: string): string[] {
   }
 }
 
-const damagedRoot = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'damaged');
+const damagedRoot = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, keptDatabaseFolders.damaged);
 const notePath = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'projects-to-reopen.json');
 
 function readFolders(stored: unknown): string[] | undefined {

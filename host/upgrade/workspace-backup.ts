@@ -2,14 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
-import { hasWorkspaceData, readWorkspaceDatabase } from '../../platform/workspace-database.js';
+import { hasWorkspaceData, keptDatabaseFolders, readWorkspaceDatabase } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { normalizeBackupRelativePath } from './backup-locator.js';
 import { DesktopUpgradeError } from './desktop-upgrade-error.js';
 import type { DesktopUpgradeState } from './desktop-upgrade-state.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
 
-export const backupRoot = ({ stateRoot }: Pick<DesktopStorageLayout, 'stateRoot'>) => join(stateRoot, 'backups');
+export const backupRoot = ({ stateRoot }: Pick<DesktopStorageLayout, 'stateRoot'>) =>
+  join(stateRoot, keptDatabaseFolders.backups);
 
 type BackedUpPlan = Pick<DesktopUpgradeState, 'sourceVersions' | 'targetVersions' | 'planHash' | 'startedAt'>;
 

@@ -10,6 +10,7 @@ import { SQLiteProjectArtifactDeliveryRepository } from '../modules/artifact-del
 import { ArtifactAssetIngestService } from '../modules/assets/artifact-asset-ingest-service.js';
 import { ArtifactLibraryQueryService } from '../modules/assets/artifact-library-query-service.js';
 import { ArtifactVersionRecordingService } from '../modules/assets/artifact-version-recording-service.js';
+import { deleteForgottenFiles } from '../modules/assets/delete-forgotten-files.js';
 import { listEarlyItems } from '../modules/assets/early-items.js';
 import { recoverPersonalLibrary } from '../modules/assets/personal-library-recovery.js';
 import { RuntimeAssetAccessService } from '../modules/assets/runtime-asset-access-service.js';
@@ -37,6 +38,8 @@ export interface AssetServices {
   listEarlyItems(): void;
   /** Runs after the start, on which it would weigh, and before a project is removed. */
   repairProjectFiles(signal: AbortSignal, onlyProjectId?: string): Promise<void>;
+  /** Runs after that. */
+  deleteForgottenFiles(signal: AbortSignal): Promise<void>;
   keepEditedFiles(project: { projectId: string; projectRoot: string }, files: readonly EditedFile[]): void;
   materialLibrary: MaterialLibraryService;
   cardCopies: SQLiteCardCopies;
@@ -93,6 +96,7 @@ export function wireAssets(
     projectArtifactDeliveryService: deliveries,
     listEarlyItems: () => listEarlyItems(database, { assetIngest, unitOfWork: built.unitOfWork }),
     repairProjectFiles: (...options) => repairProjectFiles({ repository, deliveries }, ...options),
+    deleteForgottenFiles: (signal) => deleteForgottenFiles({ database, ...built }, signal),
     keepEditedFiles: (...edits) =>
       keepEditedFiles(
         { repository, assetFabric, unitOfWork: built.unitOfWork, conversationCopy: built.conversationCopy },

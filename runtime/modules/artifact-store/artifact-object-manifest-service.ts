@@ -136,7 +136,36 @@ export class ArtifactObjectManifestService {
     });
   }
 
+  /** The files that were made in conversations which are gone. Others may use them all the same. */
+  listForgotten(): (ArtifactObjectManifest & { updatedAtMs: number })[] {
+    return this.#database
+      .prepare<[], ArtifactObjectManifestRow & { updated_at_ms: number }>(
+        `SELECT * FROM artifact_object_manifests
+         WHERE status = 'committed' AND session_id NOT IN (SELECT id FROM sessions)`,
+      )
+      .all()
+      .map((row) => ({ ...readManifestRow(row), updatedAtMs: row.updated_at_ms }));
+  }
+
+  /** Claims files that nothing names any more, as `claimQuarantine` does with those that nobody came to use. */
+  giveUp(executionId: string): void {
+    this.#change(
+      `UPDATE artifact_object_manifests
+       SET status = 'quarantine_pending', updated_at_ms = @now, quarantine_reason = 'deleted conversation'
+       WHERE execution_id = @executionId AND status = 'committed'`,
+      { executionId, now: Date.now() },
+    );
+  }
+
   completeQuarantine({ executionId, manifestHash }: ArtifactObjectManifest, nowMs = Date.now()): void {
+    // Where the conversation is gone, nobody can ask for the same files again.
+    const isGone = this.#change(
+      `DELETE FROM artifact_object_manifests
+       WHERE execution_id = @executionId AND manifest_hash = @manifestHash AND status = 'quarantine_pending'
+         AND session_id NOT IN (SELECT id FROM sessions)`,
+      { executionId, manifestHash },
+    );
+    if (isGone) return;
     const isChanged = this.#change(
       `UPDATE artifact_object_manifests SET status = 'quarantined', quarantined_at_ms = @nowMs, updated_at_ms = @nowMs
        WHERE execution_id = @executionId AND manifest_hash = @manifestHash AND status = 'quarantine_pending'`,

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { extname, isAbsolute, join, parse } from 'node:path';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
@@ -31,7 +31,10 @@ export class ManagedAssetImportService {
     const identity = await inspectSource(asset);
     const localPath = this.#targetPath(asset.name, identity.contentHash);
     // A damaged copy under this name is replaced, or the file could never be imported again.
-    if (!(await holdsContent(localPath, identity))) {
+    if (await holdsContent(localPath, identity)) {
+      // So that nobody takes it for a forgotten one before this import names it.
+      utimesSync(localPath, new Date(), new Date());
+    } else {
       await copyContentAtomic(asset.localPath, localPath);
       if (!(await holdsContent(localPath, identity))) {
         throw new Error('Managed asset library replica does not match the imported file');
