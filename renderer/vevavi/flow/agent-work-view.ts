@@ -35,11 +35,13 @@ export class AgentWorkView {
     }
     for (const id of added) this.#made.add(id);
     for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
+    const zoomBefore = flow.getZoom();
     if (isFollowing) await this.#follow(flow, stage, work);
     else await this.#showNew(flow, stage, work);
     if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) {
       await fitVevavi(flow, this.#view);
     }
+    this.#hasGoneBack ||= flow.getZoom() < zoomBefore;
     if (isFollowing || this.#made.size > 0) this.#left = flow.getViewport();
   }
 
@@ -103,9 +105,7 @@ export class AgentWorkView {
   }
 
   async #fit(flow: FlowControl, nodeIds: string[]): Promise<void> {
-    if (nodeIds.length === 0) return;
-    await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
-    this.#hasGoneBack = flow.getZoom() < this.#firstZoom;
+    if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
   }
 
   /** Goes to the cards, and closer to them from far away. */

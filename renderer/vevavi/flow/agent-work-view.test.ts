@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import type { FlowControl } from '../context/projected-node.js';
+import type { AgentWork } from './agent-work.js';
+import { AgentWorkView } from './agent-work-view.js';
+
+const stage = { clientWidth: 1_000, clientHeight: 800 } as HTMLElement;
+const at = (x: number, y: number, width = 200, height = 100): Rectangle => ({ x, y, width, height });
+
+/** A view of these cards that is moved without drawing anything. */
+function viewOf(cards: Record<string, Rectangle>) {
+  let viewport = { x: 0, y: 0, zoom: 1 };
+  const boundsOf = (nodes: (string | { id: string })[]) => {
+    const all = nodes.map((node) => cards[typeof node === 'string' ? node : node.id]!);
+    const [x, y] = [Math.min(...all.map((card) => card.x)), Math.min(...all.map((card) => card.y))];
+    const right = Math.max(...all.map((card) => card.x + card.width));
+    const bottom = Math.max(...all.map((card) => card.y + card.height));
+    return at(x, y, right - x, bottom - y);
+  };
+  const internal = ({ x, y, width, height }: Rectangle) => ({
+    internals: { positionAbsolute: { x, y } },
+    measured: { width, height },
+  });
+  const flow = {
+    getZoom: () => viewport.zoom,
+    getViewport: () => viewport,
+    getNode: (id: string) => cards[id] && { id },
+    getNodes: () => Object.keys(cards).map((id) => ({ id })),
+    getInternalNode: (id: string) => cards[id] && internal(cards[id]),
+    getNodesBounds: boundsOf,
+    async setViewport(next: typeof viewport) {
+      viewport = next;
+    },
+    async fitView({ nodes, maxZoom }: { nodes: { id: string }[]; maxZoom: number }) {
+      const { x, y, width, height } = boundsOf(nodes);
+      const zoom = Math.min(maxZoom, 900 / width, 600 / height);
+      viewport = { x: 500 - (x + width / 2) * zoom, y: 400 - (y + height / 2) * zoom, zoom };
+    },
+  };
+  return flow as unknown as FlowControl;
+}
+
+const work = (change: Partial<AgentWork>): AgentWork => ({
+  added: [],
+  rewritten: [],
+  filled: [],
+  arranged: [],
+  hasRemoved: false,
+  isNewTask: false,
+  hasStopped: false,
+  ...change,
+});
+
+test('the view comes back as soon as the work of the agent takes less room', async () => {
+  const cards: Record<string, Rectangle> = { old: at(0, 0), near: at(300, 0), far: at(2_000, 0) };
+  const flow = viewOf(cards);
+  const view = new AgentWorkView();
+  view.begin(flow);
+  await view.show(flow, stage, work({ added: ['near', 'far'] }));
+  expect(flow.getZoom()).toBeLessThan(0.6);
+  delete cards.far;
+  await view.show(flow, stage, work({ hasRemoved: true, hasStopped: true }));
+  expect(flow.getZoom()).toBe(1);
+});
+
+test('a first picture is shown in full size at most, where it is', async () => {
+  const flow = viewOf({ old: at(600, 300), picture: at(900, 700, 130, 130) });
+  await flow.setViewport({ x: 0, y: 0, zoom: 0.6 });
+  const view = new AgentWorkView();
+  view.begin(flow);
+  await view.show(flow, stage, work({ added: ['picture'], filled: ['picture'] }));
+  const { x, y, zoom } = flow.getViewport();
+  expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.6, 765 * 0.6, 1]);
+});
