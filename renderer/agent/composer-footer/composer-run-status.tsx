@@ -10,6 +10,8 @@ export interface ComposerRunStatusProps {
   status: 'running' | 'queued' | 'waiting';
   /** What the agent is doing right now. */
   statusText: string;
+  /** What the agent is to end before this task, in words. */
+  turnAfter?: string;
   startedAt: string;
   commandBusy: boolean;
   onResume(): void;
@@ -32,10 +34,10 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
       {t('agent.run.stop')}
     </button>
   );
-  if (status === 'waiting') {
+  if (status === 'waiting' || props.turnAfter) {
     return (
       <div className="run-strip">
-        <div role="status">{t('agent.run.waitingForAnswer')}</div>
+        <div role="status">{props.turnAfter ?? t('agent.run.waitingForAnswer')}</div>
         {stop}
       </div>
     );

@@ -13,6 +13,7 @@ export const footerMessages = {
   'agent.thinking.level.max': ['最高', 'Maximum'],
   'agent.run.pausedShort': ['任务已暂停', 'Task paused'],
   'agent.run.waitingForAnswer': ['等待你的回答', 'Waiting for your answer'],
+  'agent.run.afterText': ['在文本“{{title}}”之后', 'After the text “{{title}}”'],
   'agent.run.working': ['工作中', 'Working'],
   'agent.run.workingElapsed': [
     '工作中，已运行 {{elapsed}}。{{status}}',

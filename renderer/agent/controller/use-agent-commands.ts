@@ -171,7 +171,9 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
   const run = newSession ? undefined : runThatTakesInput(session.runs, prompt.nodeWork);
   if (run) return addToRun(replica, sessionId, run, { ...prompt, selectedNodeIds });
 
-  return sendWhileBusy(replica, sessionId, {
+  // What is written for a card keeps nobody from writing in the conversation.
+  const send = prompt.nodeWork ? sendToAgent : sendWhileBusy;
+  return send(replica, sessionId, {
     type: 'agent.run',
     sessionId,
     prompt: prompt.prompt,

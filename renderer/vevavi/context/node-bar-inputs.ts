@@ -75,6 +75,8 @@ export interface TextGenerationBarInput extends ReferenceInput, RunBarActions, D
   defaultModel: string;
   historicalPrompt?: string;
   busy: boolean;
+  /** The agent answers in the conversation, or writes another text, and comes to this one afterwards. */
+  waitsForAgent?: boolean;
   run?: AgentRun;
   onGenerate(request: { prompt: string; modelId: string }): Promise<boolean>;
 }

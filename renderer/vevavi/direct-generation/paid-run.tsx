@@ -96,6 +96,7 @@ export function PaidRunApproval({
 export function PaidRunProgress({
   label,
   run,
+  text,
   waitsFor,
   onStop,
   onDismiss,
@@ -103,6 +104,8 @@ export function PaidRunProgress({
   Pick<PaidBarInput, 'waitsFor'> & {
     label: string;
     run?: AgentRun;
+    /** What is said in place of how the order stands. */
+    text?: string;
     /** Absent for a run that does more than fill this card. */
     onStop?: RunBarActions['onStop'];
   }): ReactNode {
@@ -112,7 +115,7 @@ export function PaidRunProgress({
   return (
     <div ref={progress} className="bar bar--status" role="status" tabIndex={-1}>
       {run?.status === 'waiting_approval' ? <Icon name="harness" /> : <WorkingMark />}
-      {progressText({ run, waitsFor }, t)}
+      {text ?? progressText({ run, waitsFor }, t)}
       <span className="note">{label}</span>
       {onStop && isUnderWay(run) && (
         <button type="button" className="btn btn--small" onClick={() => void onStop(run.id)}>

@@ -32,7 +32,10 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     const { run } = props;
     // With the run of the conversation, all else that it does would end.
     const onStop = run?.vevaviNodeId ? props.onStop : undefined;
-    return <PaidRunProgress label={t('contentKind.text')} run={run} onStop={onStop} onDismiss={onDismiss} />;
+    const text = props.waitsForAgent ? t('node.waitsForAgent') : undefined;
+    return (
+      <PaidRunProgress label={t('contentKind.text')} text={text} run={run} onStop={onStop} onDismiss={onDismiss} />
+    );
   }
   return (
     <>

@@ -39,6 +39,7 @@ export const nodeMessages = {
   'node.contentNotCreated': ['节点内容尚未生成', 'Node content not created yet'],
   'node.branchCount': ['{{count}} 个独立分支', '{{count}} separate branches'],
   'node.status.queued': ['排队中', 'Waiting its turn'],
+  'node.waitsForAgent': ['等待 Agent', 'Waits for the agent'],
   'node.status.running': ['运行中', 'Running'],
   'node.status.waitingApproval': ['等待确认', 'Waiting for confirmation'],
   'node.status.cancelled': ['已停止', 'Stopped'],

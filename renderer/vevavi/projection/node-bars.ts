@@ -8,6 +8,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
 import { isUnderWay } from '../direct-generation/paid-run.js';
 import { withoutGenerationSettings } from '../node-tools/text-prompt.js';
+import { turnBefore } from '../rules/agent-turns.js';
 import {
   type DirectGenerationRunNodes,
   directGenerationRunForNode,
@@ -157,13 +158,15 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
   const { context, scene, node, callbacks } = input;
   const { models, model } = scene.providers.tovin;
   const latest = latestRun(scene.runs, node.id, 'createdAt');
-  const busy = scene.activeAgentNodeIds?.includes(node.id) ?? false;
+  const waitsForAgent = latest !== undefined && turnBefore(latest, scene.runs ?? []) !== undefined;
+  const busy = waitsForAgent || (scene.activeAgentNodeIds?.includes(node.id) ?? false);
   return {
     ...referenceInput(input),
     models: models.length ? models : [{ id: model, label: model }],
     defaultModel: resolveTovinAgentModel(scene.modelId, model, models),
     historicalPrompt: latest && withoutGenerationSettings(latest.title),
     busy,
+    waitsForAgent,
     onGenerate: (request) => generateText(context, node.id, request),
     run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : latest,
     onEntered: callbacks.directGeneration.onEntered,

@@ -6,6 +6,7 @@ import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '.
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { turnBefore } from '../rules/agent-turns.js';
 import {
   type DirectGenerationRunNodes,
   directGenerationRunNodes,
@@ -34,7 +35,9 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const orderingNodeIds = useActiveSession(({ runs }) =>
     nodesOfRuns(runs, ({ status, order }) => status === 'queued' && order !== undefined && underWay.has(order.is)),
   );
-  const queuedNodeIds = useActiveSession(({ runs }) => nodesOfRuns(runs, (run) => runAheadOf(run, runs) !== undefined));
+  const queuedNodeIds = useActiveSession(({ runs }) =>
+    nodesOfRuns(runs, (run) => (runAheadOf(run, runs) ?? turnBefore(run, runs)) !== undefined),
+  );
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
     renamingGroupId: state.renamingGroupId,
