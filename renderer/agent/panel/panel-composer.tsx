@@ -8,6 +8,7 @@ import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useVevaviView } from '../../vevavi/context/window-parts.js';
+import { turnBefore } from '../../vevavi/rules/agent-turns.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
@@ -174,7 +175,9 @@ function RunNotice({
   onResume,
   onCancel,
 }: Pick<AgentWorkspaceProps, 'onResume' | 'onCancel'> & { run: AgentRun; commandBusy: boolean }): ReactNode {
-  const { locale } = useLocale();
+  const { locale, t } = useLocale();
+  const cardBefore = useActiveSession(({ runs }) => turnBefore(run, runs)?.vevaviNodeId);
+  const titleBefore = useNamedNodes().find(({ id }) => id === cardBefore)?.data.title;
   // A paused run that is being woken counts as running already.
   const isWaiting = run.status === 'waiting_approval';
   const status = run.status === 'running' || commandBusy ? 'running' : 'queued';
@@ -185,6 +188,7 @@ function RunNotice({
     <ComposerRunStatus
       status={isWaiting ? 'waiting' : status}
       statusText={statusText}
+      turnAfter={cardBefore && t('agent.run.afterText', { title: titleBefore || t('contentKind.text') })}
       startedAt={run.createdAt}
       commandBusy={commandBusy}
       onResume={() => void onResume(run.id)}
