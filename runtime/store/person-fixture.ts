@@ -201,7 +201,6 @@ export class Person {
     return join(vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot, filePath!);
   }
 
-  /** Takes archived canvases out of the archive. */
   look(projectId: string): Work {
     const remembered = this.app
       .rows('memories')
@@ -210,17 +209,15 @@ export class Person {
     const collected = this.picturesOf(projectId).flatMap(({ collection, content }) =>
       collection === null ? [] : [[collection, content] as const],
     );
-    for (const vevaviId of this.archivedIn(projectId)) {
-      this.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
-    }
-    const shown = this.canvasesOf(projectId).flatMap((vevaviId) => [...this.lookAt(vevaviId)]);
+    const archived = this.archivedIn(projectId);
+    const shown = [...this.canvasesOf(projectId), ...archived].flatMap((vevaviId) => [...this.lookAt(vevaviId)]);
     return new Map([...remembered, ...collected, ...shown]);
   }
 
   lookAt(vevaviId: string): Work {
-    const { conversationSessionQueries, vevaviStateReads } = this.app.services;
-    const { sessions } = conversationSessionQueries.snapshot();
-    const conversations = sessions.filter((session) => session.vevaviId === vevaviId).map(({ id }) => id);
+    const { vevaviStateReads } = this.app.services;
+    const sessions = this.app.rows('sessions').filter(({ vevavi_id }) => vevavi_id === vevaviId);
+    const conversations = sessions.map(({ id }) => String(id));
     const { nodes: all, trash, edges } = vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
     const nodes = all.filter(({ kind }) => kind !== 'operation');
     const titles = new Map(nodes.map(({ id, data }) => [id, data.title]));

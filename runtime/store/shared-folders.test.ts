@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
@@ -141,6 +141,33 @@ it('goes on with its work while a colleague changes the project', async () => {
       .map(({ data }) => data.title)
       .filter((title) => title === 'Sea-processed.png'),
   ).toHaveLength(3);
+});
+
+it('shows a picture that a colleague has thrown away in the trash alone, also before its file has left the canvas', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const vevaviId = canvasOf(atStudio.app, projectId, 'Untitled canvas').id;
+  const { sessions, vevaviNodeTrash, vevaviStateReads, vevaviWorkspacePersistence } = atStudio.app.services;
+  const nodeId = atStudio.app.importFile(sessions.findLatestVevaviSessionId(vevaviId)!, 'sky.png', 'blue');
+  handOver(atStudio, atHome);
+  const path = join(
+    vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot.replace(atStudio.root, atHome.root),
+    'sky.png',
+  );
+  expect(vevaviStateReads.getVevavi(vevaviId).nodes.map(({ id }) => id)).toContain(nodeId);
+
+  vevaviNodeTrash.remove(vevaviId, [nodeId]);
+  vevaviWorkspacePersistence.flush();
+  atStudio.app.services.projectPackageSchedule.flush();
+  expect(existsSync(path)).toBe(true);
+  cpSync(atStudio.root, atHome.root, { recursive: true, preserveTimestamps: true });
+  const { workspaceCreation, vevaviStateReads: reads, runtimeAssetAccess, sessions: mine } = atHome.app.services;
+  workspaceCreation.takeOverNewerProjects();
+  const { nodes, trash } = reads.getVevavi(vevaviId);
+  expect([nodes.map(({ data }) => data.title), trash.map(({ id }) => id)]).toEqual([['Brief'], [nodeId]]);
+  const [item] = trash[0]!.data.items!;
+  const sessionId = mine.findLatestVevaviSessionId(vevaviId)!;
+  const { runtimeLocator } = runtimeAssetAccess.resolveArtifactAccess(sessionId, item!.id, item!.assetRef!);
+  expect(readFileSync(runtimeLocator, 'utf8')).toBe('blue');
 });
 
 it('shows the newer state of its folders after an older database was put back', () => {

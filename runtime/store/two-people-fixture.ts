@@ -487,7 +487,7 @@ export const contentSteps = [
     'stock',
   ] as const),
   ...(['talkAnew', 'remember', 'fromLibrary', 'deliver', 'editOutside', 'renameOutside'] as const),
-  ...(['addCanvas', 'renameCanvas', 'deleteCanvas'] as const),
+  ...(['retouch', 'addCanvas', 'renameCanvas', 'archive', 'takeOut', 'deleteCanvas'] as const),
 ];
 
 /** One of two people works, and the other one looks around while the folder arrives. */
@@ -516,7 +516,7 @@ export async function takeTurns(turns: readonly SharedTurn[]): Promise<void> {
       const [me, other] = isFirst ? [first, second] : [second, first];
       for (const [kind, number] of work) {
         // Nobody can put a canvas away while work goes on there. Whoever deletes it elsewhere does not know of the work.
-        const workers = kind === 'deleteCanvas' ? people : kind === 'renameCanvas' ? [me] : [];
+        const workers = ['deleteCanvas', 'archive'].includes(kind) ? people : kind === 'renameCanvas' ? [me] : [];
         if (workers.some(({ underWay }) => underWay.size > 0)) continue;
         await allSteps[kind]({ me, other, number, name });
         await turnForOthers();
@@ -564,5 +564,8 @@ function findAll(me: Person): void {
   plugIn(me);
   me.restart();
   for (const removed of me.shelf) me.open(...removed);
-  for (const [projectId, work] of me.work) expect(me.look(projectId)).toEqual(work);
+  for (const [projectId, work] of me.work) {
+    for (const vevaviId of me.archivedIn(projectId)) me.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
+    expect(me.look(projectId)).toEqual(work);
+  }
 }

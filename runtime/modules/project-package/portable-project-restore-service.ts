@@ -33,6 +33,7 @@ import {
 } from './portable-project-restore.js';
 import type { KnownPackages } from './project-package-projection.js';
 import { type RelocatedTranscripts, relocatePortableTranscripts } from './relocate-portable-transcripts.js';
+import { removeLeftFiles } from './remove-left-files.js';
 import { restorePortableArtifacts } from './restore-portable-artifacts.js';
 import { RestoredCards } from './restore-portable-cards.js';
 import {
@@ -94,7 +95,9 @@ export class PortableProjectRestoreService implements Pick<PortableProjects, 're
     if (this.#deps.repository.listBusySessions(replaces).some((id) => !found.has(id))) return false;
     const folderInput = { path, name: basename(path) || path };
     const options = { activate: false, replaces };
+    const places = this.#deps.repository.listCardPlaces(replaces);
     this.#write({ name: manifest.name, folderInput, manifest, options }, project, this.#collectDamage());
+    removeLeftFiles(path, places, this.#deps.repository.listCardPlaces(replaces));
     return true;
   }
 

@@ -11,6 +11,7 @@ import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repos
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { PortableIdentities } from './portable-identities.js';
 import type { PortableProject } from './portable-project.js';
+import type { CardPlaces } from './remove-left-files.js';
 
 export type PortableIdentityKind =
   'project' | 'vevavi' | 'node' | 'revision' | 'session' | 'message' | 'run' | 'artifact';
@@ -56,6 +57,8 @@ export interface PortableProjectRestoreRepository {
   listMadeThings(projectId: string, since?: string): string[];
   /** The conversations of the project in which an agent works, or waits for the user. */
   listBusySessions(projectId: string): string[];
+  /** Where the files of its cards lie. */
+  listCardPlaces(projectId: string): CardPlaces;
   /** The files that the catalog has of the project. */
   listKnownFiles(projectId: string): KnownFiles;
   /**

@@ -223,8 +223,8 @@ function giveUpChangedFiles({ services, statusOf }: PortableRestore, sessionId: 
 }
 
 /**
- * Finds the copy that the revision of a card keeps of an artifact, or else the file of the card itself. Whoever uses it
- * compares its content, so here its size will do.
+ * Finds the copy that the revision of a card keeps of an artifact, or else the file of the card itself, also in the trash.
+ * Whoever uses it compares its content, so here its size will do.
  */
 function createKeptFileFinder(restore: PortableRestore) {
   const { project, statusOf } = restore;
@@ -233,11 +233,11 @@ function createKeptFileFinder(restore: PortableRestore) {
   const findCopy = createCopyFinder(restore);
   const revisions = new Map<unknown, { nodeId: string; revisionId: string; cardFile: string[] }>();
   for (const { directory, manifest } of vevavies) {
-    for (const { id: nodeId, path, trashedAt, currentRevisionId, revisions: all = [] } of manifest.nodes) {
+    for (const { id: nodeId, path, trashedAt, trashPath, currentRevisionId, revisions: all = [] } of manifest.nodes) {
+      const place = trashedAt ? trashPath : path && `${directory}/${path}`;
       for (const { id: revisionId, artifactItemId } of all) {
         if (!isText(revisionId) || !isText(artifactItemId)) continue;
-        const isInCard = revisionId === currentRevisionId && path !== undefined && !trashedAt;
-        const cardFile = isInCard ? [join(projectRoot, directory, path)] : [];
+        const cardFile = revisionId === currentRevisionId && place ? [join(projectRoot, place)] : [];
         revisions.set(artifactItemId, { nodeId, revisionId, cardFile });
       }
     }

@@ -13,6 +13,7 @@ import type {
   RestoredRow,
   RestoredTable,
 } from './portable-project-restore.js';
+import type { CardPlaces } from './remove-left-files.js';
 
 /** The table in which ids of each kind stand, and where they are remembered besides. */
 const places: Readonly<Record<PortableIdentityKind, { table: string; key?: string; besides?: string }>> = {
@@ -130,6 +131,16 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
       `SELECT DISTINCT session_id FROM agent_runs WHERE ${portableSelections.agent_runs} AND ${isUnderWay}`,
       projectId,
     );
+  }
+
+  listCardPlaces(projectId: string): CardPlaces {
+    const places = this.#sql.rows<{ id: string; place: string }>(
+      `SELECT node.id, CASE WHEN trashed_at IS NULL THEN directory_path || '/' || file_path ELSE trash_path END AS place
+       FROM vevavi_nodes AS node JOIN canvases ON canvases.id = vevavi_id
+       WHERE project_id = ? AND place IS NOT NULL`,
+      projectId,
+    );
+    return new Map(places.map(({ id, place }) => [id, place]));
   }
 
   listKnownFiles(projectId: string): KnownFiles {

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { renameSync } from '../../../platform/rename.js';
 import { PostponedWork } from '../../kernel/postponed-work.js';
 import { writeJsonAtomic } from '../../project-folder/atomic-files.js';
+import type { JustSeenFiles } from '../../project-folder/just-seen-files.js';
 import {
   discoverPortableVevaviManifests,
   MAX_MANIFEST_BYTES,
@@ -30,6 +31,7 @@ export interface VevaviWorkspacePersistenceDependencies {
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   projectPackages: ProjectPackageRequests;
   interruptedFileMoves: Pick<InterruptedFileMoves, 'settleReturned'>;
+  justSeenFiles: Pick<JustSeenFiles, 'forget'>;
   sharedFolders: {
     /** Names this workspace in manifests. */
     workspaceId(): string;
@@ -123,6 +125,7 @@ export class VevaviWorkspacePersistenceService {
 
   /** Writes both soon, and once for the many small changes of a user at work: a large canvas takes a while to write. */
   requestPersist(vevaviId: string): void {
+    this.#deps.justSeenFiles.forget();
     this.#behind.add(vevaviId);
     this.#postponed.request(vevaviId);
   }
