@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
@@ -12,7 +12,8 @@ async function openPictures() {
   const project = await openProject();
   const { services, folder, send, sessionId, database, vevaviId } = project;
   const localPath = join(folder, 'boat.png');
-  await sharp({ create: { width: 100, height: 60, channels: 3, background: 'red' } })
+  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
+  await sharp({ create: { width: 800, height: 600, channels: 3, background: '#000', noise } })
     .png()
     .toFile(localPath);
   const { byteSize: size, contentHash } = fileContentIdentity(localPath);
@@ -21,10 +22,10 @@ async function openPictures() {
     title: 'Boat',
     description: '',
     provider: 'test',
-    items: [{ ...photo, width: 100, height: 60 }],
+    items: [{ ...photo, width: 800, height: 600 }],
   });
   const { versionId } = items[0]!.assetRef!;
-  const picture = { versionId, sourceNodeId, fit: 'inside', format: 'png', quality: 90, width: 50 } as const;
+  const picture = { versionId, sourceNodeId, fit: 'inside', format: 'png', quality: 90, width: 400 } as const;
   await send({ type: 'image.transform.run', sessionId, ...picture, withoutEnlargement: true });
   const made = services.vevaviStateReads.getVevavi(vevaviId).nodes.find(({ id }) => id !== sourceNodeId)!;
 
@@ -54,6 +55,18 @@ async function openPictures() {
   };
 }
 
+it('shares what a result keeps out of sight, and nothing that the user sees', async () => {
+  const { made, files, database } = await openPictures();
+  const replicas = database
+    .prepare<[string], string>('SELECT runtime_locator FROM asset_fabric_replicas WHERE version_id = ?')
+    .pluck()
+    .all(made.data.items![0]!.assetRef!.versionId);
+  const [hidden, seen] = [/revisions/, /outputs/].map((place) => replicas.find((path) => place.test(path))!);
+  const file = (path: string) => statSync(path).ino;
+  expect(file(hidden!)).toBe(file(files[0]!));
+  expect([seen!, made.data.items![0]!.localPath!].map(file)).not.toContain(file(files[0]!));
+});
+
 it('leaves nothing of a deleted project in the data of the application', async () => {
   const { tidy, deleteProject, files, database } = await openPictures();
   expect(await tidy()).toBe(true);
@@ -77,7 +90,7 @@ it('keeps what a card in another project shows that was copied from there', asyn
     other.sessionId!,
     item!.assetRef!.versionId,
   );
-  expect((await sharp(readFileSync(runtimeLocator)).metadata()).width).toBe(50);
+  expect((await sharp(readFileSync(runtimeLocator)).metadata()).width).toBe(400);
   await send({ type: 'vevavi.node.remove', sessionId: other.sessionId!, nodeIds: [copy!.id] });
   await send({ type: 'vevavi.undo', sessionId: other.sessionId! });
   expect(existsSync(services.vevaviStateReads.getVevavi(other.vevaviId!).nodes[0]!.data.items![0]!.localPath!)).toBe(

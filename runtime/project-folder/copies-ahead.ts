@@ -2,11 +2,11 @@ import { fstatSync, readSync, statSync } from 'node:fs';
 import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { passOnSha256, rememberOwnSha256 } from '../../platform/known-content.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
-import { copyContentAside, type NewFile, writeFlushedAside } from './copy-content.js';
+import { copyContentAside, type NewFile, shareContent, writeFlushedAside } from './copy-content.js';
 import { flushFile } from './flush-file.js';
 import { readOwnSha256, withOpenFile } from './identify-file.js';
 import { openFile } from './project-files.js';
-import { beginCopy, clearCopies, dropCopies, offerCopy, openCopiesFolder } from './ready-copies.js';
+import { beginCopy, clearCopies, dropCopies, offerCopy, offerName, openCopiesFolder } from './ready-copies.js';
 
 export interface CopiesAheadInput {
   files: readonly string[];
@@ -14,6 +14,8 @@ export interface CopiesAheadInput {
   texts?: readonly string[];
   /** The project folder into which the work copies them. */
   projectRoot: string;
+  /** Those of the files that never change. The first version of a card shares its content with them, where the drive can. */
+  unchanging?: readonly string[];
   /** How often it copies each file: for a new card, once to its own place and once as its first version. */
   copiesOfEach?: number;
 }
@@ -36,7 +38,7 @@ type SmallContent = Pick<NewFile, 'content' | 'source'>;
  * only give the copies their names.
  */
 export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T): Promise<T> {
-  const { files, texts = [], projectRoot, copiesOfEach = 2 } = input;
+  const { files, texts = [], unchanging = [], projectRoot, copiesOfEach = 2 } = input;
   if (files.length + texts.length === 0) return work();
   clearCopies(projectRoot);
   const folder = openCopiesFolder(projectRoot);
@@ -83,7 +85,10 @@ export async function withCopiesAhead<T>(input: CopiesAheadInput, work: () => T)
     const sha256 = await readOwnSha256(first);
     passOnSha256(statSync(first, { bigint: true }), before);
     const made = [first];
-    while (made.length < copiesOfEach) {
+    const name = unchanging.includes(file) ? begin() : undefined;
+    const isShared = name !== undefined && shareContent(file, name);
+    if (isShared) offerName(sha256, name);
+    while (made.length < copiesOfEach - (isShared ? 1 : 0)) {
       const path = begin();
       await copyContentAside(first, path);
       made.push(path);

@@ -8,6 +8,7 @@ import {
   fchmodSync,
   fstatSync,
   ftruncateSync,
+  linkSync,
   openSync,
   statSync,
   writeFileSync,
@@ -75,6 +76,17 @@ export async function copyContentAside(source: string, target: string): Promise<
   } finally {
     opened.close();
   }
+}
+
+/** Gives a file that never changes a second name, which takes no room. False where the drives cannot do that. */
+export function shareContent(source: string, target: string): boolean {
+  try {
+    linkSync(source, target);
+  } catch {
+    return false;
+  }
+  openToReadersOfFolder(statSync(target, { bigint: true }), target);
+  return true;
 }
 
 /** A new file, with the rights of the one that it is a copy of. */

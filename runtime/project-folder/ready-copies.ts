@@ -10,6 +10,8 @@ import { removeTemporaryFile } from './remove-temporary-file.js';
 
 /** The copies that are finished and flushed, by the SHA-256 of what they hold. */
 const ready = new Map<string, string[]>();
+/** Further names of files that never change, for copies that nobody changes either. */
+const readyNames = new Map<string, string[]>();
 /** All that this process has begun and nobody has taken. */
 const ownCopies = new Set<string>();
 
@@ -27,17 +29,24 @@ export function beginCopy(folder: string): string {
   return copy;
 }
 
-export function offerCopy(sha256: string, copy: string): void {
-  const others = ready.get(sha256);
+export const offerCopy = (sha256: string, copy: string) => offer(ready, sha256, copy);
+export const offerName = (sha256: string, name: string) => offer(readyNames, sha256, name);
+
+function offer(copies: Map<string, string[]>, sha256: string, copy: string): void {
+  const others = copies.get(sha256);
   if (others) others.push(copy);
-  else ready.set(sha256, [copy]);
+  else copies.set(sha256, [copy]);
 }
 
 export const areCopiesReady = () => ready.size > 0;
 
 /** Gives a copy with this content a name that is free, if one was made ahead, and answers the state of it. */
-export function takeReadyCopy(sha256: string, target: string): BigIntStats | undefined {
-  const copy = ready.get(sha256)?.pop();
+export function takeReadyCopy(
+  sha256: string,
+  target: string,
+  { isNeverChanged = false } = {},
+): BigIntStats | undefined {
+  const copy = (isNeverChanged ? readyNames.get(sha256)?.pop() : undefined) ?? ready.get(sha256)?.pop();
   if (copy === undefined) return undefined;
   try {
     inPlaceOf(target, (place) => renameSync(copy, place));
@@ -55,10 +64,12 @@ export function takeReadyCopy(sha256: string, target: string): BigIntStats | und
 /** Removes what nobody has taken. */
 export function dropCopies(copies: readonly string[]): void {
   for (const copy of copies) if (ownCopies.delete(copy)) removeTemporaryFile(copy);
-  for (const [sha256, present] of ready) {
-    const left = present.filter((path) => ownCopies.has(path));
-    if (left.length > 0) ready.set(sha256, left);
-    else ready.delete(sha256);
+  for (const offered of [ready, readyNames]) {
+    for (const [sha256, present] of offered) {
+      const left = present.filter((path) => ownCopies.has(path));
+      if (left.length > 0) offered.set(sha256, left);
+      else offered.delete(sha256);
+    }
   }
 }
 

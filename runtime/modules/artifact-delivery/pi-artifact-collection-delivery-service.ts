@@ -6,6 +6,7 @@ import type { VevaviChange } from '../../../shared/contracts/vevavi-document.js'
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { assertArtifactFileMatches } from '../../project-folder/asset-file-guards.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
+import { isStoredArtifact } from '../artifact-store/artifact-keys.js';
 import type { ArtifactVersionMetadata } from '../assets/artifact-version.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
@@ -140,7 +141,8 @@ export class PiArtifactCollectionDeliveryService {
     const workspace = host.vevaviWorkspace(host.getVevaviId(sessionId));
     const files = workspace ? items.flatMap(({ localPath }) => localPath ?? []) : [];
     const projectRoot = workspace?.projectRoot ?? '';
-    const placed = await withCopiesAhead({ files, projectRoot }, () => {
+    const unchanging = files.filter(isStoredArtifact);
+    const placed = await withCopiesAhead({ files, unchanging, projectRoot }, () => {
       const put = () => this.#putOnVevavi(sessionId, options, beforeCommit);
       const draftId = this.#findTrashedDraft(host.getVevaviId(sessionId), options);
       if (!draftId) return put();

@@ -32,6 +32,9 @@ export function artifactObjectKey(fileId: string): string {
   return `objects/${fileId.slice(5, 7)}/${fileId}.artifact`;
 }
 
+/** Whether a file lies in the store, where none ever changes. */
+export const isStoredArtifact = (path: string): boolean => /[\\/]file_[0-9a-f]{40}\.artifact$/.test(path);
+
 export function artifactManifestKey(executionKey: string): string {
   return `manifests/${executionKey}.json`;
 }

@@ -131,7 +131,8 @@ export class VevaviFileBindingService {
     const { keeper, host } = this.#deps;
     const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
     const { contentHash: expectedHash } = item;
-    const writeTo = (path: string) => (expectedHash && takeReadyCopy(expectedHash, path)) || copyContent(source, path);
+    const writeTo = (path: string) =>
+      (expectedHash && takeReadyCopy(expectedHash, path, { isNeverChanged: true })) || copyContent(source, path);
     const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, source, expectedHash, journal });
     const project = this.#projects.get(workspace) ?? host.getProjectWorkspace(sessionId);
     this.#projects.set(workspace, project);
