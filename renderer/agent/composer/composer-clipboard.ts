@@ -1,3 +1,4 @@
+import { mentionText } from '../references/composer-reference.js';
 import { textOf, tokenOf } from './serialize-composer.js';
 
 // Messages are copied with their tokens, so that chips survive the way back into the composer.
@@ -10,7 +11,7 @@ const blockElements = 'DIV, P, LI, TR, H1, H2, H3, H4, H5, H6, BLOCKQUOTE, PRE, 
 /** Marks of messages and chips of the composer; a foreign page may only carry what the composer itself could hold. */
 const chipClasses =
   '.timeline-inline-skill, .timeline-inline-mention, .composer-inline-token--skill, .composer-inline-token--reference';
-const tokenForm = /^(?:\/skill:(?:[A-Za-z0-9][A-Za-z0-9._-]*|\p{Script=Han}+)|\[\^[1-9]\d*\]|@[^\s@]+)$/u;
+const tokenForm = /^(?:\/skill:(?:[A-Za-z0-9][A-Za-z0-9._-]*|\p{Script=Han}+)|\u2063reference:[^\s\u2063]+\u2063|@[^\s@]+)$/u;
 
 function chipToken(element: Element): string | undefined {
   const token = tokenOf(element);
@@ -37,7 +38,8 @@ function fragmentText(node: Node): string {
   if (node.nodeType === Node.TEXT_NODE) return textOf(node.nodeValue ?? '');
   if (node.nodeName === 'BR') return '\n';
   const token = tokenOf(node);
-  if (token) return token;
+  // Other programs know no cards.
+  if (token && node instanceof HTMLElement) return token.startsWith('/') ? token : mentionText(node.title);
   const text = [...node.childNodes].map(fragmentText).join('');
   return ['DIV', 'P', 'LI'].includes(node.nodeName) ? `${text}\n` : text;
 }

@@ -1,6 +1,6 @@
 import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { Listeners } from '../../app/replica/listeners.js';
-import { type ComposerReference, cardsNamedIn, mentionToken } from '../references/composer-reference.js';
+import { type ComposerReference, cardToken, mentionEnd, mentionText } from '../references/composer-reference.js';
 
 export interface Draft {
   text: string;
@@ -8,8 +8,6 @@ export interface Draft {
   caret: number;
   /** Cards that the text names. */
   attachments: ComposerReference[];
-  /** The selected cards for which footnotes of the text stand. */
-  footnotes?: ComposerReference[];
 }
 
 /** Letter by letter, or by an input method that has not finished its word. */
@@ -22,12 +20,19 @@ interface History {
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
   isComposing?: boolean;
+  /** The selected cards, which go with the message. */
+  selected?: ComposerReference[];
+  /** The selected cards of the window that wrote the text, until others are selected here. */
+  selectedBefore?: ComposerReference[];
   /** What the draft began with last, and how that looked here. */
   initialPrompt?: string;
   initialText?: string;
 }
 
-type KeptDraft = Pick<Draft, 'text' | 'attachments' | 'footnotes'> & Pick<History, 'initialPrompt' | 'initialText'>;
+interface KeptDraft extends Omit<Draft, 'caret'>, Pick<History, 'initialPrompt' | 'initialText' | 'selected'> {
+  /** Earlier builds wrote names into the text, and numbers for selected cards. */
+  footnotes?: ComposerReference[];
+}
 
 const emptyDraft: Draft = { text: '', caret: 0, attachments: [] };
 const keptKey = (key: string) => `draft:${key}` as const;
@@ -65,20 +70,28 @@ export class ComposerDrafts {
     this.#changed(key);
   }
 
-  /** Puts the same draft in other words: no change that anybody would undo. */
-  reword(key: string, draft: Draft): void {
-    this.#history(key).present = draft;
+  /** Remembers the selected cards for the next window, in which the words would be without them. */
+  select(key: string, selected?: ComposerReference[]): void {
+    const history = this.#history(key);
+    // Nothing has been selected here yet: what an earlier window had selected still counts.
+    if (!selected && !history.selected) return;
+    history.selected = selected ?? [];
+    history.selectedBefore = undefined;
     this.#changed(key);
   }
 
+  selectedBefore(key: string): ComposerReference[] | undefined {
+    return this.#history(key).selectedBefore;
+  }
+
   /** Brings back what did not get through, before the words that have been written there since. */
-  putBack(key: string, { text, attachments, footnotes = [] }: Draft): void {
+  putBack(key: string, { text, attachments }: Draft): void {
     if (this.#history(key).isComposing) {
       // What an input method writes just now would replace it.
       const stop = this.subscribe(() => {
         if (this.#history(key).isComposing) return;
         stop();
-        this.putBack(key, { text, caret: text.length, attachments, footnotes });
+        this.putBack(key, { text, caret: text.length, attachments });
       });
       return;
     }
@@ -88,7 +101,6 @@ export class ComposerDrafts {
       text: before + newer.text.trimStart(),
       caret: before.length + (newer.text.trim() ? newer.caret : 0),
       attachments: [...attachments, ...newer.attachments],
-      footnotes: [...footnotes, ...(newer.footnotes ?? [])],
     });
   }
 
@@ -148,57 +160,58 @@ export class ComposerDrafts {
     const known = this.#histories.get(key);
     if (known) return known;
     const kept = keptTexts.read<KeptDraft>(keptKey(key));
-    const { text = '', attachments = [], footnotes } = kept ?? {};
-    const present = kept ? { text, caret: text.length, attachments, footnotes } : emptyDraft;
+    const present = kept ? draftOf(kept) : emptyDraft;
     const history: History = {
       present,
       past: [],
       future: [],
       initialPrompt: kept?.initialPrompt,
       initialText: kept?.initialText,
+      selectedBefore: kept?.selected,
     };
     this.#histories.set(key, history);
     return history;
   }
 
   #changed(key: string): void {
-    const { present, initialPrompt, initialText = '' } = this.#history(key);
+    const { present, selectedBefore, selected = selectedBefore, initialPrompt, initialText = '' } = this.#history(key);
     // The card itself keeps what it asks for.
     if (present.text.trim() === initialText.trim()) keptTexts.forget(keptKey(key));
-    else keptTexts.keep(keptKey(key), { ...withoutPreviews(present), initialPrompt, initialText } satisfies KeptDraft);
+    else {
+      const cards = selected?.length ? { selected: selected.map(withoutPreview) } : {};
+      keptTexts.keep(keptKey(key), {
+        ...withoutPreviews(present),
+        ...cards,
+        initialPrompt,
+        initialText,
+      } satisfies KeptDraft);
+    }
     this.#listeners.tell();
   }
 }
 
 export const composerDrafts = new ComposerDrafts();
 
-/** Previews have addresses that last for one start. */
-export function withoutPreviews({ text, caret, attachments, footnotes }: Draft): Draft {
-  const named = (cards: ComposerReference[]) => cards.map(({ previewUrl, ...reference }) => reference);
-  return { text, caret, attachments: named(attachments), ...(footnotes?.length && { footnotes: named(footnotes) }) };
+function draftOf({ text: kept, attachments, footnotes = [] }: KeptDraft): Draft {
+  const named = [...footnotes, ...attachments].map(({ composerToken, ...card }) => ({
+    card,
+    name: composerToken ?? mentionText(card.title) + mentionEnd,
+  }));
+  const text = named.reduce((words, { card, name }) => words.replaceAll(name, cardToken(card)), kept);
+  return withText({ text, caret: 0, attachments: named.map(({ card }) => card) }, text, text.length);
 }
+
+/** Previews have addresses that last for one start. */
+export const withoutPreviews = (draft: Draft): Draft => ({
+  ...draft,
+  attachments: draft.attachments.map(withoutPreview),
+});
+
+const withoutPreview = ({ previewUrl, ...reference }: ComposerReference): ComposerReference => reference;
 
 /** A card leaves the message with the words that name it. */
-export function withText(draft: Draft, text: string, caret: number, selected: ComposerReference[] = []): Draft {
-  const attachments = cardsNamedIn(text, draft.attachments);
-  const kept = attachments.length === draft.attachments.length ? draft.attachments : attachments;
-  const known = draft.footnotes ?? [];
-  const isKnown = ({ composerToken }: ComposerReference) => known.some((card) => card.composerToken === composerToken);
-  const footnotes = [...known, ...selected.filter((card) => !isKnown(card))].filter(
-    ({ composerToken }) => composerToken && text.includes(composerToken),
-  );
-  return { text, caret, attachments: kept, ...(footnotes.length && { footnotes }) };
-}
-
-/** Names cards by their title that are no longer selected, so that their footnotes would mean others, or none. */
-export function withNamesFor(lost: ComposerReference[], { text, caret, attachments, footnotes = [] }: Draft): Draft {
-  const named = (words: string) =>
-    lost.reduce((all, { composerToken = '', title }) => all.replaceAll(composerToken, mentionToken(title)), words);
-  const cards = lost.map(({ composerToken, ...card }): ComposerReference => ({ ...card, source: 'mention' }));
-  return {
-    text: named(text),
-    caret: named(text.slice(0, caret)).length,
-    attachments: [...attachments, ...cards],
-    footnotes: footnotes.filter((card) => !lost.includes(card)),
-  };
+export function withText(draft: Draft, text: string, caret: number): Draft {
+  const named = draft.attachments.filter((card) => text.includes(cardToken(card)));
+  const cards = new Map(named.map((card) => [card.token, card]));
+  return { text, caret, attachments: [...cards.values()] };
 }

@@ -18,7 +18,6 @@ import {
   composerFragment,
   leaveChips,
   placeCaret,
-  referenceKey,
   type SkillChip,
   selectedText,
   serializeComposer,
@@ -58,10 +57,8 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const element = useRef<HTMLDivElement>(null);
   const composing = useRef(false);
 
-  // A footnote stands for another card once the selection has changed, and skills have no names before they are read.
-  const chips = [skill?.title, ...references.map((reference) => `${referenceKey(reference)}\0${reference.title}`)].join(
-    '\n',
-  );
+  // A card can get another title, and skills have no names before they are read.
+  const chips = [skill?.title, ...references.map(({ token, title }) => `${token}\0${title}`)].join('\n');
   const drawnChips = useRef('');
   useLayoutEffect(() => {
     const editor = element.current;

@@ -1,8 +1,9 @@
 import './composer.css';
-import { type PointerEvent, type ReactNode, type RefObject, useMemo, useRef } from 'react';
+import { type PointerEvent, type ReactNode, type RefObject, useRef } from 'react';
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { activeSkillToken, composerReference, textWithTokens } from '../references/composer-reference.js';
+import { activeSkillToken, cardToken, composerReference, textWithTokens } from '../references/composer-reference.js';
 import type { VevaviReference } from '../references/vevavi-references.js';
 import { ComposerSlashMenu } from '../skills/composer-slash-menu.js';
 import { useSkillTitle } from '../skills/use-session-skills.js';
@@ -43,7 +44,6 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
   const skillPlaceholder =
     skillTitle && isOnlySkill(draft.text) ? t('composer.skillPlaceholder', { skill: skillTitle }) : undefined;
   const placeholder = skillPlaceholder ?? (draft.text ? undefined : props.placeholder);
-  const shownReferences = useMemo(() => [...references, ...draft.attachments], [references, draft.attachments]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (menus.open && menus.handleKey(event)) return;
@@ -53,7 +53,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
     form.current?.requestSubmit();
   };
   const insert = (inserted: string, { start, end }: { start: number; end: number }) => {
-    const candidates = inserted.includes('@') ? mentions.map((card) => composerReference(card, 'mention', t)) : [];
+    const candidates = /@|\u2063/.test(inserted) ? mentions.map((card) => composerReference(card, 'mention', t)) : [];
     const { text, attach } = withNamedCards(inserted, candidates);
     const before = draft.text.slice(0, start) + text;
     composer.edit({ text: before + draft.text.slice(end), caret: before.length, attach });
@@ -79,9 +79,9 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
       <ComposerReferenceList
         references={references}
         leftOutCount={composer.leftOutCount}
-        onInsert={(token) => {
-          const text = draft.text + token;
-          composer.edit({ text, caret: text.length });
+        onInsert={(card) => {
+          const text = draft.text + cardToken(card);
+          composer.edit({ text, caret: text.length, attach: [{ ...card, source: 'mention' }] });
           editorRef.current?.focus();
         }}
       />
@@ -108,7 +108,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
           text={draft.text}
           caret={draft.caret}
           skill={skillToken ? { token: skillToken, title: skillTitle ?? skillToken } : undefined}
-          references={shownReferences}
+          references={draft.attachments}
           editable={!blocked}
           placeholder={placeholder}
           aria={{
@@ -132,5 +132,5 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
 /** The user is still to say what it is to do. */
 function isOnlySkill(text: string): boolean {
   const rest = textWithTokens(text, []).filter((_, index) => index % 2 === 0);
-  return !rest.join('').replace(/@\S+/g, '').trim();
+  return !replaceReferenceTokens(rest.join(''), () => '').trim();
 }

@@ -12,15 +12,15 @@ export function ComposerReferenceList({
 }: {
   references: ComposerReference[];
   leftOutCount: number;
-  onInsert(composerToken: string): void;
+  onInsert(card: ComposerReference): void;
 }): ReactNode {
   const { t, formatNumber } = useLocale();
   if (!references.length) return null;
   return (
     <>
       <ul className="composer__references" aria-label={t('agent.composer.references')}>
-        {references.map(({ composerToken = '', ...reference }) => {
-          const { token, title } = reference;
+        {references.map((reference) => {
+          const { token, title, composerToken = '' } = reference;
           return (
             <li key={token}>
               <button
@@ -29,7 +29,7 @@ export function ComposerReferenceList({
                 dir="auto"
                 title={t('agent.reference.insertTitle', { title, token: composerToken })}
                 aria-label={t('agent.reference.insert', { title, token: composerToken })}
-                onClick={() => onInsert(composerToken)}
+                onClick={() => onInsert(reference)}
               >
                 <ReferencePicture reference={reference} />
                 {/* A long title loses its middle: the end tells files apart. */}

@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { renderPage } from '../../testing/render-page.js';
-import { type ComposerReference, composerReference, mentionToken } from '../references/composer-reference.js';
+import { type ComposerReference, cardToken, composerReference } from '../references/composer-reference.js';
 import { copyMessage, pastedText } from './composer-clipboard.js';
-import { ComposerDrafts, withNamesFor, withText } from './composer-drafts.js';
+import { ComposerDrafts, withText } from './composer-drafts.js';
 import { mentionQuery, slashQuery, withSlashChoice } from './menu-queries.js';
 import {
   caretOffset,
@@ -35,8 +36,9 @@ const chips = (element: HTMLElement) =>
   [...element.querySelectorAll<HTMLElement>('[data-composer-token]')].map(({ textContent }) => textContent);
 
 test('a text is drawn with chips and read back as it was', () => {
-  const text = `/skill:cut ${mentionToken('Red  shoe')} by [^1], not /skill:other or [^2]\n`;
-  const element = editor(text, [reference('Red  shoe'), reference('A very long name', 'vevavi')], {
+  const [shoe, other, unknown] = ['Red  shoe', 'A very long name', 'unknown'].map((title) => reference(title));
+  const text = `/skill:cut ${cardToken(shoe!)} by ${cardToken(other!)}, not /skill:other or ${cardToken(unknown!)}\n`;
+  const element = editor(text, [shoe!, other!], {
     token: '/skill:cut',
     title: '剪辑',
   });
@@ -47,15 +49,17 @@ test('a text is drawn with chips and read back as it was', () => {
 });
 
 test('the caret keeps its place in the text, and goes round a chip', () => {
-  const element = editor('ab [^1] cd\n', [reference('jar', 'vevavi')]);
-  for (const offset of [0, 2, 3, 7, 9, 11]) {
+  const jar = { ...reference('jar'), token: '1' };
+  const { length } = cardToken(jar);
+  const element = editor(`ab ${cardToken(jar)} cd\n`, [jar]);
+  for (const offset of [0, 2, 3, 3 + length, 5 + length, 7 + length]) {
     placeCaret(element, offset);
     expect([caretOffset(element), selectedText(element)]).toEqual([offset, { start: offset, end: offset }]);
   }
   placeCaret(element, 5);
-  expect(caretOffset(element)).toBe(7);
+  expect(caretOffset(element)).toBe(3 + length);
   placeCaret(element, Number.POSITIVE_INFINITY);
-  expect(caretOffset(element)).toBe(11);
+  expect(caretOffset(element)).toBe(7 + length);
 });
 
 test.each([
@@ -133,27 +137,41 @@ test('a message that did not get through comes back before newer words, but not 
   expect(drafts.read('back').text).toBe('Second 海');
 });
 
-test('a selected card stays named when it is selected no longer', () => {
-  const jar = reference('jar.png', 'vevavi');
-  const draft = withText({ text: '', caret: 0, attachments: [] }, 'Put [^1] here', 8, [jar]);
-  expect(withNamesFor([jar], draft)).toEqual({
-    text: 'Put @jar.png\u2063 here',
-    caret: 13,
-    attachments: [{ token: 'jar.png', title: 'jar.png', source: 'mention' }],
-    footnotes: [],
+test('two cards of one title are told apart, and a card leaves the message with its name', () => {
+  const [red, other] = ['a', 'b'].map((token) => ({ ...reference('Red shoe'), token }));
+  const draft = { text: '', caret: 0, attachments: [red!, other!, red!] };
+  const names = [red!, other!].map(cardToken);
+  expect(withText(draft, `${names[1]} and ${names[0]}`, 3).attachments).toEqual([red, other]);
+  expect(withText(draft, `a ${names[1]}`, 3).attachments).toEqual([other]);
+  expect(
+    withNamedCards(`@Red·shoe by ${names[1]}, @Red·shoe\u2063, @Blue and ${cardToken({ token: 'c' })}`, [red!, other!]),
+  ).toEqual({
+    text: `${names[0]} by ${names[1]}, ${names[0]}, @Blue and `,
+    attach: [red, other, red],
   });
 });
 
-test('a card leaves the message with its name, and comes with a pasted one', () => {
-  const [red, redShoe] = [reference('Red'), reference('Red shoe')];
-  const draft = { text: '', caret: 0, attachments: [red, redShoe] };
-  expect(withText(draft, 'a @Red·shoe and @Red', 3).attachments).toEqual([red, redShoe]);
-  expect(withText(draft, 'a @Red·shoe', 3).attachments).toEqual([redShoe]);
-  expect(withText(draft, 'a @Red', 3).attachments).toEqual([red]);
-  expect(withNamedCards(`@Red·shoe by @Red\u2063 and @Blue`, [red, redShoe])).toEqual({
-    text: `@Red·shoe\u2063 by @Red\u2063 and @Blue`,
-    attach: [redShoe, red],
-  });
+test('the next window goes on with the cards that were selected, until others are', () => {
+  const jar = reference('jar.png', 'vevavi');
+  const before = new ComposerDrafts();
+  before.writeText('selected', 'Add a lamp');
+  before.select('selected', [{ ...jar, previewUrl: '/old' }]);
+  const drafts = new ComposerDrafts();
+  drafts.select('selected', undefined);
+  drafts.writeText('selected', 'Add a lamp to it');
+  expect(drafts.selectedBefore('selected')).toEqual([jar]);
+  expect(new ComposerDrafts().selectedBefore('selected')).toEqual([jar]);
+  drafts.select('selected', []);
+  expect([drafts, new ComposerDrafts()].map((each) => each.selectedBefore('selected'))).toEqual([undefined, undefined]);
+});
+
+test('words of an earlier build keep their cards', () => {
+  const [jar, shoe] = [reference('jar', 'vevavi'), reference('Red shoe')];
+  const kept = { text: 'Put [^1] by @Red·shoe\u2063', attachments: [shoe], footnotes: [jar] };
+  keptTexts.keep('draft:earlier', kept);
+  const { text, attachments } = new ComposerDrafts().read('earlier');
+  expect(text).toBe(`Put ${cardToken(jar)} by ${cardToken(shoe)}`);
+  expect(attachments.map(({ title }) => title)).toEqual(['jar', 'Red shoe']);
 });
 
 const clipboard = (html: string, plain = '') => {
@@ -199,8 +217,8 @@ test('a message is shown with its cards and copied with their tokens', () => {
   document.getSelection()?.selectAllChildren(written);
   const data = new DataTransfer();
   copyMessage(new ClipboardEvent('copy', { clipboardData: data }));
-  expect(data.getData('text/plain')).toBe('Put @jar.png here:\n\n[^1] /skill:cut');
+  expect(data.getData('text/plain')).toBe('Put @jar.png here:\n\n@jar.png /skill:cut');
   expect(data.getData('text/html')).toContain(
-    '<span class="composer-inline-token composer-inline-token--reference" data-composer-token="@jar.png">jar.png</span>',
+    `<span class="composer-inline-token composer-inline-token--reference" data-composer-token="${cardToken(jar)}">jar.png</span>`,
   );
 });

@@ -20,12 +20,19 @@ function keep(draftKey: string, messages: readonly SentMessage[]): void {
 /** The messages of this window, whose senders hear of a failure themselves. */
 const underWay = new Map<string, { draftKey: string }>();
 
+/** What this window has written for its last messages, by their text. */
+const written = new Map<string, Draft>();
+
+/** A message that the agent has not heard, as it was written; another window may have sent it. */
+export const writtenAs = (text: string): Draft => written.get(text) ?? { text, caret: text.length, attachments: [] };
+
 /** Messages on their way, by the draft that they come from. Whatever ends the window or the runtime, they are still there. */
 export const sentMessages = {
   /** Answers the id under which it can be forgotten. */
   add(draftKey: string, text: string, draft: Draft): string {
     const id = crypto.randomUUID();
     underWay.set(id, { draftKey });
+    written.set(text, draft);
     keep(draftKey, [...messagesOf(draftKey), { id, text, sentAt: new Date().toISOString(), draft }]);
     return id;
   },

@@ -1,6 +1,6 @@
 import { pictureCopyAddress, smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { resourceAddress } from '../../app/bridge/resource-address.js';
-import { type ComposerReference, chipLabel, mentionText, textWithTokens } from '../references/composer-reference.js';
+import { type ComposerReference, cardToken, chipLabel, textWithTokens } from '../references/composer-reference.js';
 
 // The message is a plain text; the elements of the editor only draw it. Each chip stands for its token, and line feeds
 // stand in the text itself.
@@ -24,11 +24,6 @@ export function serializeComposer(root: Node): string {
   return [...root.childNodes].map(serializeNode).join('');
 }
 
-/** How references are written in a text: selected cards by their footnote, others by their title. */
-export function referenceKey({ composerToken, title }: ComposerReference): string {
-  return composerToken ?? mentionText(title);
-}
-
 /** The skill that a message asks for, as people call it. */
 export interface SkillChip {
   token: string;
@@ -36,21 +31,18 @@ export interface SkillChip {
 }
 
 export function composerFragment(text: string, references: ComposerReference[], skill?: SkillChip): DocumentFragment {
-  const referencesByKey = new Map(references.map((reference) => [referenceKey(reference), reference]));
+  const byToken = new Map(references.map((reference) => [cardToken(reference), reference]));
   const fragment = document.createDocumentFragment();
-  for (const [index, piece] of textWithTokens(text, referencesByKey.keys()).entries()) {
-    const isToken = index % 2 === 1;
-    const reference = isToken ? (referencesByKey.get(piece) ?? referencesByKey.get(withoutEnd(piece))) : undefined;
+  for (const [index, piece] of textWithTokens(text, byToken.keys()).entries()) {
+    const reference = byToken.get(piece);
     if (reference) fragment.append(referenceChip(piece, reference));
-    else if (isToken && piece === skill?.token) fragment.append(chip(piece, 'skill', skill.title));
+    else if (index % 2 && piece === skill?.token) fragment.append(chip(piece, 'skill', skill.title));
     else fragment.append(piece);
   }
   fragment.normalize();
   giveCaretRoom(fragment);
   return fragment;
 }
-
-const withoutEnd = (mention: string) => mention.replace(/\u2063$/, '');
 
 function chip(token: string, kind: 'skill' | 'reference', label: string, title = token): HTMLElement {
   const element = document.createElement('span');

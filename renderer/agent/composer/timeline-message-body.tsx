@@ -3,6 +3,7 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import {
   type ComposerReference,
   cardsNamedIn,
+  cardToken,
   mentionEnd,
   mentionText,
   textWithTokens,
@@ -69,8 +70,9 @@ function TokenMark({ piece, byToken }: { piece: string; byToken: ReadonlyMap<str
   }
   const reference = byToken.get(token);
   const title = reference?.title ?? token.slice(1).replaceAll('·', ' ');
+  const copied = reference ? cardToken(reference) : token;
   return (
-    <span className="timeline-inline-mention" data-composer-token={token} title={title}>
+    <span className="timeline-inline-mention" data-composer-token={copied} title={title}>
       {reference?.previewKind === 'image' && <ReferencePicture reference={reference} />}
       {title}
     </span>

@@ -1,11 +1,11 @@
 import { useRef, useState } from 'react';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import {
   type ComposerReference,
+  cardToken,
   composerReference,
-  mentionEnd,
   mentionText,
-  mentionToken,
   textWithTokens,
 } from '../references/composer-reference.js';
 import type { VevaviReference } from '../references/vevavi-references.js';
@@ -41,7 +41,7 @@ export function useComposerMenus(composer: Composer, enabled: boolean) {
     chooseMention(candidate: VevaviReference) {
       const reference = composerReference(candidate, 'mention', t);
       const start = textBeforeCaret.search(/[@＠][^@＠]*$/);
-      const before = `${text.slice(0, start)}${mentionToken(reference.title)} `;
+      const before = `${text.slice(0, start)}${cardToken(reference)} `;
       choose({ text: before + text.slice(caret).replace(/^ /, ''), caret: before.length, attach: [reference] });
     },
   };
@@ -59,15 +59,19 @@ export function withNamedCards(
   pasted: string,
   candidates: ComposerReference[],
 ): { text: string; attach: ComposerReference[] } {
-  if (!pasted.includes('@')) return { text: pasted, attach: [] };
-  const byName = new Map(candidates.map((candidate) => [mentionText(candidate.title), candidate]));
+  const byName = new Map<string, ComposerReference>();
+  for (const card of candidates.toReversed()) byName.set(mentionText(card.title), card).set(cardToken(card), card);
   const named = [...byName.keys()].filter((name) => pasted.includes(name));
   const attach: ComposerReference[] = [];
   const pieces = textWithTokens(pasted, named).map((piece, index) => {
-    const card = index % 2 ? byName.get(piece.replace(mentionEnd, '')) : undefined;
+    const card = index % 2 ? byName.get(piece.replace(/^(@.*)\u2063$/, '$1')) : undefined;
     if (!card) return piece;
     attach.push(card);
-    return mentionToken(card.title);
+    return cardToken(card);
   });
-  return { text: pieces.join(''), attach };
+  // Cards of another canvas are not there.
+  const text = replaceReferenceTokens(pieces.join(''), (id, token) =>
+    attach.some((card) => card.token === id) ? token : '',
+  );
+  return { text, attach };
 }

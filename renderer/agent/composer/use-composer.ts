@@ -1,19 +1,14 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
+import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
-import {
-  type ComposerReference,
-  composerReference,
-  mentionEnd,
-  mentionText,
-  mentionToken,
-  textWithTokens,
-} from '../references/composer-reference.js';
+import { type ComposerReference, composerReference } from '../references/composer-reference.js';
 import type { VevaviSelection } from '../references/vevavi-references.js';
-import { composerDrafts, type Draft, type Typing, withNamesFor, withoutPreviews, withText } from './composer-drafts.js';
+import { composerDrafts, type Draft, type Typing, withoutPreviews, withText } from './composer-drafts.js';
 import { withPlainSlash } from './menu-queries.js';
 import { sentMessages } from './sent-messages.js';
 
@@ -28,7 +23,7 @@ export interface ComposerMessage {
   text: string;
   /** The selected cards, then the named ones: the footnotes of the text count on this order. */
   nodeIds: string[];
-  /** The text for a reader who gets no cards with it: it says itself which ones it names. */
+  /** The text for a reader who gets no cards with it: it says itself which ones are meant. */
   textWithCards: string;
   /** Call one of these when it is known what has become of the message. Until then it outlives the window. */
   arrived(): void;
@@ -76,14 +71,14 @@ export function useComposer(input: {
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(draftKey));
   const { isUsed, markUsed } = useSelectionUse(draftKey, selection);
   const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
-  const references = useMemo(() => {
-    const selected = isUsed ? [] : (selection?.references ?? []);
-    return selected.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
+  const selected = useMemo(() => {
+    if (!selection) return undefined;
+    const wanted = isUsed ? [] : selection.references;
+    return wanted.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
   }, [isUsed, selection, room, t]);
-  useEffect(() => {
-    const lost = draft.footnotes?.filter((card) => !references.some((selected) => isSame(selected, card))) ?? [];
-    if (lost.length) composerDrafts.reword(draftKey, withNamesFor(lost, draft));
-  }, [draftKey, draft, references]);
+  const selectedBefore = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.selectedBefore(draftKey));
+  const references = selected ?? selectedBefore ?? nothing;
+  useEffect(() => composerDrafts.select(draftKey, selected), [draftKey, selected]);
   useUnheardMessages(draftKey);
   useEffect(() => {
     // Only once, or it would come back over what the user wrote.
@@ -102,7 +97,7 @@ export function useComposer(input: {
     leftOutCount: isUsed || !selection ? 0 : selection.count - references.length,
     edit({ text, caret, attach = [], typing }) {
       const before = composerDrafts.read(draftKey);
-      const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret, references);
+      const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret);
       composerDrafts.write(draftKey, after, typing);
       return after;
     },
@@ -110,11 +105,16 @@ export function useComposer(input: {
     redo: () => composerDrafts.redo(draftKey),
     take() {
       const written = composerDrafts.read(draftKey);
-      const unnamed = written.attachments.map(({ title }) => mentionToken(title)).filter(isMissingIn(written.text));
-      const text = withPlainSlash([written.text.trim(), ...new Set(unnamed)].join(' ').trim());
-      if (!text) return undefined;
-      const cards = [...references, ...written.attachments];
       const isGone = missingCards(replica);
+      const cards = [...references, ...written.attachments];
+      const nodeIds = [...new Set(cards.filter((card) => !isGone(card)).map(({ token }) => token))];
+      const titles = new Map(cards.map(({ token, title }) => [token, title]));
+      const named = (nameOf: (nodeId: string, title: string) => string) =>
+        withPlainSlash(replaceReferenceTokens(written.text, (id) => nameOf(id, titles.get(id) ?? '')).trim());
+      const text = named((id, title) =>
+        nodeIds.includes(id) ? vevaviSelectionFootnoteToken(nodeIds.indexOf(id)) : `“${title}”`,
+      );
+      if (!text) return undefined;
       const gone = written.attachments.filter(isGone).map(({ title }) => title);
       const sent = sentMessages.add(draftKey, text, withoutPreviews(written));
       composerDrafts.write(draftKey, { text: '', caret: 0, attachments: [] });
@@ -122,11 +122,17 @@ export function useComposer(input: {
         // Sending begins without the errors from before.
         setTimeout(() => replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') })));
       }
-      if (references.length && reachesAgent(text)) markUsed(draftKey, true);
+      if (references.length && reachesAgent(text)) {
+        markUsed(draftKey, true);
+        if (!selected) composerDrafts.select(draftKey, []);
+      }
       return {
         text,
-        nodeIds: [...new Set(cards.filter((card) => !isGone(card)).map(({ token }) => token))],
-        textWithCards: textWithCards(text, cards),
+        nodeIds,
+        textWithCards: [
+          named((id, title) => nameWithId({ token: id, title })),
+          ...references.filter(({ token }) => !written.text.includes(token)).map(nameWithId),
+        ].join('\n'),
         arrived: () => sentMessages.forget(sent),
         putBack(into = draftKey) {
           sentMessages.forget(sent);
@@ -138,24 +144,15 @@ export function useComposer(input: {
   };
 }
 
-const isSame = (one: ComposerReference, other: ComposerReference) =>
-  one.token === other.token && one.composerToken === other.composerToken;
+const nothing: ComposerReference[] = [];
+
+const nameWithId = ({ token, title }: Pick<ComposerReference, 'token' | 'title'>) => `“${title}” (${token})`;
 
 /** Says of a card whether it has left the canvas. */
 function missingCards(replica: WorkspaceReplica): (card: ComposerReference) => boolean {
   const nodes = replica.getState().snapshot?.activeVevavi?.nodes;
   const present = new Set(nodes?.map(({ id }) => id));
   return ({ token }) => nodes !== undefined && !present.has(token);
-}
-
-function textWithCards(text: string, cards: ComposerReference[]): string {
-  const byName = new Map(cards.map((card) => [card.composerToken ?? mentionText(card.title), card]));
-  return textWithTokens(text, byName.keys())
-    .map((piece, index) => {
-      const card = index % 2 ? byName.get(piece.replace(mentionEnd, '')) : undefined;
-      return card ? `“${card.title}” (${card.token})` : piece;
-    })
-    .join('');
 }
 
 /** Puts back what was sent before the window closed, or the computer stopped, and never reached the conversation. */
@@ -182,14 +179,13 @@ function reachesAgent(text: string): boolean {
   return !command || ('prompt' in command && command.prompt !== undefined);
 }
 
-const isMissingIn = (text: string) => (token: string) => !text.includes(token);
-
 /**
- * Whether the selection has already gone with a message of this conversation. A message that starts a new conversation
+ * Whether the selection has already gone with a message of this conversation, with what the cards show now. A message that starts a new conversation
  * counts for that one too.
  */
 function useSelectionUse(draftKey: string, selection?: VevaviSelection) {
-  const selected = [selection?.count, ...(selection?.references ?? []).map(({ nodeId }) => nodeId)].join('\0');
+  const versions = selection?.references.flatMap(({ nodeId, revisionId }) => [nodeId, revisionId]) ?? [];
+  const selected = [selection?.count, ...versions].join('\0');
   const [use, setUse] = useState<{ selected: string; draftKeys: string[]; startedFrom?: string }>({
     selected,
     draftKeys: [],

@@ -13,6 +13,7 @@ import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { ComposerForm } from '../composer/composer-form.js';
+import { writtenAs } from '../composer/sent-messages.js';
 import { useComposer } from '../composer/use-composer.js';
 import { ComposerFooter } from '../composer-footer/composer-footer.js';
 import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
@@ -74,8 +75,8 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   /** What the agent has not heard would otherwise be lost, or come up with the next task. */
   const stopAndTakeBack = async (runId: string) => {
     const unheardTexts = await props.onCancel(runId);
-    const text = unheardTexts.join('\n\n');
-    if (text) composerDrafts.putBack(sessionId, { text, caret: text.length, attachments: [] });
+    // Each comes before the words that are there.
+    for (const text of unheardTexts.toReversed()) composerDrafts.putBack(sessionId, writtenAs(text));
     return unheardTexts;
   };
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);

@@ -26,13 +26,13 @@ test('chips, line breaks and words of an input method are written, deleted and u
   await keyboard.press('Enter');
   await keyboard.type('now');
   await keyboard.press('Shift+Enter');
-  expect(await written(page)).toBe('On {@Morning·window\u2063} now\n');
+  expect(await written(page)).toBe('On {\u2063reference:morning\u2063} now\n');
   for (let count = 0; count < 5; count += 1) await keyboard.press('Backspace');
-  expect(await written(page)).toBe('On {@Morning·window\u2063}');
+  expect(await written(page)).toBe('On {\u2063reference:morning\u2063}');
   await keyboard.press('Backspace');
   expect(await written(page)).toBe('On ');
   await keyboard.press('Control+z');
-  expect(await written(page)).toBe('On {@Morning·window\u2063}');
+  expect(await written(page)).toBe('On {\u2063reference:morning\u2063}');
 
   await keyboard.press('Control+a');
   await keyboard.press('Delete');
@@ -89,7 +89,7 @@ test('who presses a chip writes on beside it', async () => {
   await keyboard.type('b');
   await chip.click({ position: { x: 4, y: 8 } });
   await keyboard.type('a');
-  expect(await written(page)).toBe('a{@Morning·window\u2063}b ');
+  expect(await written(page)).toBe('a{\u2063reference:morning\u2063}b ');
   await chip.dblclick();
   await keyboard.type('-');
   expect(await written(page)).toBe('a-b ');
@@ -141,7 +141,7 @@ test('a copied message is pasted with its cards, and a page without its markup',
   await page.keyboard.press('Control+c');
   await page.click('.composer__editor');
   await page.keyboard.press('Control+v');
-  expect(await written(page)).toMatch(/^把\{@celadon-jar\.png\u2063\}放进三个春季上新的场景/);
+  expect(await written(page)).toMatch(/^把\{\u2063reference:jar\u2063\}放进三个春季上新的场景/);
 
   await page.keyboard.press('Control+a');
   await page.locator('.composer__editor').evaluate((editor) => {

@@ -52,7 +52,7 @@ function openPanel(
   const { sessions, providers } = sampleSnapshot();
   const tovin = { ...providers.tovin, models: models ?? providers.tovin.models };
   const snapshotWith = (shown: Partial<ActiveSession>) =>
-    sampleSnapshot({ nodes: onVevavi, session: { id, ...shown }, providers: { ...providers, tovin } });
+    sampleSnapshot({ nodes: [...onVevavi], session: { id, ...shown }, providers: { ...providers, tovin } });
   const replica = new HeldReplica(snapshotWith(session), state?.(id));
   const page = renderPage(
     <InWindow replica={replica} view={heldView({ selectedNodeIds })}>
@@ -95,7 +95,8 @@ function openPanel(
 }
 
 test('Enter sends the message with its cards; a selection goes along once', async () => {
-  const panel = openPanel({}, { selectedNodeIds: ['b'] });
+  const onVevavi = [...nodes];
+  const panel = openPanel({}, { selectedNodeIds: ['b'], onVevavi });
   await panel.write('Put it on @Ja');
   await panel.enter({ isComposing: true });
   await panel.enter();
@@ -103,12 +104,23 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   await panel.enter({ shiftKey: true });
   await panel.enter();
   expect(panel.onSend.mock.calls).toEqual([
-    [{ text: 'Put it on @Jar\u2063', model: 'studio-4', nodeIds: ['b', 'a'], newSession: false }],
+    [{ text: 'Put it on [^2]', model: 'studio-4', nodeIds: ['b', 'a'], newSession: false }],
   ]);
   expect([panel.written(), panel.container.querySelector('.composer__references')]).toEqual(['', null]);
   await panel.write('Again');
   await panel.enter();
   expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
+  // With what it shows now, it has not gone yet.
+  const file = { vevaviRelativePath: 'b.png', currentRevisionId: 'edited', revisions: [] };
+  onVevavi.splice(
+    0,
+    nodes.length,
+    ...nodes.map((node) => (node.id === 'b' ? { ...node, file, data: { ...node.data } } : node)),
+  );
+  panel.update({});
+  await panel.write('Add a lamp');
+  await panel.enter();
+  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual(['b']);
 });
 
 test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
@@ -148,7 +160,7 @@ test('a message goes without a card that has left the canvas, and says so', asyn
   await panel.write('Like @Ja');
   await panel.enter();
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Like @Jar\u2063', nodeIds: [] });
+  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Like “Jar”', nodeIds: [] });
   const told = 'Jar is no longer on the canvas. The message was sent without it.';
   await vi.waitFor(() => expect(panel.error()).toBe(told));
 });
@@ -254,7 +266,7 @@ test('a question is answered once, and can be answered again after a refusal', a
 test('a plan can be answered in words, which come back when they do not arrive', async () => {
   const request = approval({ capability: 'agent.request_user_interaction', input: plan });
   const waiting = { runs: [run('waiting_approval', 9, { approval: request })] };
-  const panel = openPanel(waiting);
+  const panel = openPanel(waiting, { selectedNodeIds: ['b'] });
   await panel.user.press('Count');
   await panel.user.press('×4');
   panel.onApprovalRespond.mockImplementationOnce(async () => {
@@ -269,7 +281,7 @@ test('a plan can be answered in words, which come back when they do not arrive',
       decision: 'allow_once',
       interactionResponse: {
         source: 'message',
-        message: 'Without steam',
+        message: 'Without steam\n“Cup” (b)',
         values: expect.objectContaining({ 'pour.batch': '4' }),
       },
     }),

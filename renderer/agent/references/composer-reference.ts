@@ -1,4 +1,5 @@
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
+import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
 import type { Translate } from '../../app/locale/translate.js';
 import type { VevaviReference } from './vevavi-references.js';
 
@@ -12,7 +13,7 @@ export interface ComposerReference {
   previewItemId?: string;
   /** Selected on the canvas, or named in the text. */
   source: 'vevavi' | 'mention';
-  /** The footnote of a selected card: `[^1]`. */
+  /** The footnote of the card in a message: `[^1]`. */
   composerToken?: string;
 }
 
@@ -30,6 +31,9 @@ export function composerReference(
     ...(source === 'vevavi' && { composerToken: token }),
   };
 }
+
+/** How a text that is still being written names a card: two of them may have one title. */
+export const cardToken = ({ token }: Pick<ComposerReference, 'token'>): string => promptReferenceToken(token);
 
 const longestTitle = 28;
 /** How many characters at its end tell a title from others. */
@@ -51,16 +55,12 @@ function displayTitle(title: string): string {
   return `${start}…${end}`;
 }
 
-/** Ends every mention, so that the words after it do not belong to it. Nobody sees it. */
+/** Ends every mention of earlier messages, so that the words after it do not belong to it. Nobody sees it. */
 export const mentionEnd = '\u2063';
 
-/** How a text names a card, without the mark at its end. */
+/** How programs that know no cards read a name, and how earlier messages have it. */
 export function mentionText(title: string): string {
   return `@${title.replace(/\s+/g, '·')}`;
-}
-
-export function mentionToken(title: string): string {
-  return mentionText(title) + mentionEnd;
 }
 
 const skillTokenPattern = '/skill:(?:[A-Za-z0-9][A-Za-z0-9._-]*|\\p{Script=Han}+)';

@@ -5,7 +5,7 @@ import type { Translate } from '../../app/locale/translate.js';
 import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import { activeSkillToken, chipLabel, composerReference, mentionToken, textWithTokens } from './composer-reference.js';
+import { activeSkillToken, chipLabel, composerReference, textWithTokens } from './composer-reference.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext, withoutGenerationSettings } from './node-work.js';
 import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
 import { vevaviNodeReferences, vevaviSelectionReferences } from './vevavi-references.js';
@@ -44,7 +44,6 @@ test('an empty card has the sign of what it is to become', () => {
 });
 
 test('texts name cards and skills by tokens', () => {
-  expect(mentionToken('Red  shoe')).toBe('@Red·shoe\u2063');
   expect(
     textWithTokens('Put @Red·shoe\u2063 by @Red and [^1] /skill:still-life.', ['@Red', '[^1]', '@Red·shoe']),
   ).toEqual(['Put ', '@Red·shoe\u2063', ' by ', '@Red', ' and ', '[^1]', ' ', '/skill:still-life.', '']);

@@ -18,6 +18,8 @@ export interface VevaviReference {
   previewKind?: MediaKind;
   /** The item of the picture: the card gets another one with each version, and its address says nothing. */
   previewItemId?: string;
+  /** What the card shows. */
+  revisionId?: string;
 }
 
 /** The selected cards. */
@@ -39,6 +41,7 @@ export function referencesTo(nodes: VevaviNode[], t: Translate): VevaviReference
       nodeId: node.id,
       title: nodeTitle(node, t),
       kind: node.kind,
+      ...(node.file?.currentRevisionId && { revisionId: node.file.currentRevisionId }),
       ...(wanted && wanted !== 'text' && { previewKind: wanted }),
       ...(previewed && {
         previewUrl: previewed.previewUrl,

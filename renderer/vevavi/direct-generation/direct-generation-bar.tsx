@@ -2,7 +2,7 @@ import './direct-generation.css';
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import { cardsForModel, withoutOrigins } from '../../../shared/generation/cards-for-model.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
-import { promptReferenceToken, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
+import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { ComposerEditor, type ComposerEditorHandle } from '../../agent/composer/composer-editor.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -214,7 +214,6 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
           ...pictureOf(reference),
           title: referenceDisplayTitle(reference, t),
           source: 'vevavi',
-          composerToken: promptReferenceToken(reference.id),
         }))}
         aria={{ 'aria-label': t('directGeneration.label') }}
         onChange={prompt.write}
