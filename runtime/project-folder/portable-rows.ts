@@ -4,6 +4,8 @@ import { projectPackageVersion } from '../../shared/compatibility/data-format-ve
 import type { SessionScope } from '../../shared/contracts/workspace.js';
 import type { SQLiteConnection } from '../infrastructure/sqlite/connection.js';
 import { reportDamagedValue } from '../infrastructure/sqlite/damaged-values.js';
+import { hideTokens } from '../kernel/hide-tokens.js';
+import { sanitizePersistedText } from '../kernel/redact-persisted-text.js';
 import { createPortableJson } from './portable-json.js';
 import { portableSelections } from './portable-selections.js';
 import { projectSessionTranscriptRelativeLocator } from './project-package.js';
@@ -35,9 +37,32 @@ export function createPortableRows(project: ProjectSource): (table: string, row:
       if (json === undefined) reportDamagedValue({ table, column, id: String(row.id ?? row.item_id) });
       row[column] = json ?? '{}';
     }
-    return row;
+    return tablesOfTools.has(table) ? withoutPrintedSecrets(row) : row;
   };
 }
+
+/** What tools were told and have answered. Nobody takes these rows over who opens the project. */
+const tablesOfTools: ReadonlySet<string> = new Set(['agent_tool_calls', 'agent_activity_events']);
+
+/** Commands print where files lie on this machine, and what stands in them, which may be a token. */
+function withoutPrintedSecrets(row: Row): Row {
+  return Object.fromEntries(
+    Object.entries(row).map(([column, value]) => {
+      const isPrinted = column.endsWith('_json') || column === 'detail' || column === 'error';
+      if (typeof value !== 'string' || !isPrinted) return [column, value];
+      const hidden = hideTokens(value);
+      return [column, column.endsWith('_json') ? withoutPaths(hidden) : sanitizePersistedText(hidden)];
+    }),
+  );
+}
+
+/** Within JSON a path could take the end of its text along. */
+const withoutPaths = (json: string): string =>
+  sanitizePersistedText(json) === json
+    ? json
+    : JSON.stringify(JSON.parse(json), (_, value: unknown) =>
+        typeof value === 'string' ? sanitizePersistedText(value) : value,
+      );
 
 interface SessionRow {
   sessionId: string;

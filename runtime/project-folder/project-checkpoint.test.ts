@@ -185,6 +185,33 @@ describe('the checkpoint of a project', () => {
     for (const secret of [projectRoot, 'ambrel://', 'other session']) expect(bytes).not.toContain(secret);
   });
 
+  it('holds neither tokens nor paths that a command has printed', () => {
+    const { insert, save, checkpointPath } = setUp();
+    const output = { text: 'In "/home/mei lin":\nGITHUB=ghp_0123456789abcdefghijABCDEFGHIJ012345\ndone' };
+    insert('agent_tool_calls', {
+      id: 'call',
+      run_id: 'run',
+      session_id: 'session',
+      tool_call_id: 'call',
+      tool_name: 'bash',
+      kind: 'tool',
+      status: 'completed',
+      attempt: 1,
+      max_attempts: 1,
+      output_json: JSON.stringify(output),
+      error: 'No /home/mei/a.txt',
+      ...times,
+    });
+    save();
+    const checkpoint = openSQLiteConnection(checkpointPath, { journalMode: 'DELETE' });
+    const call = checkpoint.prepare<[], Record<string, string>>('SELECT * FROM agent_tool_calls').get()!;
+    checkpoint.close();
+    expect(JSON.parse(call.output_json!)).toEqual({
+      text: `In "[redacted-path] lin":\nGITHUB=${'*'.repeat(40)}\ndone`,
+    });
+    expect(call.error).toBe('No [redacted-path]');
+  });
+
   it('can be read back when a transcript is not in the folder', () => {
     const { save, read, projectRoot } = setUp();
     rmSync(join(projectRoot, transcriptOf('session')));

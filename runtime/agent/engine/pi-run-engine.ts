@@ -1,6 +1,12 @@
+import { existsSync } from 'node:fs';
 import type { SessionMusicPackage } from '../../components/session-music-package.js';
 import type { AgentRunCoordinator } from '../../modules/agent-execution/application/agent-run-coordinator.js';
-import { reconcileSessionTranscriptFile } from '../../modules/conversation/session-storage.js';
+import { isActiveAgentStatus } from '../../modules/agent-execution/domain/agent-run.js';
+import { hideTranscriptTokens } from '../../modules/conversation/reconcile-project-transcripts.js';
+import {
+  reconcileSessionTranscriptFile,
+  resolvePiSessionTranscript,
+} from '../../modules/conversation/session-storage.js';
 import { isRuntimeStopped } from '../../modules/durable-task/runtime-stopped.js';
 import { KnownCards } from '../tools/known-cards.js';
 import type { PiRun, PiRunContext, PiRunServices } from '../tools/pi-run-context.js';
@@ -59,9 +65,13 @@ export function isLeftToNextStart({ signal }: Pick<PiRunContext, 'signal'>): boo
 }
 
 /** What the agent has done counts, even if the package of its project is behind for a while. */
-function recordTranscript({ sessionId, services, agentDataRoot, knownCards }: PiRunContext): void {
+function recordTranscript({ runId, sessionId, services, agentDataRoot, knownCards }: PiRunContext): void {
   try {
     knownCards.keep();
+    const { transcriptPath } = resolvePiSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
+    const status = services.agentRuns.getStatus(runId);
+    const hasEnded = status !== undefined && !isActiveAgentStatus(status);
+    if (hasEnded && existsSync(transcriptPath)) hideTranscriptTokens(transcriptPath);
     reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
     services.projectPackageSchedule.persistProjectPackage(services.projectWorkspaceQueries.get(sessionId).id);
   } catch (error) {

@@ -11,6 +11,8 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { transcriptLines } from '../../../packages/agent-loop/index.js';
+import { hideTokens } from '../../kernel/hide-tokens.js';
 import { copyFileAtomic, fileContentIdentity, replaceFile } from '../../project-folder/atomic-files.js';
 import { projectSessionsDirectory } from '../../project-folder/project-package.js';
 import type { SessionRepository } from './session-repository.js';
@@ -46,7 +48,9 @@ export function reconcileProjectTranscripts(input: ProjectTranscriptReconciliati
     const file = statSync(path, { throwIfNoEntry: false });
     const isErased = file?.isFile() && eraseWorkingFolder(path);
     // Each run records its transcript when it ends; one that a crash ended could not.
-    if (isErased || (file && file.size !== transcripts.get(sessionId).byteSize)) {
+    const isBehind = file !== undefined && file.size !== transcripts.get(sessionId).byteSize;
+    if (isBehind && !sessions.hasLivePiRun(sessionId)) hideTranscriptTokens(path);
+    if (isErased || isBehind) {
       reconcileSessionTranscriptFile(transcripts, agentDataRoot, sessionId);
     }
   }
@@ -115,4 +119,28 @@ function eraseWorkingFolder(transcriptPath: string): boolean {
   } finally {
     closeSync(file);
   }
+}
+
+/**
+ * Takes out of a transcript the tokens that tools have printed, because users pass on the folder in which it lies. Call it once
+ * the task has ended: until then the agent may need them. Here, too, every other byte keeps its place.
+ */
+export function hideTranscriptTokens(transcriptPath: string): void {
+  const file = openSync(transcriptPath, 'r+');
+  try {
+    let start = 0;
+    for (const { text, end } of transcriptLines(file)) {
+      if (hideTokens(text) !== text) hideInLine(file, start, end);
+      start = end;
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
+function hideInLine(file: number, start: number, end: number): void {
+  const line = Buffer.alloc(end - start);
+  readSync(file, line, 0, line.length, start);
+  // The text has one character for each byte, and so is as long again.
+  writeSync(file, Buffer.from(hideTokens(line.toString('latin1')), 'latin1'), 0, line.length, start);
 }

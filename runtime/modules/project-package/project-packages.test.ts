@@ -158,6 +158,26 @@ describe('the package of a project', () => {
     expect(readPackage().state.transcripts).toMatchObject([{ byte_size: size, content_hash: sha256Hex(text) }]);
   });
 
+  it('tells nobody the tokens that tools have printed, once the task has ended', () => {
+    const { services, folder } = store;
+    const agentDataRoot = join(folder, 'agent');
+    const { id: sessionId } = services.conversationSessionQueries.snapshot().sessions[0]!;
+    const { transcriptPath } = prepareSessionTranscript(services.sessionTranscripts, agentDataRoot, sessionId);
+    const line = (token: string) => `${JSON.stringify({ type: 'message', text: `Zoë:\n${token}\nÜber` })}\n`;
+    const token = `sk-${'a1'.repeat(20)}`;
+    writeFileSync(transcriptPath, line('first') + line(token));
+    const runId = services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+    packages().persist(projectId);
+    expect(readFileSync(transcriptPath, 'utf8')).toContain(token);
+
+    services.agentRunUpdates.update(runId, { status: 'completed' });
+    writeFileSync(transcriptPath, line('last'), { flag: 'a' });
+    packages().persist(projectId);
+    const text = readFileSync(transcriptPath, 'utf8');
+    expect(text).toBe(line('first') + line('*'.repeat(token.length)) + line('last'));
+    expect(readPackage().state.transcripts).toMatchObject([{ content_hash: sha256Hex(text) }]);
+  });
+
   it('takes the place of whatever stands there, also of a pipe that nobody writes to', () => {
     const path = join(store.folder, 'From elsewhere');
     mkdirSync(join(path, '.ambrel/assets'), { recursive: true });
