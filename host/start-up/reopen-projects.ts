@@ -5,8 +5,8 @@ import { projectNameIn } from '../projects/validate-project-trash-target.js';
 import { findLostWorkspace, forgetLostWorkspace } from '../upgrade/start-anew.js';
 
 /**
- * Opens the projects again whose workspace was begun anew, and lists the personal library again. What cannot be brought
- * back keeps nothing else away.
+ * Opens all projects again after a damaged database was replaced, and takes over what that one still tells: orders that were
+ * paid for, and the personal library. What cannot be brought back keeps nothing else away.
  */
 export async function reopenProjects(
   layout: DesktopStorageLayout,
@@ -15,6 +15,11 @@ export async function reopenProjects(
 ): Promise<void> {
   const lost = findLostWorkspace(layout);
   if (!lost) return;
+  const { damagedDatabase } = lost;
+  // First of all: nobody must be able to pay for the same again.
+  await runtime
+    .invoke({ type: 'vevavi.recoverPaidResults', damagedDatabase })
+    .catch((error) => console.error('[Projects] paid orders were not taken over', error));
   let sessionId = activeSessionId;
   for (const path of lost.projectFolders) {
     try {
@@ -27,7 +32,6 @@ export async function reopenProjects(
   }
   // Last: what a project has is listed from there.
   if (sessionId !== undefined) {
-    const { damagedDatabase } = lost;
     await runtime
       .invoke({ type: 'material.library.recover', sessionId, damagedDatabase })
       .catch((error) => console.error('[Projects] the personal library was not listed again', error));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { renameSync } from '../../platform/rename.js';
 import { hasWorkspaceData } from '../../platform/workspace-database.js';
 import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
+import { noteProjectFolders } from './start-anew.js';
 import { filesystemFreeBytes, workspaceDatabaseBytes } from './upgrade-disk-space.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
 import { backupRoot, backupStagingPrefix } from './workspace-backup.js';
@@ -17,8 +18,8 @@ const leastFreeShare = 4;
 const dailyName = /^workspace-daily-[\dTZ-]+\.sqlite$/;
 
 /**
- * Copies the database once a day, while nobody changes it, so that a damaged one costs a day at most. Gives the function
- * that ends it.
+ * Copies the database once a day, while nobody changes it, so that a damaged one costs a day at most, and notes each minute
+ * where the projects are. Gives the function that ends it.
  */
 export function keepDailyCopies(layout: DesktopStorageLayout): () => void {
   let isCopying = false;
@@ -26,6 +27,7 @@ export function keepDailyCopies(layout: DesktopStorageLayout): () => void {
     if (isCopying) return;
     isCopying = true;
     try {
+      noteProjectFolders(layout);
       await copyWorkspaceDaily(layout);
     } catch (error) {
       // Of a damaged database there is no copy, and the earlier ones stay.

@@ -54,6 +54,8 @@ it('starts with the backup again, and keeps the damaged database', async () => {
   expect(readFileSync(join(kept, 'workspace.sqlite'))).toEqual(damaged);
   expect(readdirSync(join(layout.stateRoot, 'backups'))).toEqual(['workspace-before-last.sqlite']);
   expect(await isWorkspaceDamaged(layout)).toBe(false);
+  // What the backup lacks is taken over by the next start.
+  expect(findLostWorkspace(layout)).toEqual({ projectFolders: [], damagedDatabase: join(kept, 'workspace.sqlite') });
   startRuntime(await prepare(root));
 });
 

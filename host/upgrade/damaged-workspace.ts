@@ -5,6 +5,7 @@ import type { DesktopStorageLayout } from '../data-root/desktop-storage-layout.j
 import { validBackupRelativePath } from './backup-locator.js';
 import { forgetState, readState } from './desktop-upgrade-state.js';
 import { databaseFiles, replaceWorkspace } from './restore-workspace-backup.js';
+import { forgetLostWorkspace, noteLostWorkspace } from './start-anew.js';
 import { runInUpgradeThread } from './upgrade-thread.js';
 import { backupRoot, verifyRecordedBackup } from './workspace-backup.js';
 
@@ -58,11 +59,16 @@ export async function replaceDamagedWorkspace(
     }
     // The start that met the damage has noted a plan for these data, and would refuse the older ones of the backup.
     forgetState(layout);
+    // What was done since the backup lies in the folders of the projects and in the damaged database.
+    noteLostWorkspace(layout);
     await replaceWorkspace(layout, backup);
     return kept;
   } catch (error) {
     // On a full disk, each attempt would leave less room for the next.
-    if (existsSync(layout.databasePath)) rmSync(kept, { recursive: true, force: true });
+    if (existsSync(layout.databasePath)) {
+      forgetLostWorkspace(layout);
+      rmSync(kept, { recursive: true, force: true });
+    }
     throw error;
   }
 }

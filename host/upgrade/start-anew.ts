@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { renameSync } from '../../platform/rename.js';
 import { readJsonStateFile, writeJsonStateFile } from '../../platform/state-file.js';
 import { keptDatabaseFolders, readWorkspaceDatabase } from '../../platform/workspace-database.js';
@@ -14,7 +15,7 @@ import { databaseFiles } from './restore-workspace-backup.js';
 export function setWorkspaceAside(layout: DesktopStorageLayout, now = new Date()): string {
   const kept = join(damagedRoot(layout), now.toISOString().replace(/[:.]/g, '-'));
   // Before anything moves: without the note, a start after a crash would show an empty workspace.
-  writeJsonStateFile(notePath(layout), findProjectFolders(layout));
+  noteLostWorkspace(layout);
   mkdirSync(kept, { recursive: true });
   forgetState(layout);
   // The database goes last: where it is still in its place, the next start offers the same way out.
@@ -25,7 +26,15 @@ export function setWorkspaceAside(layout: DesktopStorageLayout, now = new Date()
   return kept;
 }
 
-/** What a workspace that was begun anew still lacks: the folders of its projects, and what only the damaged database knows. */
+/** Has the next start open all projects again, and take over what only the damaged database knows. */
+export function noteLostWorkspace(layout: DesktopStorageLayout): void {
+  writeJsonStateFile(notePath(layout), findProjectFolders(layout));
+}
+
+/**
+ * What a workspace may lack whose damaged database was replaced: the folders of its projects, and what only that database
+ * knows.
+ */
 export function findLostWorkspace(
   layout: DesktopStorageLayout,
 ): { projectFolders: string[]; damagedDatabase: string } | undefined {
@@ -39,31 +48,40 @@ export function forgetLostWorkspace(layout: DesktopStorageLayout): void {
   rmSync(notePath(layout), { force: true });
 }
 
+/** Notes where all projects are, for when the database cannot tell it any more. */
+export function noteProjectFolders(layout: DesktopStorageLayout): void {
+  const folders = readProjectFolders(layout.databasePath);
+  if (folders && !isDeepStrictEqual(folders, readNotedFolders(layout))) {
+    writeJsonStateFile(knownFoldersPath(layout), folders);
+  }
+}
+
 /**
  * Folders of projects. Those that the application has made lie in one place; where the others are, the database may
- * still tell.
+ * still tell, or else the last note.
  */
-function findProjectFolders({ managedProjectsRoot, databasePath }: DesktopStorageLayout): string[] {
+function findProjectFolders(layout: DesktopStorageLayout): string[] {
+  const { managedProjectsRoot, databasePath } = layout;
   const managed = existsSync(managedProjectsRoot)
     ? readdirSync(managedProjectsRoot).map((name) => join(managedProjectsRoot, name))
     : [];
-  return [...new Set([...managed, ...readProjectFolders(databasePath)])].filter((folder) =>
-    existsSync(join(folder, '.ambrel', 'project.json')),
-  );
+  const known = readProjectFolders(databasePath) ?? readNotedFolders(layout) ?? [];
+  return [...new Set([...managed, ...known])].filter((folder) => existsSync(join(folder, '.ambrel', 'project.json')));
 }
 
-function readProjectFolders(databasePath: string): string[] {
+function readProjectFolders(databasePath: string): string[] | undefined {
   try {
     return readWorkspaceDatabase(databasePath, (database) =>
-      database.prepare<[], string>('SELECT canonical_path FROM project_folder_bindings').pluck().all(),
+      database.prepare<[], string>('SELECT canonical_path FROM project_folder_bindings ORDER BY rowid').pluck().all(),
     );
   } catch {
-    // The damage is there too. The user opens the projects that are missing.
-    return [];
+    return undefined; // the damage is there too
   }
 }
 
 const damagedRoot = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, keptDatabaseFolders.damaged);
+const readNotedFolders = (layout: DesktopStorageLayout) => readJsonStateFile(knownFoldersPath(layout), readFolders);
+const knownFoldersPath = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'project-folders.json');
 const notePath = ({ stateRoot }: DesktopStorageLayout) => join(stateRoot, 'projects-to-reopen.json');
 
 function readFolders(stored: unknown): string[] | undefined {

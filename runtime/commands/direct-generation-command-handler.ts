@@ -84,6 +84,10 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
       if (left.some(({ execution }) => execution.id === orderId)) providerExecutions.giveUp(orderId);
       dependencies.notifySnapshot();
     },
+    'vevavi.recoverPaidResults': ({ damagedDatabase }) => {
+      providerExecutions.recoverOrders(damagedDatabase);
+      dependencies.notifySnapshot();
+    },
     'vevavi.directRemoveBackground': carryOut(removeBackgroundCall),
     'vevavi.directExpandImage': carryOut(expandImageCall),
   });

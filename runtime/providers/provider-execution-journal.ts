@@ -23,6 +23,7 @@ import {
   ProviderExecutionQueries,
   passedOn,
 } from './provider-execution-queries.js';
+import { recoverOrders } from './recover-orders.js';
 import { orderAccountKeyPrefix, signedInAccountKey } from './signed-in-account.js';
 
 export interface PreparedExecutionInput {
@@ -95,6 +96,11 @@ export class ProviderExecutionJournal extends ProviderExecutionQueries {
     if (missing.length > 0) {
       throw new Error(`Provider Execution requires completed Workspace Schema V5 migrations: ${missing.join(', ')}`);
     }
+  }
+
+  /** Called after a damaged database was replaced, with its path. */
+  recoverOrders(damagedDatabase: string): void {
+    recoverOrders(this.#database, damagedDatabase);
   }
 
   nextAction(id: string): ProviderExecutionAction {

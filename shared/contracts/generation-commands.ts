@@ -1,4 +1,4 @@
-import { fromPage, pass, refuse, shownSession } from './describe-command.js';
+import { fromHost, fromPage, pass, refuse, shownSession } from './describe-command.js';
 import { imageTransformLimits, isImageTransformCrop, transformedFormats } from './image-transform.js';
 import {
   absent,
@@ -67,6 +67,7 @@ export const generationCommands = {
   'vevavi.giveUpPaidResult': fromPage(
     refuse('Invalid request for a paid result', { sessionId: shownSession, orderId: id() }),
   ),
+  'vevavi.recoverPaidResults': fromHost({ damagedDatabase: anyText }),
   'vevavi.directRemoveBackground': fromPage(
     refuse(
       'Invalid background removal parameters',
