@@ -1,0 +1,38 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { run } from '../../testing/conversation-states.js';
+import { pageUser } from '../../testing/page-user.js';
+import { renderPage } from '../../testing/render-page.js';
+import { sampleNode } from '../../testing/sample-snapshot.js';
+import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import { FoldedTextPrompt } from './folded-prompt.js';
+
+type CardData = Omit<VevaviNode['data'], 'title'>;
+
+function show(data: CardData, change: Partial<TextGenerationBarInput> = {}) {
+  const input = {
+    node: sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data } }),
+    busy: false,
+    ...change,
+  };
+  const { container } = renderPage(
+    <FoldedTextPrompt input={input as TextGenerationBarInput}>The whole bar</FoldedTextPrompt>,
+  );
+  return { user: pageUser(container), text: () => container.textContent };
+}
+
+test('the prompt of a finished card is one line until somebody presses it', async () => {
+  const { user, text } = show({ description: 'Open at nine', prompt: 'A note for the door' });
+  expect(text()).toBe('A note for the door');
+  await user.press('Direct generation');
+  expect(text()).toBe('The whole bar');
+});
+
+test.each<[string, CardData, Partial<TextGenerationBarInput>]>([
+  ['the card is empty', { draft: { requestedKind: 'text' } }, {}],
+  ['its text is being written', { description: 'Open at nine' }, { busy: true }],
+  ['writing it has failed', { description: 'Open at nine' }, { run: run('failed', 1) }],
+])('the bar is open when %s', (_case, data, change) => {
+  expect(show(data, change).text()).toBe('The whole bar');
+});
