@@ -262,22 +262,26 @@ describe('a lease', () => {
     expect((await run).steps['item-0']).toMatchObject({ attempt: 2, output: 'taken over' });
   });
 
-  it('keeps what it holds from other tasks until it ends', async () => {
+  it('keeps what it holds from other tasks until it ends, and then goes to the one that came first', async () => {
     const log: string[] = [];
     const { scheduler, add } = setUp(
       async ({ runId }) => {
         log.push(`+${runId}`);
-        await new Promise((resolve) => setTimeout(resolve, 1000));
+        await new Promise((resolve) => setTimeout(resolve, 1010));
         log.push(`-${runId}`);
       },
       { resourceKeys: () => ['canvas'] },
     );
     await add('first', {});
     await add('second', {});
-    const runs = Promise.all([scheduler.run('first'), scheduler.run('second')]);
-    await vi.advanceTimersByTimeAsync(3000);
-    await runs;
-    expect(log).toEqual(['+first', '-first', '+second', '-second']);
+    await add('third', {});
+    const runs = [scheduler.run('first'), scheduler.run('second')];
+    // While the second rests, the first ends, and the third asks at once.
+    await vi.advanceTimersByTimeAsync(1020);
+    runs.push(scheduler.run('third'));
+    await vi.advanceTimersByTimeAsync(4000);
+    await Promise.all(runs);
+    expect(log).toEqual(['+first', '-first', '+second', '-second', '+third', '-third']);
   });
 });
 

@@ -52,6 +52,8 @@ export class DurableTaskScheduler {
   readonly #loops = new Map<string, Promise<DurableTaskRecord>>();
   /** What stops the attempts of each loop. It is made anew for each round. */
   readonly #rounds = new Map<string, AbortController>();
+  /** Tasks that wait for keys which others hold, in the order in which they came, and those keys. */
+  readonly #line = new Map<string, readonly string[]>();
 
   constructor(options: DurableTaskSchedulerOptions) {
     const leaseDurationMs = wholeNumber(options.leaseDurationMs, 30_000, 100);
@@ -94,6 +96,7 @@ export class DurableTaskScheduler {
     const loop = this.#runToEnd(runId, signal).finally(() => {
       this.#loops.delete(runId);
       this.#rounds.delete(runId);
+      this.#line.delete(runId);
     });
     this.#loops.set(runId, loop);
     return loop;
@@ -177,13 +180,15 @@ export class DurableTaskScheduler {
     return undefined;
   }
 
-  /** Gives nothing when another task holds a key that is needed; then nothing of the pass is stored. */
+  /** Gives nothing when another task holds a key that is needed, or waits for it longer; then nothing of the pass is stored. */
   async #claim(record: DurableTaskRecord): Promise<DurableTaskClaim[] | undefined> {
     const { copy, leaseDurationMs, now } = this.#attemptParts;
     await Promise.all([...this.#attempts].map((attempt) => attempt.keepLease()));
     const active = new Set(this.#attemptsOf(record.id).map(({ claim }) => claim.item.id));
     const isActive = (itemId: string) => active.has(itemId);
     const prepared = prepareReadySteps(record, { executors: this.#executors, isActive, copy });
+    const keys = [...prepared.values()].flatMap((work) => ('resourceKeys' in work ? work.resourceKeys : []));
+    if (this.#isBehind(record.id, keys)) return undefined;
     const pass = {
       prepared,
       isActive,
@@ -195,11 +200,25 @@ export class DurableTaskScheduler {
       timestamp: now(),
     };
     try {
-      return await this.#port.transact(record.id, (current) => claimReadySteps(current, pass), pass.timestamp);
+      const claims = await this.#port.transact(record.id, (current) => claimReadySteps(current, pass), pass.timestamp);
+      this.#line.delete(record.id);
+      return claims;
     } catch (error) {
-      if (error instanceof DurableTaskResourceBusyError) return undefined;
-      throw error;
+      if (!(error instanceof DurableTaskResourceBusyError)) throw error;
+      this.#line.set(record.id, keys);
+      return undefined;
     }
+  }
+
+  /** First come, first served: whoever asks at the right moment does not overtake those who rest. */
+  #isBehind(runId: string, keys: readonly string[]): boolean {
+    for (const [otherId, wanted] of this.#line) {
+      if (otherId === runId) return false;
+      if (!wanted.some((key) => keys.includes(key))) continue;
+      this.#line.set(runId, keys);
+      return true;
+    }
+    return false;
   }
 
   #launch(claim: DurableTaskClaim, round: AbortSignal): void {
