@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
 import { callTool, englishCopy, keepSwapping, makeProjectFolder } from './project-folder-fixture.js';
 import {
@@ -140,6 +141,18 @@ describe('read', () => {
     expect(await call('read', { path: 'short.webp' })).toBe('RIFF....WEB');
     const blind = toolsWith({ modelSupportsImages: false, nonVisionImageNote: 'Ask for a description' });
     expect(await callTool(blind, 'read', { path: 'image.txt' })).toContain('Ask for a description');
+  });
+
+  it('shows a photo as large as models take it, and without what the phone has noted', async () => {
+    const photo = sharp({ create: { width: 3_000, height: 1_500, channels: 3, background: 'teal' } });
+    const taken = photo.withExif({ IFD0: { Artist: 'Mei Lin' } }).withMetadata({ orientation: 6 });
+    const { toolsWith } = open({ 'sea.jpg': await taken.jpeg().toBuffer() });
+    const read = toolsWith({ modelSupportsImages: true }).find(({ name }) => name === 'read')!;
+    const { content } = await read.execute('call', { path: 'sea.jpg' });
+    const [, image] = content as { data: string; mimeType: string }[];
+    const bytes = Buffer.from(image!.data, 'base64');
+    expect(await sharp(bytes).metadata()).toMatchObject({ format: 'jpeg', width: 800, height: 1_600 });
+    expect([image!.mimeType, bytes.includes('Mei Lin')]).toEqual(['image/jpeg', false]);
   });
 
   it('expands the short names of skill folders and says so', async () => {

@@ -2,6 +2,7 @@ import type { AgentTool } from '../../packages/agent-loop/agent-tool.js';
 import { createFindToolDefinition } from '../../packages/agent-loop/file-tools/find-tool.js';
 import { createLsToolDefinition } from '../../packages/agent-loop/file-tools/ls-tool.js';
 import { createReadToolDefinition } from '../../packages/agent-loop/file-tools/read-tool.js';
+import { copyPictureForOthers } from '../../platform/copy-for-others.js';
 import { decodeText, holdsText } from '../../platform/decode-text.js';
 import {
   type ConversationCopy,
@@ -60,6 +61,7 @@ function readTool(boundary: ProjectReadBoundary, options: ProjectReadToolOptions
       readFile: (path) => boundary.readBuffer(path),
       noteShown: (path, bytes, lines) => options.seenFiles?.note(path, Buffer.from(bytes), lines),
       detectImageMimeType: async (path) => boundary.detectImageMimeType(path),
+      copyImage: (image) => copyPictureForOthers(image, { name: 'The file', purpose: 'web' }),
       decodeText: (bytes) => (holdsText(bytes) ? decodeText(bytes) : undefined),
     },
     ...(!modelSupportsImages && { nonVisionImageNote }),

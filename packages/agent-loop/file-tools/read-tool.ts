@@ -11,6 +11,8 @@ export interface ReadOperations {
   access(path: string): Promise<void>;
   readFile(path: string): Promise<Uint8Array>;
   detectImageMimeType(path: string): Promise<string | undefined>;
+  /** What a model gets to see of an image: the file itself unless this is given. Fails for a damaged one. */
+  copyImage?(image: Uint8Array): Promise<{ bytes: Uint8Array; contentType: string } | undefined>;
   /** Nothing when the bytes are no text. */
   decodeText(bytes: Uint8Array): string | undefined;
   /** Hears which lines of a text the answer holds whole, counted from 1. */
@@ -59,7 +61,7 @@ export function createReadToolDefinition(
       const mimeType = await operations.detectImageMimeType(absolutePath);
       if (mimeType && nonVisionImageNote) return textResult(`Image file [${mimeType}]\n${nonVisionImageNote}`);
       const bytes = await operations.readFile(absolutePath);
-      if (mimeType) return imageResult(bytes, mimeType);
+      if (mimeType) return imageResult(bytes, mimeType, operations);
       const content = operations.decodeText(bytes);
       if (content === undefined) throw new Error(`${path} is no text file`);
       const { text, ...lines } = pageOf(content, { path, offset, limit });
@@ -69,14 +71,22 @@ export function createReadToolDefinition(
   };
 }
 
-function imageResult(bytes: Uint8Array, mimeType: string): AgentToolResult {
+async function imageResult(
+  image: Uint8Array,
+  fileType: string,
+  { copyImage }: ReadOperations,
+): Promise<AgentToolResult> {
+  const text = `Image file [${fileType}]`;
+  const whole = { bytes: image, contentType: fileType };
+  const shown = copyImage ? await copyImage(image).catch(() => undefined) : whole;
+  const { bytes, contentType: mimeType } = shown ?? whole;
   const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
-  const obstacle = imageObstacle(mimeType, data.length);
+  const obstacle = imageObstacle(mimeType, data.length) ?? (shown ? undefined : 'it is damaged');
   // An image that no model takes would only make the transcript heavy.
-  if (obstacle) return textResult(`Image file [${mimeType}]. It cannot be shown: ${obstacle}.`);
+  if (obstacle) return textResult(`${text}. It cannot be shown: ${obstacle}.`);
   return {
     content: [
-      { type: 'text', text: `Image file [${mimeType}]` },
+      { type: 'text', text },
       { type: 'image', data, mimeType },
     ],
   };
