@@ -1,6 +1,8 @@
-import type { ReactNode, RefObject } from 'react';
+import { type ReactNode, type RefObject, useEffect } from 'react';
 import type { InteractionResponse } from '../../../shared/contracts/agent-execution.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { AgentInlineApproval } from '../approvals/agent-inline-approval.js';
 import { AgentInteractionCard } from '../approvals/agent-interaction-card.js';
 import { approvalCapabilityLabel, approvalPresentation } from '../approvals/approval-presentation.js';
@@ -111,6 +113,16 @@ function PendingInteraction({
   onInteractionValues,
 }: AgentTimelineProps & { run: WaitingRun }): ReactNode {
   const { approval } = run;
+  const replica = useWorkspaceReplica();
+  useEffect(
+    () => () => {
+      // In another conversation the question may still stand.
+      const now = replica.getState().snapshot?.activeSession?.runs.find(({ id }) => id === run.id);
+      const isWaiting = now?.status === 'waiting_approval' && now.approval?.id === approval.id;
+      if (now && !isWaiting) keptTexts.forget(`plan:${approval.id}`);
+    },
+    [replica, run.id, approval.id],
+  );
   const request = interactionRequest(approval.input);
   if (!request) return null;
   return (

@@ -295,6 +295,11 @@ test('a plan can be answered in words, which come back when they do not arrive',
   // Or it can be given up, without a word.
   await panel.user.press('Not now');
   expect(panel.onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
+  // What was chosen is kept as long as the question stands.
+  const isKept = () => keptTexts.read(`plan:${request.id}`) !== undefined;
+  expect(isKept()).toBe(true);
+  panel.update({ runs: [run('running', 9)] });
+  expect(isKept()).toBe(false);
 });
 
 test('a conversation that was begun in another language has its own name, and the usual one in this language', async () => {

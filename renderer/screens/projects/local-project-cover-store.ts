@@ -8,7 +8,7 @@ const pictureAddress = /^data:image\/(webp|png|jpeg);base64,/;
 /** The cover of each project, by its id. */
 export type ProjectCovers = Readonly<Record<string, ProjectCover>>;
 
-/** Covers that the host does not keep, yet or at all. Pictures soon fill the page's storage, so nothing else stays here. */
+/** Covers that early versions have kept in the page, until the host takes them. */
 export const localProjectCoverStore = {
   read(): ProjectCovers {
     const stored = pageStorage.readJson(storageKey);
@@ -18,10 +18,6 @@ export const localProjectCoverStore = {
         (entry): entry is [string, ProjectCover] => isProjectCover(entry[1]) && entry[1].projectId === entry[0],
       ),
     );
-  },
-
-  save(cover: ProjectCover): void {
-    pageStorage.writeJson(storageKey, { ...this.read(), [cover.projectId]: cover });
   },
 
   remove(projectId: string): void {

@@ -71,7 +71,7 @@ async function loadCovers(desktop: AmbrelDesktop): Promise<ProjectCovers> {
 }
 
 async function keepCover(desktop: AmbrelDesktop | undefined, cover: ProjectCover): Promise<void> {
-  if (!desktop) return localProjectCoverStore.save(cover);
+  if (!desktop) return;
   // Early versions stored no time.
   await desktop.saveProjectCover({ ...cover, updatedAt: cover.updatedAt || new Date().toISOString() });
   localProjectCoverStore.remove(cover.projectId);

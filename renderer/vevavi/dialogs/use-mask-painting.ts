@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import type { VevaviMaskRequest } from '../context/dialog-requests.js';
 import type { MaskStroke } from './mask-stroke.js';
 
@@ -12,20 +13,19 @@ interface MaskPainting {
 
 const blank: MaskPainting = { strokes: [], undone: [], requirement: '' };
 
-/** The unfinished mask of each picture stays while the page lives: a press beside the dialog must not cost it. */
-const unfinished = new Map<string, MaskPainting>();
+const keyOf = (sourceNodeId: string) => `mask:${sourceNodeId}` as const;
+/** The unfinished masks of a card by the version of its picture: a press beside the dialog must not cost them. */
+const masksOf = (sourceNodeId: string) =>
+  keptTexts.read<Readonly<Record<string, MaskPainting>>>(keyOf(sourceNodeId)) ?? {};
 
 /** Drops the masks of a picture when the agent has been asked for the change. */
-export function forgetMasks(sourceNodeId: string): void {
-  for (const key of unfinished.keys()) if (key.startsWith(`${sourceNodeId} `)) unfinished.delete(key);
-}
+export const forgetMasks = (sourceNodeId: string): void => keptTexts.forget(keyOf(sourceNodeId));
 
 export function useMaskPainting({ sourceNodeId, versionId }: VevaviMaskRequest) {
-  const key = `${sourceNodeId} ${versionId}`;
-  const [painting, setPainting] = useState(() => unfinished.get(key) ?? blank);
+  const [painting, setPainting] = useState(() => masksOf(sourceNodeId)[versionId] ?? blank);
   const change = (changes: Partial<MaskPainting>) => {
     const changed = { ...painting, ...changes };
-    unfinished.set(key, changed);
+    keptTexts.keep(keyOf(sourceNodeId), { ...masksOf(sourceNodeId), [versionId]: changed });
     setPainting(changed);
   };
   const { strokes, undone, requirement } = painting;
