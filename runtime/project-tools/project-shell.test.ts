@@ -210,7 +210,7 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(await shell.run({ sessionId, command: 'sleep 50', timeoutMs: 1 })).toMatchObject({ status: 'timed_out' });
     expect(await shell.run({ sessionId, command: 'exit 3' })).toMatchObject({
       exitCode: 3,
-      output: expect.stringContaining('code 3 without diagnostic output'),
+      output: expect.stringContaining('code 3, without output'),
     });
     expect(runs().map(({ status }) => status)).toEqual(['failed', 'timed_out', 'cancelled']);
     expect(shell.snapshot(sessionId)).not.toHaveProperty('activeRunId');

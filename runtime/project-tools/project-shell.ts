@@ -395,10 +395,9 @@ function outcomeOf(
   return { status, output: text, ...(exitCode !== null && { exitCode }) };
 }
 
-function exitNote(exitCode: number, output: string): string {
-  if (output.trim()) return `Command exited with code ${exitCode}.`;
-  return `Command exited with code ${exitCode} without diagnostic output. Remove -v quiet, --quiet, --silent, or stderr-discarding redirections, then correct the command using its diagnostics and retry.`;
-}
+/** No output may be an answer, as that of `grep` without a match. */
+const exitNote = (exitCode: number, output: string): string =>
+  `Command exited with code ${exitCode}${output.trim() ? '' : ', without output'}.`;
 
 function statusOf({ exitCode, terminationReason }: SandboxCommandResult): ProjectShellRunOutcome['status'] {
   if (terminationReason === 'cancelled' || terminationReason === 'timed_out') return terminationReason;

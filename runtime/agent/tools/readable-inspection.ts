@@ -1,3 +1,4 @@
+import { normalizedVevaviGenerationProvenance } from '../../modules/vevavi-agent/vevavi-agent-projection.js';
 import type {
   VevaviInspection,
   VevaviInspectionGroup,
@@ -75,7 +76,13 @@ const writtenOn = ({ description, prompt }: VevaviInspectionNode): { description
 /** Revisions matter where there is one to go back to. */
 function readableFile({ vevaviRelativePath, currentRevisionId, revisions }: NonNullable<VevaviInspectionNode['file']>) {
   if (revisions.length < 2) return { vevaviRelativePath };
-  const others = revisions.map(({ id, number, origin, availability }) => ({ id, number, origin, availability }));
+  const others = revisions.map(({ id, number, origin, availability, recipe }) => ({
+    id,
+    number,
+    // The user may have ordered it at the card.
+    origin: normalizedVevaviGenerationProvenance(recipe)?.command ? 'generated' : origin,
+    availability,
+  }));
   return { vevaviRelativePath, currentRevisionId, revisions: others };
 }
 
