@@ -98,6 +98,21 @@ export function planImageTransform(
   return size.width * size.height > maxPixels ? refuse('imageTools.problem.tooManyPixels', { ...size }) : plan;
 }
 
+/** The part of the picture that the fields say, also where it is too large for a result. */
+export function chosenCrop(settings: ImageToolSettings, source: Size): ImageTransform['crop'] {
+  const crop = writtenCrop(settings);
+  return crop && liesWithin(crop, source) ? crop : undefined;
+}
+
+function writtenCrop({ cropLeft, cropTop, cropWidth, cropHeight }: ImageToolSettings): ImageTransform['crop'] {
+  const [left, top] = [pixels(cropLeft, 0), pixels(cropTop, 0)];
+  const [width, height] = [pixels(cropWidth), pixels(cropHeight)];
+  return left === undefined || top === undefined || !width || !height ? undefined : { left, top, width, height };
+}
+
+const liesWithin = ({ left, top, width, height }: NonNullable<ImageTransform['crop']>, source: Size): boolean =>
+  left + width <= source.width && top + height <= source.height;
+
 const refuse = (key: MessageKey, values?: MessageValues): ImageToolPlan => ({ problem: { key, values } });
 
 const planners: Readonly<Record<ImageToolMode, (settings: ImageToolSettings, source: Size) => ImageToolPlan>> = {
@@ -114,13 +129,10 @@ const planners: Readonly<Record<ImageToolMode, (settings: ImageToolSettings, sou
   },
 
   crop(settings, source) {
-    const [left, top] = [pixels(settings.cropLeft, 0), pixels(settings.cropTop, 0)];
-    const [width, height] = [pixels(settings.cropWidth), pixels(settings.cropHeight)];
-    if (left === undefined || top === undefined || !width || !height) return refuse('imageTools.problem.pixels');
-    if (left + width > source.width || top + height > source.height) {
-      return refuse('imageTools.problem.outside', { ...source });
-    }
-    return { request: { ...common(settings), crop: { left, top, width, height } }, size: { width, height } };
+    const crop = writtenCrop(settings);
+    if (!crop) return refuse('imageTools.problem.pixels');
+    if (!liesWithin(crop, source)) return refuse('imageTools.problem.outside', { ...source });
+    return { request: { ...common(settings), crop }, size: { width: crop.width, height: crop.height } };
   },
 
   split(settings, source) {

@@ -16,6 +16,8 @@ export const nodeToolMessages = {
   'imageTools.cropTop': ['上', 'Top'],
   'imageTools.cropWidth': ['裁剪宽度', 'Crop width'],
   'imageTools.cropHeight': ['裁剪高度', 'Crop height'],
+  'imageTools.cropFrame': ['裁剪框，可用方向键移动', 'Frame of what stays; the arrow keys move it'],
+  'imageTools.firstFrame': ['只保留第一帧', 'Only the first frame stays'],
   'imageTools.upscaleTargets': ['目标长边', 'Longer side'],
   'imageTools.kernel': ['插值方式', 'Interpolation'],
   'imageTools.kernel.lanczos3': ['Lanczos 3 · 高质量', 'Lanczos 3 · high quality'],

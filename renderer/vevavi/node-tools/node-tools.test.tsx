@@ -10,7 +10,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { ImageToolMode } from '../context/node-bar-inputs.js';
-import { areaBetween, movedArea } from './crop-picture.js';
+import { areaBetween, movedArea, resizedArea } from './crop-area.js';
 import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
 import { type ImageToolSettings, initialImageToolSettings, planImageTransform } from './image-transform-requests.js';
 import { VevaviImageTransformBar } from './vevavi-image-transform-bar.js';
@@ -84,10 +84,25 @@ test.each<[string, ImageToolMode, [number, number], Partial<ImageToolSettings>]>
 test('draws what stays of a picture in any direction, and moves it no further than the edges', () => {
   const area = areaBetween({ x: 400, y: 50 }, { x: 100, y: 250 });
   expect(area).toEqual({ left: 100, top: 50, width: 300, height: 200 });
-  const move = (x: number, y: number) => movedArea(area, { x: 0, y: 0 }, { x, y }, { width: 1_000, height: 600 });
+  const move = (x: number, y: number) => movedArea(area, { x, y }, { width: 1_000, height: 600 });
   expect(move(20, -10)).toEqual({ ...area, left: 120, top: 40 });
   expect(move(900, 900)).toEqual({ ...area, left: 700, top: 400 });
   expect(move(-900, -900)).toEqual({ ...area, left: 0, top: 0 });
+});
+
+test.each<[string, Parameters<typeof resizedArea>[1]['grip'], [number, number], boolean, number[]]>([
+  ['an edge moves alone', { x: 1, y: 0 }, [20, 99], false, [100, 50, 320, 200]],
+  ['a corner moves two sides', { x: -1, y: -1 }, [-20, 10], false, [80, 60, 320, 190]],
+  ['nothing passes the picture', { x: -1, y: 1 }, [-900, 900], false, [0, 50, 400, 550]],
+  ['nothing passes the other side', { x: 1, y: 1 }, [-900, -900], false, [100, 50, 1, 1]],
+  ['a corner keeps the shape', { x: 1, y: 1 }, [150, 0], true, [100, 50, 450, 300]],
+  ['also when it is pulled inwards', { x: 1, y: 1 }, [-150, 0], true, [100, 50, 150, 100]],
+  ['an edge keeps it as well', { x: 0, y: -1 }, [0, 100], true, [100, 150, 150, 100]],
+  ['and the picture still holds', { x: -1, y: -1 }, [-900, 0], true, [25, 0, 375, 250]],
+])('a grip changes the frame: %s', (_case, grip, [x, y], keepsShape, [left, top, width, height]) => {
+  const area = { left: 100, top: 50, width: 300, height: 200 };
+  const picture = { width: 1_000, height: 600 };
+  expect(resizedArea(area, { grip, by: { x, y }, picture, keepsShape })).toEqual({ left, top, width, height });
 });
 
 test.each<[[number, number], request: object | undefined]>([

@@ -7,6 +7,7 @@ import { DirectGenerationFailureStrip, isUnderWay, PaidRunProgress } from '../di
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { CropPicture } from './crop-picture.js';
 import {
+  chosenCrop,
   type ImageToolPlan,
   type ImageToolSettings,
   initialImageToolSettings,
@@ -62,7 +63,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
             </select>
           )
         }
-        note={noteOf(mode, plan, t)}
+        note={noteOf(mode, plan, sourceItem.name.toLowerCase().endsWith('.gif'), t)}
         submit={
           <button type="submit" className="btn btn--solid btn--small" disabled={plan.problem !== undefined}>
             {t('imageTools.submit')}
@@ -80,7 +81,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           <CropPicture
             item={sourceItem}
             picture={{ width: source.width, height: source.height }}
-            area={plan.problem ? undefined : plan.request.crop}
+            area={chosenCrop(settings, { width: source.width, height: source.height })}
             onChange={({ left, top, width, height }) =>
               change({
                 cropLeft: String(left),
@@ -116,11 +117,12 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   );
 }
 
-function noteOf(mode: ImageToolMode, plan: ImageToolPlan, t: Translate): string {
+function noteOf(mode: ImageToolMode, plan: ImageToolPlan, isMoving: boolean, t: Translate): string {
   if (plan.problem) return '';
   const { request, size } = plan;
   if (request.pieces) return t('imageTools.resultPieces', { count: request.pieces.length });
   const result = t('imageTools.resultSize', { ...size });
+  if (isMoving) return `${result} · ${t('imageTools.firstFrame')}`;
   return mode === 'upscale' ? `${result} · ${t('imageTools.upscaleLocal')}` : result;
 }
 
