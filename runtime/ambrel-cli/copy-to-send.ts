@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { constants, existsSync } from 'node:fs';
-import { chmod, copyFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { blankFilmNotes } from '../../platform/blank-film-notes.js';
 import { lookInto } from '../../platform/byte-source.js';
@@ -8,6 +8,8 @@ import { copyPictureForOthers } from '../../platform/copy-for-others.js';
 import { rename } from '../../platform/rename.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import { formatOfBytes } from '../../shared/files/media-formats.js';
+import { copyContentAside } from '../project-folder/copy-content.js';
+import { readFileAside } from '../project-folder/project-files.js';
 
 /** Nobody uploads for so long. */
 const mostUnusedMs = 24 * 60 * 60_000;
@@ -47,13 +49,13 @@ export async function copyToSend(path: string, folder: string): Promise<string> 
 
 async function copyPicture(path: string, folder: string): Promise<void> {
   const { base, name } = parse(path);
-  const copy = await copyPictureForOthers(await readFile(path), { name: base, purpose: 'work' });
+  const copy = await copyPictureForOthers(await readFileAside(path), { name: base, purpose: 'work' });
   await writeFile(join(folder, name + copy!.extension), copy!.bytes);
 }
 
 async function copyFilm(path: string, folder: string): Promise<void> {
   const copy = join(folder, basename(path));
-  await copyFile(path, copy, constants.COPYFILE_FICLONE);
+  await copyContentAside(path, copy);
   await chmod(copy, 0o600);
   blankFilmNotes(copy);
 }

@@ -63,6 +63,15 @@ export async function openFileAside(path: string): Promise<FileHandle> {
   }
 }
 
+export async function readFileAside(path: string): Promise<Buffer> {
+  const file = await openFileAside(path);
+  try {
+    return await file.readFile();
+  } finally {
+    await file.close();
+  }
+}
+
 export function readFile(path: string): Buffer {
   const descriptor = openFile(path);
   try {

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { basename, posix, relative, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
@@ -7,6 +6,7 @@ import type { PlacedCollection } from '../../modules/artifact-delivery/pi-artifa
 import type { PageMeasure } from '../../modules/artifact-verification/artifact-verification-service.js';
 import { assertWholeMedium } from '../../modules/artifact-verification/assert-whole-medium.js';
 import { publishedFileProvider } from '../../modules/vevavi-agent/inspected-content.js';
+import { readFileAside } from '../../project-folder/project-files.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -136,7 +136,7 @@ type MeasuredPage = { page?: PageMeasure };
 
 async function measuredPage({ services, signal }: PiRunContext, path: string): Promise<MeasuredPage> {
   if (vevaviFileKind(path) !== 'html') return {};
-  const page = await services.artifactVerification.measurePage(readFileSync(path), signal);
+  const page = await services.artifactVerification.measurePage(await readFileAside(path), signal);
   return page ? { page } : {};
 }
 
