@@ -91,7 +91,7 @@ describe('signing in', () => {
       return response.statusCode;
     };
     expect(await ask(`localhost:${port}`)).toBe(200);
-    for (const host of [`shop.example:${port}`, `127.0.0.1.shop.example:${port}`]) expect(await ask(host)).toBe(421);
+    for (const host of [`shop.test:${port}`, `127.0.0.1.shop.test:${port}`]) expect(await ask(host)).toBe(421);
   });
 
   it('can be told to refuse, or to answer with another state', async () => {

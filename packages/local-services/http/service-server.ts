@@ -111,9 +111,12 @@ export class ServiceServer {
   }
 }
 
-/** A web page can have its own name lead here, and the browser of the user would then take us for its server. */
+/**
+ * A web page can have its own name lead here, and the browser of the user would then take us for its server. Nobody can have a name
+ * that ends in `.invalid`; a proxy may know us by one.
+ */
 function isForThisMachine({ headers: { host = '' } }: IncomingMessage): boolean {
-  return /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i.test(host);
+  return /^(?:127\.0\.0\.1|localhost|[\w.-]+\.invalid)(?::\d+)?$/i.test(host);
 }
 
 /** Tells an answer after which the service has done nothing. */
