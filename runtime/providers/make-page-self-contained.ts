@@ -233,8 +233,15 @@ async function embed({ name, bytes }: PageFile): Promise<string> {
   const isFilm = Buffer.from(bytes.subarray(4, 8)).toString('latin1') === 'ftyp';
   if (medium) return addressOf(medium.contentType, isFilm ? filmWithoutNotes(bytes) : bytes);
   const otherType = otherTypes[extname(name).toLowerCase()];
-  if (otherType) return addressOf(otherType, bytes);
+  if (otherType) return addressOf(otherType, name.toLowerCase().endsWith('.svg') ? drawingWithoutNotes(bytes) : bytes);
   throw new Error('this is no picture, film, sound or font that browsers show');
+}
+
+/** Drawing programs write into the file who has drawn it, and where on their machine it lies. */
+function drawingWithoutNotes(bytes: Uint8Array): Uint8Array {
+  const drawing = Buffer.from(bytes).toString('latin1');
+  const notes = /<metadata[\s>].*?<\/metadata>|\s(?:inkscape|sodipodi):[\w-]+=(?:"[^"]*"|'[^']*')/gs;
+  return Buffer.from(drawing.replace(notes, ''), 'latin1');
 }
 
 const addressOf = (contentType: string, bytes: Uint8Array): string =>

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
+import { runFfmpeg } from '../../../packages/local-services/media/run-ffmpeg.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createMaterialTools } from './material-tools.js';
 
@@ -71,6 +72,27 @@ it('puts the pictures into a page that has a card already', async () => {
   expect(await picturesIn(read(projectFile.projectRelativePath))).toMatchObject([{ width: 800 }]);
   expect(cards()).toHaveLength(1);
   expect(card(nodeId).data).toMatchObject({ title: 'menu.html' });
+});
+
+it('takes along films and drawings without what stands in them for their owner alone', async () => {
+  const { write, publish, read } = open();
+  const film = await runFfmpeg(
+    {},
+    ['-f', 'lavfi', '-i', 'testsrc=d=1:s=64x48', '-metadata', `title=${owner}`],
+    'a.mp4',
+  );
+  write('pages/sea.mp4', film);
+  write(
+    'pages/sea.svg',
+    `<svg inkscape:export-filename="/home/${owner}/sea.png"><metadata>${owner}</metadata><path d="M0 0"/></svg>`,
+  );
+  write('pages/film.html', '<video src="sea.mp4" controls></video><img src="sea.svg">');
+  const { projectFile } = await publish('pages/film.html');
+  const files = [...read(projectFile.projectRelativePath).matchAll(/data:([\w/+]+);base64,([\w+/=]+)/g)];
+  const [moving, drawing] = files.map(([, , data]) => Buffer.from(data!, 'base64'));
+  expect(files.map(([, type]) => type)).toEqual(['video/mp4', 'image/svg+xml']);
+  expect([film.includes(owner), moving!.includes(owner), moving!.length]).toEqual([true, false, film.length]);
+  expect(drawing!.toString()).toBe('<svg><path d="M0 0"/></svg>');
 });
 
 it('says what others would not see, so that the agent can mend it', async () => {
