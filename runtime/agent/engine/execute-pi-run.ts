@@ -83,8 +83,9 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
   const runId = services.unitOfWork.run(() => {
     const vevaviNodeId = nodeWork?.targetNodeId;
     if (agentRunProjectsToConversation(vevaviNodeId)) {
-      sessionSettings.prepareTitle(sessionId, prompt);
       const references = messageReferences(referenceAssets);
+      const named = references.reduce((text, { marker, title }) => text.replaceAll(marker, title), prompt);
+      sessionSettings.prepareTitle(sessionId, named);
       services.conversationTimeline.addMessage({
         sessionId,
         role: 'user',
