@@ -1,5 +1,6 @@
 import type { Size } from '../../../shared/contracts/foundation.js';
 import type { ExpandImageRequest } from '../context/node-bar-inputs.js';
+import { longestServiceSide } from '../rules/longest-service-side.js';
 import { type Problem, pixels } from './image-transform-requests.js';
 
 /** Numbers as they are typed. */
@@ -12,7 +13,7 @@ export interface ExpandImageSettings {
   batch: number;
 }
 
-const maxEdge = 4_096;
+const maxEdge = longestServiceSide;
 
 /** Half as large again in one direction: to the sides as long as there is room. */
 export function initialExpandImageSettings({ width = 0, height = 0 }: Partial<Size>): ExpandImageSettings {

@@ -7,6 +7,8 @@ import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
 import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
 import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
 import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-bar.js';
+import { isTooLargeForService } from '../rules/longest-service-side.js';
+import { transformableImageItem } from '../rules/node-content.js';
 import { NodeBar, type PlacedBar } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
@@ -24,7 +26,10 @@ export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
     <>
       {hasTools && data.capabilityTools && (
         <NodeBar side="top" barBelow={directGeneration && !detached ? generationBar : undefined}>
-          <NodeCapabilityTools actions={data.capabilityTools} />
+          <NodeCapabilityTools
+            actions={data.capabilityTools}
+            isTooLarge={isTooLargeForService(transformableImageItem({ data }))}
+          />
         </NodeBar>
       )}
       {directGeneration && (

@@ -26,9 +26,12 @@ const menuTools: readonly ToolEntry[] = [
 /** The image tools of the selected card. */
 export function NodeCapabilityTools({
   actions,
+  isTooLarge = false,
   menuOpen: initiallyOpen = false,
 }: {
   actions: NodeToolActions;
+  /** No service extends the picture before it was made smaller. */
+  isTooLarge?: boolean;
   menuOpen?: boolean;
 }): ReactNode {
   const { t } = useLocale();
@@ -41,6 +44,7 @@ export function NodeCapabilityTools({
           key={tool}
           type="button"
           className="btn btn--small"
+          {...(tool === 'expand-image' && isTooLarge && { disabled: true, title: t('vevavi.pictureTooLarge') })}
           onClick={(event) => {
             event.stopPropagation();
             setMenuOpen(false);

@@ -20,7 +20,7 @@ export function pickArtifactItem(items: ArtifactItem[] | undefined, itemId?: str
 }
 
 /** The picture that image tools, camera and mask work on. */
-export function transformableImageItem(node: VevaviNode): ArtifactItem | undefined {
+export function transformableImageItem(node: Pick<VevaviNode, 'data'>): ArtifactItem | undefined {
   return node.data.items?.find(({ kind, assetRef }) => kind === 'image' && assetRef?.shape === 'file');
 }
 

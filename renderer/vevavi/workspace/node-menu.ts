@@ -8,6 +8,7 @@ import { openNode } from '../artifact/artifact-actions.js';
 import { type SavedItem, type SavedText, saveItems } from '../artifact/item-files.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
+import { isTooLargeForService } from '../rules/longest-service-side.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
 import {
@@ -177,7 +178,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
   const source = { sourceNodeId: node.id, title, previewUrl: previewUrl ?? '' };
   const { width = 0, height = 0 } = image ?? {};
   const versionId = image?.assetRef?.versionId ?? '';
-  const canMask = Boolean(previewUrl) && width > 0 && height > 0 && width <= maskLimit && height <= maskLimit;
+  const isTooLarge = isTooLargeForService(image);
   const ask = (prompt: string) => () => void agent.sendPrompt({ prompt, selectedNodeIds: [node.id] });
   const entries: (MenuAction & { when: boolean })[] = [
     {
@@ -219,7 +220,10 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       id: 'mask',
       label: t('vevavi.menu.maskEdit'),
       icon: 'image',
-      when: canMask,
+      // Where it is missing, nobody finds out why.
+      disabled: isTooLarge,
+      ...(isTooLarge && { note: t('vevavi.pictureTooLarge') }),
+      when: Boolean(previewUrl) && width > 0 && height > 0,
       onSelect: () => view.update({ vevaviMask: { ...source, versionId, width, height } }),
     },
     {
@@ -280,9 +284,6 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
   ];
   return entries.flatMap(({ when, ...action }) => (when ? action : []));
 }
-
-/** Longer sides make the painted mask larger than the runtime takes. */
-const maskLimit = 4_096;
 
 function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: ShownMenu): MenuAction[] {
   const { view } = context;

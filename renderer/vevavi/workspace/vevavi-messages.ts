@@ -5,6 +5,7 @@ export const vevaviMessages = {
   'vevavi.menu.viewEdit': ['查看与编辑', 'View and edit'],
   'vevavi.menu.reversePrompt': ['反推提示词', 'Derive a prompt'],
   'vevavi.menu.maskEdit': ['蒙版编辑', 'Mask editing'],
+  'vevavi.pictureTooLarge': ['每边最多 4096 像素，请先调整尺寸', 'At most 4,096 px on a side. Resize it first'],
   'vevavi.menu.collect': ['存入素材库', 'Add to library'],
   'vevavi.pastedWithout': [
     '以下节点的文件已不存在，其余节点已粘贴：{{titles}}',
