@@ -38,6 +38,8 @@ export function createImageTransformCommandHandler(dependencies: ImageTransformC
   return createCommandHandler({
     'image.transform.run': async (command) => {
       const { type: _type, sessionId, sourceNodeId: _source, targetNodeId: _target, pieces, ...transform } = command;
+      // The user has undone or deleted it a moment ago.
+      if (command.targetNodeId !== undefined && !isOnCanvas(services, sessionId, command.targetNodeId)) return;
       const inputs = (pieces ?? [transform.crop]).map((crop) => normalizeImageTransformInput({ ...transform, crop }));
       const runId = createRun(services, command);
       const unwanted = new AbortController();
@@ -68,16 +70,22 @@ function stopUnwanted(
   services: ImageTransformCommandDependencies['services'],
   underWay: ReadonlyMap<string, AbortController>,
 ): void {
-  const { agentRunCancellationService, agentRunReads, conversationCopy, vevaviDocumentIdentity, vevaviDocuments } =
-    services;
+  const { agentRunCancellationService, agentRunReads, conversationCopy } = services;
   for (const [runId, unwanted] of underWay) {
     const { sessionId, vevaviNodeId } = agentRunReads.get(runId) ?? {};
     if (!sessionId || !vevaviNodeId || unwanted.signal.aborted) continue;
-    if (vevaviDocuments.findActiveDocumentNode(vevaviDocumentIdentity.resolveVevaviId(sessionId), vevaviNodeId))
-      continue;
+    if (isOnCanvas(services, sessionId, vevaviNodeId)) continue;
     unwanted.abort(new Error(conversationCopy('durable.agentStopped')));
     agentRunCancellationService.cancelAgentRun(runId);
   }
+}
+
+function isOnCanvas(
+  { vevaviDocumentIdentity, vevaviDocuments }: ImageTransformCommandDependencies['services'],
+  sessionId: string,
+  nodeId: string,
+): boolean {
+  return Boolean(vevaviDocuments.findActiveDocumentNode(vevaviDocumentIdentity.resolveVevaviId(sessionId), nodeId));
 }
 
 /**
