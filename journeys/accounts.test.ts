@@ -64,3 +64,21 @@ test('on a network that never answers, the projects are there at once, and stay 
   expect(await user.readBalance()).toBe(1_000);
   await user.cards('A paper boat').waitFor();
 }, 120_000);
+
+test('a picture that was paid for when the sign-in failed says so, and comes by itself at the next start', async () => {
+  const application = await openApplication();
+  const { services } = application;
+  const user = new User(application);
+  await user.press('auth.signIn');
+  await user.createProject('Film');
+  await user.draftCard('image', 'A paper boat on a lake at night');
+  await services.script({ service: 'run-query', status: 401, body: {}, times: 1_000 });
+  await user.press('directGeneration.submitWithPower');
+  await user.press('agent.approval.allowSession');
+  await user.cards(user.reads('directGeneration.notHereYet')).waitFor(arrives);
+  await services.reset();
+  await application.restart();
+  await user.openProject('Film');
+  await user.cards().locator('img').waitFor(arrives);
+  expect(await services.requests('run-create')).toEqual([]);
+}, 120_000);

@@ -71,7 +71,7 @@ export function openCommands(neighbours: Neighbours = {}) {
     musicPackageForSession: createMusicPackageForSession(services, launch.artifactRoot),
     providerRecovery: { cancelProviderRecovery: () => {} },
     ambrelCli: { prepare: () => () => {} },
-    authTokenClient: { learnAccount: async () => {} },
+    authTokenClient: { learnAccount: async () => false },
     ...neighbours,
     ...shell,
     launch,

@@ -93,6 +93,23 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
   });
 }
 
+/**
+ * Fetches for empty cards what was ordered before the sign-in or the network was lost. What the user has stopped stays until
+ * they ask for it.
+ */
+export function fetchInterruptedResults(dependencies: DirectGenerationCommandDependencies): void {
+  const { providerExecutions, agentRunReads, vevaviDocuments } = dependencies.services;
+  for (const order of providerExecutions.listLeftOrders()) {
+    const { externalExecutionId, errorCode, runId, sessionId } = order.execution;
+    const wasInterrupted = errorCode === 'provider_query_failed' && agentRunReads.get(runId)?.status === 'failed';
+    const card = order.targetNodeId && vevaviDocuments.findActiveDocumentNode(order.vevaviId, order.targetNodeId);
+    if (!externalExecutionId || !wasInterrupted || !card || card.data.draft === undefined) continue;
+    generate(dependencies, sessionId, paidResultCall(order)).catch((error) => {
+      console.warn(`[Agent Runtime] The result of the order ${order.execution.id} was not fetched`, error);
+    });
+  }
+}
+
 async function generate(
   dependencies: DirectGenerationCommandDependencies,
   sessionId: string,

@@ -76,9 +76,15 @@ export class RuntimeAuthTokenClient implements HostAnswerClient {
     return this.getCredential('ambrel-cli', options);
   }
 
-  /** Lets `onAccount` hear who is signed in now. Never fails: without a credential nothing can be paid for either. */
-  async learnAccount(): Promise<void> {
-    await this.getAmbrelCliCredential().catch(() => {});
+  /**
+   * Lets `onAccount` hear who is signed in now, and tells whether that could be learned. Never fails: without a credential
+   * nothing can be paid for either.
+   */
+  async learnAccount(): Promise<boolean> {
+    return this.getAmbrelCliCredential().then(
+      () => true,
+      () => false,
+    );
   }
 
   getLLMGatewayCredential(options?: CredentialRequestOptions): Promise<RuntimeCredential> {

@@ -2,7 +2,10 @@ import { missingBrowserReason } from '../browser/start-agent-browser.js';
 import { listAgentTools } from '../commands/agent-tool-descriptions.js';
 import { createComponentCommandHandler } from '../commands/component-command-handler.js';
 import { createConversationCommandHandler } from '../commands/conversation-command-handler.js';
-import { createDirectGenerationCommandHandler } from '../commands/direct-generation-command-handler.js';
+import {
+  createDirectGenerationCommandHandler,
+  fetchInterruptedResults,
+} from '../commands/direct-generation-command-handler.js';
 import { createImageTransformCommandHandler } from '../commands/image-transform-command-handler.js';
 import { handlersOfAll } from '../commands/runtime-command-dispatch.js';
 import { createRuntimeQueryHandler, type HandleQuery } from '../commands/runtime-query-handler.js';
@@ -24,6 +27,7 @@ export function composeCommandHandlers(
   const { services } = parts.workspace.store;
   const { runs, executePiRun, ensureSessionModel, resolveModel, approvals, handlers } = engine;
   const cardRuns = { services, runs, notifySnapshot, capabilityRuntime: tools.durableTaskCoordinator };
+  const generation = { ...cardRuns, approvalRuntime: approvals, ambrelCli: parts.ambrelCli };
   return handlersOfAll([
     createWorkspaceCommandHandler({ services, publisher, projectShell, ensureSessionModel }),
     createConversationCommandHandler({ services, resolveModel, ensureSessionModel, notifyWorkspaceSnapshot }),
@@ -34,7 +38,7 @@ export function composeCommandHandlers(
       notifyWorkspaceSnapshot,
     }),
     createImageTransformCommandHandler({ ...cardRuns, hearCanvasChanges: parts.workspace.hearCanvasChanges }),
-    createDirectGenerationCommandHandler({ ...cardRuns, approvalRuntime: approvals, ambrelCli: parts.ambrelCli }),
+    createDirectGenerationCommandHandler(generation),
     handlers.agent,
     handlers.approval,
     handlers.lifecycle,
@@ -46,7 +50,7 @@ export function composeCommandHandlers(
       musicPackageForSession: parts.musicPackageForSession,
       async triggerModelCatalogRefresh() {
         // Somebody has signed in. What they have paid for must be known before the catalog, which may take long.
-        await parts.authTokenClient.learnAccount();
+        if (await parts.authTokenClient.learnAccount()) fetchInterruptedResults(generation);
         await lifecycle.triggerModelCatalogRefresh();
       },
     }),

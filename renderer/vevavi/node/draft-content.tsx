@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { namesReferences, readPrompt, replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { nodeDraft } from '../rules/node-content.js';
@@ -32,6 +32,7 @@ export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeN
       <section className="draft draft--prompt" aria-label={t('node.contentNotCreated')}>
         <Icon name={icon} />
         <p>{namesReferences.test(prompt) ? <PromptWithTitles nodeId={nodeId} prompt={prompt} /> : prompt}</p>
+        <PaidNote nodeId={nodeId} />
       </section>
     );
   }
@@ -44,6 +45,17 @@ export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeN
       )}
     </section>
   );
+}
+
+/** Tells a card whose content was paid for and has not arrived from one that nobody has ordered. */
+function PaidNote({ nodeId }: { nodeId: string }): ReactNode {
+  const { t } = useLocale();
+  const isPaid = useWorkspace(({ snapshot }) =>
+    snapshot?.activeSession?.openOrders?.some(
+      ({ state, targetNodeId }) => state === 'fetchable' && targetNodeId === nodeId,
+    ),
+  );
+  return isPaid && <p className="note">{t('directGeneration.notHereYet')}</p>;
 }
 
 /** The prompt with the titles of the cards that it names. */

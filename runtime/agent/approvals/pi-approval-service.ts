@@ -46,7 +46,7 @@ export interface PiApprovalDependencies {
   publishState(sessionId: string): void;
   onPhase?(report: ApprovalPhaseReport): void;
   /** Ends the leave that another account has given, if that has happened unheard. Never fails. */
-  learnAccount?(): Promise<void>;
+  learnAccount?(): Promise<unknown>;
 }
 
 type ApprovalResponse = Omit<RuntimeCommandOf<'approval.respond'>, 'type'>;
