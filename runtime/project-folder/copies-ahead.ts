@@ -14,7 +14,7 @@ export interface CopiesAheadInput {
   texts?: readonly string[];
   /** The project folder into which the work copies them. */
   projectRoot: string;
-  /** Those of the files that never change. The first version of a card shares its content with them, where the drive can. */
+  /** Files among them that never change. The first version of a card shares its content with them, where the drive can. */
   unchanging?: readonly string[];
   /** How often it copies each file: for a new card, once to its own place and once as its first version. */
   copiesOfEach?: number;
