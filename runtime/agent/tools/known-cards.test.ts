@@ -92,6 +92,18 @@ it('never lets the agent replace a text that it has not heard of, not even besid
   expect(card(nodeId).data.description).toBe('Short\nScene two');
 });
 
+it('says nothing of cards to a conversation that came with a copy of its project', async () => {
+  const { call, services, context } = openConversation();
+  await call('vevavi_create_node', { text: 'Tea' });
+  const folder = temporaryFolder();
+  const transcript = SessionManager.open(join(folder, 'transcript.jsonl'), folder);
+  const card = { title: 'Tea', x: 0, y: 0, content: 'version' };
+  transcript.appendRecord({ knownCards: { 'card-of-the-original': card } });
+  const knownCards = new KnownCards(services, context.vevaviId);
+  knownCards.open(transcript);
+  expect(knownCards.tellNews()).toBeUndefined();
+});
+
 it('leaves cards where the user has just put them, and names their places', async () => {
   const { call, card, move, hear } = openConversation();
   const { nodeId } = await call('vevavi_create_node', { text: 'Tea' });

@@ -49,6 +49,7 @@ export class KnownCards {
   /** What stands in answers that the model is still to read: the other calls beside them were made without it. */
   readonly #told = new Map<string, KnownCard | undefined>();
   readonly #unkept = new Set<string>();
+  #lastLook: { revision: number; cards: Map<string, LookedAt> } | undefined;
   #transcript: Pick<SessionManager, 'appendRecord'> | undefined;
 
   constructor(services: CanvasServices, vevaviId: string) {
@@ -85,10 +86,10 @@ export class KnownCards {
   /** What others have changed since the agent last heard of it. Nothing for whoever begins: it has all still to be read. */
   tellNews(): string | undefined {
     this.#scan();
-    const canvas = this.#look();
-    if (!this.#heard) {
+    const canvas = this.#lookAtAll();
+    if (!this.#heard || this.#isOfAnotherCopy()) {
+      this.#heard = new Map();
       for (const [nodeId, { card }] of canvas) this.#hear(nodeId, card);
-      this.#heard ??= new Map();
       return undefined;
     }
     const news = [...canvas].flatMap(([nodeId, { card, node }]): CardNews[] => {
@@ -163,16 +164,16 @@ export class KnownCards {
 
   /** Carries out a change of the agent, which knows what it has done. */
   noteOwnChange<T>(change: () => T): T {
-    const before = this.#look();
+    const before = this.#lookAtAll();
     const result = change();
-    this.#takeOver(before, this.#look());
+    this.#takeOver(before, this.#lookAtAll());
     return result;
   }
 
   /** Carries out what may write into the folder of the canvas. Whatever else changes there meanwhile is not the agent's. */
   async noteOwnFiles<T>(work: () => Promise<T>): Promise<T> {
     this.#scan();
-    const before = this.#look();
+    const before = this.#lookAtAll();
     try {
       return await work();
     } finally {
@@ -182,7 +183,7 @@ export class KnownCards {
   }
 
   #takeOverFiles(before: Map<string, LookedAt>): void {
-    const after = this.#look();
+    const after = this.#lookAtAll();
     const changedIds = [...after].flatMap(([id, { card }]) =>
       before.get(id)?.card.content === card.content ? [] : id,
     );
@@ -247,12 +248,27 @@ export class KnownCards {
     }
   }
 
-  #look(nodeIds?: readonly string[]): Map<string, LookedAt> {
+  /** Never called within a change, which could still be taken back: its revision would then stand for another canvas. */
+  #lookAtAll(): Map<string, LookedAt> {
     const { vevaviDocuments } = this.#services;
-    const nodes = nodeIds
-      ? nodeIds.flatMap((nodeId) => vevaviDocuments.findActiveDocumentNode(this.#vevaviId, nodeId) ?? [])
-      : vevaviDocuments.listActiveDocumentNodes(this.#vevaviId);
-    return new Map(nodes.filter(isContentNode).map((node) => [node.id, { node, card: cardOf(node) }]));
+    const revision = vevaviDocuments.getDocumentRevision(this.#vevaviId);
+    if (this.#lastLook?.revision !== revision) {
+      this.#lastLook = { revision, cards: lookedAt(vevaviDocuments.listActiveDocumentNodes(this.#vevaviId)) };
+    }
+    return this.#lastLook.cards;
+  }
+
+  #look(nodeIds: readonly string[]): Map<string, LookedAt> {
+    const { vevaviDocuments } = this.#services;
+    return lookedAt(nodeIds.flatMap((id) => vevaviDocuments.findActiveDocumentNode(this.#vevaviId, id) ?? []));
+  }
+
+  /** Cards of a copied project have other ids than its conversations know. Deleted ones still have their rows. */
+  #isOfAnotherCopy(): boolean {
+    const knownIds = [...(this.#heard?.keys() ?? [])];
+    return (
+      knownIds.length > 0 && this.#services.vevaviDocuments.findDocumentNodes(this.#vevaviId, knownIds).length === 0
+    );
   }
 
   #latest(nodeId: string): KnownCard | undefined {
@@ -291,6 +307,9 @@ export class KnownCards {
     this.#unkept.add(nodeId);
   }
 }
+
+const lookedAt = (nodes: readonly VevaviDocumentNode[]): Map<string, LookedAt> =>
+  new Map(nodes.filter(isContentNode).map((node) => [node.id, { node, card: cardOf(node) }]));
 
 function cardOf(node: VevaviDocumentNode): KnownCard {
   const { title = '', description = '' } = node.data;
