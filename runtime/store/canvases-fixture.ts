@@ -10,10 +10,11 @@ import { openWiredServices } from './wired-services-fixture.js';
 export function openCanvases() {
   const { services, folder, deltas, database } = openWiredServices();
   const open = (name: string) => {
-    const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject(name);
+    const { projectId, vevaviId, sessionId } = services.workspaceCreation.createManagedProject(name);
     const { vevaviRoot, projectRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
     const read = () => services.vevaviStateReads.getVevavi(vevaviId, { includeStructureNodes: true });
     return {
+      projectId,
       vevaviId,
       sessionId,
       projectRoot,

@@ -256,6 +256,27 @@ it('pastes the other cards when the file of one is gone, and names that one', as
   expect(film.files()).toEqual({ 'b.png': 'pixels of b.png' });
 });
 
+it.each([true, false])(
+  'pastes pictures of a canvas that was deleted since, with its files: %s',
+  async (deleteWorkspaceDirectory) => {
+    const { services, open, copy, paste } = openCanvases();
+    const [tea, film] = [open('Tea'), open('Film')];
+    const { vevaviId, sessionId } = services.workspaceCreation.createVevavi('Board', tea.projectId);
+    const { vevaviFileScan, cardCopies, workspaceVevaviDeletion, projectDeletion } = services;
+    const clipboardId = copy(tea, tea.importFiles(['jar.png']));
+    await vevaviFileScan.keepContents(tea.vevaviId);
+    const deleteCopies = cardCopies.ofVevavi(tea.vevaviId, tea.projectRoot);
+    workspaceVevaviDeletion.delete(tea.vevaviId, { deleteWorkspaceDirectory });
+    if (deleteWorkspaceDirectory) await deleteCopies();
+    expect(await paste({ sessionId }, clipboardId)).toMatchObject({ nodeIds: { length: 1 } });
+    expect(services.vevaviStateReads.getVevavi(vevaviId).nodes).toHaveLength(1);
+
+    projectDeletion.delete(tea.projectId);
+    expect(await paste(film, clipboardId)).toMatchObject({ nodeIds: { length: 1 } });
+    expect(film.files()).toEqual({ 'jar.png': 'pixels of jar.png' });
+  },
+);
+
 it('copies a card from the library beside itself', async () => {
   const { services, database, open, copy, paste } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

@@ -35,6 +35,7 @@ export function wireVevaviTransfers(
     projectFiles: built.projectArtifactDeliveryService,
     versionWrites: built.artifactVersionWrites,
     assetAccess: built.runtimeAssetAccess,
+    materialLibrary: built.materialLibrary,
     catalog: built.workspaceCatalog,
     sessions: built.sessions,
     clock: context.clock,

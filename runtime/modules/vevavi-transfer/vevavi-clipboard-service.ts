@@ -53,6 +53,7 @@ export class VevaviClipboardService {
       clipboardId,
       sourceOrigin,
       fragment,
+      files: [...fragments.findFiles(fragment, sessionId).values()],
     };
     catalog.setMetadata(vevaviClipboardMetadataKey, JSON.stringify(clipboard));
   }
@@ -85,7 +86,7 @@ export class VevaviClipboardService {
     placement?: VevaviPastePlacement,
   ): Promise<VevaviFragmentImportResult> {
     const { fragments, host } = this.#deps;
-    const { fragment, vevaviId, sourceSessionId, sourceOrigin } = this.#read(clipboardId);
+    const { fragment, vevaviId, sourceSessionId, sourceOrigin, files: knownFiles } = this.#read(clipboardId);
     if (sourceSessionId === undefined && vevaviId !== host.getVevaviId(sessionId)) {
       throw new Error('Vevavi Clipboard does not belong to the current Vevavi');
     }
@@ -94,6 +95,7 @@ export class VevaviClipboardService {
       sessionId,
       reason: host.copy('vevavi.reason.paste', { count: cards.length }),
       fragment,
+      knownFiles,
       source: { vevaviId, sessionId: sourceSessionId },
       ...(placement && {
         chooseOrigin(fragmentBounds, listOccupied) {

@@ -1,3 +1,4 @@
+import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { readVevaviFragment, type VevaviFragment } from './vevavi-fragment.js';
@@ -13,6 +14,8 @@ export interface VevaviClipboard {
   /** Where the upper left corner of the fragment was. */
   sourceOrigin: Point;
   fragment: VevaviFragment;
+  /** Where its files lay then, with their sizes and digests. */
+  files?: AssetAccessDescriptor[];
 }
 
 export const clipboardSchema = 'ambrel.vevavi-clipboard.v5';

@@ -1,7 +1,9 @@
+import { lstatSync } from 'node:fs';
 import type { AssetAccessDescriptor } from '../../../shared/contracts/assets.js';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { Clock } from '../../kernel/clock.js';
 import { DomainError } from '../../kernel/domain-error.js';
+import type { MaterialLibraryService } from '../artifact-delivery/material-library-service.js';
 import type { ProjectArtifactDeliveryService } from '../artifact-delivery/project-artifact-delivery-service.js';
 import type { RuntimeAssetAccessService } from '../assets/runtime-asset-access-service.js';
 import type { SessionRepository } from '../conversation/session-repository.js';
@@ -22,6 +24,7 @@ export interface VevaviFragmentDependencies {
   catalog: Pick<WorkspaceCatalogRepository, 'resolveVevaviId'>;
   sessions: Pick<SessionRepository, 'findLatestVevaviSessionId'>;
   assetAccess: Pick<RuntimeAssetAccessService, 'findArtifactAccesses'>;
+  materialLibrary: Pick<MaterialLibraryService, 'resolveAccess'>;
   projectFiles: Pick<ProjectArtifactDeliveryService, 'syncGeneratedArtifactsToProject'>;
   imports: Pick<VevaviFragmentImportService, 'importFragment'>;
   clock: Clock;
@@ -46,6 +49,8 @@ export interface VevaviFragmentImport {
   reason: string;
   fragment: VevaviFragment;
   source: VevaviFragmentImportSource;
+  /** Where the files lay when the cards were copied. Their project may be gone since. */
+  knownFiles?: readonly AssetAccessDescriptor[];
   /** Where the upper left corner goes. Without it, the cards stand beside all others. */
   chooseOrigin?: (fragmentBounds: Rectangle, listOccupied: () => Rectangle[]) => Point;
 }
@@ -127,7 +132,8 @@ export class VevaviFragmentService {
     const isThere = catalog.resolveVevaviId(sessionId) === vevaviId;
     // Any conversation of the canvas will do when the one in which it was copied has been deleted.
     const reader = isThere ? sessionId : sessions.findLatestVevaviSessionId(vevaviId);
-    const sourceFiles = reader === undefined ? new Map<string, never>() : this.findFiles(fragment, reader);
+    const sourceFiles = reader === undefined ? new Map() : this.findFiles(fragment, reader);
+    this.#addLeftFiles(input, sourceFiles);
     const isLost = (node: VevaviFragmentNode) =>
       // A text was copied with its card.
       !showsTextFile(node) &&
@@ -145,6 +151,26 @@ export class VevaviFragmentService {
       ({ sourceNodeId, targetNodeId }) => !lostIds.has(sourceNodeId) && !lostIds.has(targetNodeId),
     );
     return { ...input, fragment: { ...fragment, nodes, edges }, sourceFiles, lostTitles };
+  }
+
+  /** The canvas may have been deleted since: then its files are in the library, or still lie where they were. */
+  #addLeftFiles(
+    { sessionId, fragment, knownFiles = [] }: VevaviFragmentImport,
+    found: Map<string, AssetAccessDescriptor>,
+  ) {
+    const { sessions, materialLibrary, host } = this.#deps;
+    const reader = sessions.findLatestVevaviSessionId(host.getVevaviId(sessionId));
+    for (const { id: itemId, assetRef } of fragment.nodes.flatMap(({ data }) => data.items ?? [])) {
+      if (assetRef?.shape !== 'file' || found.has(itemId)) continue;
+      try {
+        found.set(itemId, { ...materialLibrary.resolveAccess(reader!, assetRef.versionId), itemId });
+      } catch {
+        // No library of this project lists it.
+        const known = knownFiles.find((file) => file.itemId === itemId);
+        const status = known && lstatSync(known.runtimeLocator, { throwIfNoEntry: false });
+        if (status?.isFile() && status.size === known!.totalBytes) found.set(itemId, known!);
+      }
+    }
   }
 
   #pasteOrigin(vevaviId: string, { fragment, chooseOrigin }: VevaviFragmentImport): Point {
