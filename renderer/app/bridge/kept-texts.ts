@@ -42,6 +42,8 @@ class KeptTexts {
         this.#database = undefined;
       };
       this.#database = database;
+      // The last letter must not wait for the one before it.
+      window.addEventListener('pagehide', () => this.#writeDown());
     } catch (error) {
       console.warn('Unsaved texts will not outlive this window', error);
     }
@@ -60,10 +62,14 @@ class KeptTexts {
     if (this.#values.delete(key)) this.#write(key);
   }
 
-  /** One writing at a time: whoever types on meanwhile is written down with the next. */
   #write(key: string): void {
     this.#unwritten.add(key);
-    if (!this.#database || this.#isWriting) return;
+    // One writing at a time: whoever types on meanwhile is written down with the next.
+    if (!this.#isWriting) this.#writeDown();
+  }
+
+  #writeDown(): void {
+    if (!this.#database || this.#unwritten.size === 0) return;
     this.#isWriting = true;
     const transaction = this.#database.transaction(storeName, 'readwrite');
     const store = transaction.objectStore(storeName);
@@ -72,11 +78,12 @@ class KeptTexts {
       if (this.#values.has(changed)) store.put(text, changed);
       else store.delete(changed);
     }
+    // By itself it would wait for this page, which may be gone by then.
+    transaction.commit();
     this.#unwritten.clear();
     const goOn = () => {
       this.#isWriting = false;
-      const [next] = this.#unwritten;
-      if (next !== undefined) this.#write(next);
+      this.#writeDown();
     };
     transaction.oncomplete = goOn;
     transaction.onabort = () => {
