@@ -140,6 +140,28 @@ test('who has closed the page in the browser can give up and begin anew', async 
   expect(page.button()?.disabled).toBe(false);
 });
 
+test('a sign-in that was given up says nothing any more once another one has succeeded', async () => {
+  const desktop = new FakeAmbrelDesktop({ auth: signedOut });
+  let abandon = (_reason: Error) => {};
+  desktop.answer('signIn', () => new Promise((_, reject) => (abandon = reject)));
+  const page = renderGate(desktop);
+  await page.settle();
+  act(() => page.button()?.click());
+  desktop.answer('getAuthSnapshot', async () => sampleAuth);
+  await act(async () => abandon(new Error('Ambrel authorization was cancelled')));
+  expect(page.text()).toBe('the window');
+});
+
+test('the window stays while a lost sign-in is renewed', async () => {
+  const lost = { ...sampleAuth, status: 'reauth_required', keepsProjectsOpen: true } as const;
+  const desktop = new FakeAmbrelDesktop({ auth: lost });
+  const page = renderGate(desktop);
+  await page.settle();
+  expect(page.text()).toBe('the window');
+  act(() => desktop.pushAuth({ ...lost, status: 'authorizing' }));
+  expect(page.text()).toBe('the window');
+});
+
 test('pressing the button signs in once; a failure is logged and can be tried again', async () => {
   const desktop = new FakeAmbrelDesktop({ auth: signedOut });
   let finish: { resolve(auth: AuthSnapshot): void; reject(error: Error): void } | undefined;
