@@ -27,17 +27,30 @@ async function openWhole(scene: string): Promise<Page> {
   return page;
 }
 
-test('each click selects the card under the pointer, and the view stays where it is', async () => {
+/** The cards whose middle lies under something else. */
+const covered = (page: Page) =>
+  page.locator('.react-flow__node:not(.vevavi-group-flow-node)').evaluateAll((cards) =>
+    cards.flatMap((card) => {
+      const { x, y, width, height } = card.getBoundingClientRect();
+      const top = document.elementFromPoint(x + width / 2, y + height / 2);
+      return card.contains(top) ? [] : [card.textContent];
+    }),
+  );
+
+test('whichever card is selected, each other one can be clicked next, and the view stays where it is', async () => {
   const page = await openWhole('vevavi-tens');
   const before = await readView(page);
+  expect(await covered(page)).toEqual([]);
   const cards = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+  let bars = 0;
   for (const card of cards.slice(0, 12)) {
-    const { x, y, width, height } = (await card.boundingBox())!;
-    await page.mouse.click(x + width / 2, y + height / 2);
+    await card.click();
     await expect.poll(() => card.getAttribute('class'), inTime).toContain('selected');
-    // Its bar is there by the next click.
     await drawn(page);
+    bars += await page.locator('.node-bar').count();
+    expect(await covered(page)).toEqual([]);
   }
+  expect(bars).toBeGreaterThan(0);
   expect(await readView(page)).toEqual(before);
   await page.close();
 });
