@@ -15,6 +15,9 @@ it.each([
   ['Windows-1252', 'Grüße für 5 €', latin1('Gr\xfc\xdfe f\xfcr 5 \x80')],
   ['Windows-1252 with accents side by side', 'Die Größe', latin1('Die Gr\xf6\xdfe')],
   ['Windows-1252 with its own quotation marks', '¿Qué? «Ängste»', latin1('\xbfQu\xe9? \xab\xc4ngste\xbb')],
+  ['Windows-1251', 'Привет, лодка!', latin1('\xcf\xf0\xe8\xe2\xe5\xf2, \xeb\xee\xe4\xea\xe0!')],
+  ['Shift JIS', '夜明けの舟', latin1('\x96\xe9\x96\xbe\x82\xaf\x82\xcc\x8f\x4d')],
+  ['Shift JIS with a long word', 'サンプル、tea', latin1('\x83T\x83\x93\x83v\x83\x8b\x81Atea')],
   ['nothing', '', Buffer.alloc(0)],
 ])('reads a text in %s', (_encoding, text, bytes) => {
   expect(holdsText(bytes)).toBe(true);

@@ -19,12 +19,43 @@ export function textEncoding(bytes: Uint8Array, isCut = false): string {
   // The cut may have left up to three bytes of a letter.
   const ends = isCut ? [0, 1, 2, 3] : [0];
   if (ends.some((length) => isUtf8(bytes.subarray(0, bytes.length - length)))) return 'utf-8';
-  return utf16Of(bytes) ?? chineseEncoding(bytes) ?? 'windows-1252';
+  const utf16 = utf16Of(bytes);
+  if (utf16) return utf16;
+  if (isCyrillic(bytes)) return 'windows-1251';
+  if (isJapanese(bytes)) return 'shift_jis';
+  return chineseEncoding(bytes) ?? 'windows-1252';
 }
 
 function utf16Of([first, second]: Uint8Array): string | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
+}
+
+/** Whole words of small letters, which lie at the end of the range. Western texts have one or two accents side by side. */
+function isCyrillic(bytes: Uint8Array): boolean {
+  let [high, small, inWords] = [0, 0, 0];
+  for (let at = 0; at < bytes.length; ) {
+    let end = at;
+    for (; bytes[end]! >= 0x80; end += 1) if (bytes[end]! >= 0xe0) small += 1;
+    high += end - at;
+    if (end - at > 2) inWords += end - at;
+    at = end + 1;
+  }
+  return inWords > high / 2 && small > high * 0.6;
+}
+
+/** Two bytes for each character, and much of it in syllables, which begin with bytes that others hardly use. */
+function isJapanese(bytes: Uint8Array): boolean {
+  let [characters, syllables] = [0, 0];
+  for (let at = 0; at + 1 < bytes.length; at += 1) {
+    const first = bytes[at]!;
+    const isFirst = isBetween(first, 0x81, 0x9f) || isBetween(first, 0xe0, 0xfc);
+    if (!isFirst || !isBetween(bytes[at + 1], 0x40, 0xfc)) continue;
+    characters += 1;
+    if (first <= 0x83) syllables += 1;
+    at += 1;
+  }
+  return syllables > characters / 3;
 }
 
 /**
