@@ -34,7 +34,7 @@ export const programs = {
     names: ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
     places: browserPlaces[platform],
     product: 'Google Chrome',
-    debian: ['chromium', 'chromium-sandbox', 'fonts-noto-cjk'],
+    debian: ['chromium', 'chromium-sandbox', 'fonts-noto-cjk', 'fonts-noto-color-emoji'],
     purpose: 'draws the windows',
   },
   sandbox: {

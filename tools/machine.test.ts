@@ -34,7 +34,7 @@ function prepareMachine(
 it('asks for a program that is still not to be found after it was installed', () => {
   const { status, stdout, stderr } = prepareMachine("['browser']");
   expect(stderr).toBe(
-    'Please install chromium (draws the windows). On Debian or Ubuntu: sudo apt-get install chromium chromium-sandbox fonts-noto-cjk\n',
+    'Please install chromium (draws the windows). On Debian or Ubuntu: sudo apt-get install chromium chromium-sandbox fonts-noto-cjk fonts-noto-color-emoji\n',
   );
   expect(stdout).not.toContain('Prepared');
   expect(status).toBe(1);
