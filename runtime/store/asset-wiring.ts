@@ -62,7 +62,7 @@ export function wireAssets(
   const { database, now, services } = context;
   const { assetFabric, artifactVerifications, artifactVersionWrites: versionWrites, safeAssetLabel } = built;
   const host = createVevaviHost(context);
-  const assetIngest = new ArtifactAssetIngestService(assetFabric);
+  const assetIngest = new ArtifactAssetIngestService(assetFabric, built.conversationCopy);
   const repository = new SQLiteProjectArtifactDeliveryRepository({ database, now });
   const deliveries = new ProjectArtifactDeliveryService({
     repository,

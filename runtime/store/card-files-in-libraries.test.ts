@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { inspectRuntimeAssetFile } from '../project-folder/asset-file-guards.js';
 import { openWiredServices } from './wired-services-fixture.js';
 
 /** A picture that another program has put into the folder of a canvas: its card's file is the only one that holds it. */
@@ -49,6 +50,38 @@ it('shows a picture as unavailable when its file is gone', () => {
   const { file, status } = openCanvasWithPicture();
   rmSync(file);
   expect(status()).toEqual(['offline']);
+});
+
+it('lists what other programs make of a picture once, beside the original with its star', () => {
+  const { services, database, folder } = openWiredServices();
+  const { vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Cats');
+  const localPath = join(folder, 'cat.png');
+  writeFileSync(localPath, 'cat');
+  const assets = [
+    { id: 'cat', name: 'cat.png', kind: 'image', localPath, ...inspectRuntimeAssetFile(localPath) } as const,
+  ];
+  const nodeId = services.vevaviNodeCreations.addImportedAssets({ sessionId, assets })!;
+  database.exec('UPDATE asset_fabric_catalog_entries SET favorite = 1');
+  const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  const { filePath, currentRevisionId: original } = services.vevaviDocuments.findDocumentNode(vevaviId, nodeId)!;
+  const edit = (content: string) => {
+    writeFileSync(join(vevaviRoot, filePath!), content);
+    services.vevaviStateReads.getVevavi(vevaviId);
+  };
+  edit('a red cat');
+  edit('a large red cat');
+  services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId: original! });
+  edit('a blue cat');
+  services.vevaviNodeTrash.remove(vevaviId, [nodeId]);
+  const listed = services.assetFabric.searchAssets(sessionId).items;
+  const contents = listed.map(({ name, versionId, favorite }) => {
+    const { runtimeLocator } = services.materialLibrary.resolveAccess(sessionId, versionId);
+    return [name, readFileSync(runtimeLocator, 'utf8'), favorite];
+  });
+  expect(contents.toSorted()).toEqual([
+    ['Edited cat.png', 'a blue cat', false],
+    ['cat.png', 'cat', true],
+  ]);
 });
 
 it('offers no earlier version whose file was written over, also with as many bytes', () => {

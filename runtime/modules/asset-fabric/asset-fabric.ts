@@ -217,6 +217,8 @@ export interface AssetFabricGateway {
 
   collectToPersonalCatalog(sessionId: string, input: AssetCollectInput): AssetCollectResult;
   searchAssets(sessionId: string, options?: AssetSearchOptions): { items: AssetSummary[]; nextCursor?: number };
+  /** Fails when no library of the session lists the asset. */
+  getAsset(sessionId: string, assetId: string): AssetSummary;
   getVersion(sessionId: string, versionId: string): AssetVersionDetail;
 
   /** Gives the replica of the id, or without one the best, which may be offline: test its `state`. */

@@ -1,13 +1,16 @@
 import { existsSync } from 'node:fs';
-import { isAbsolute } from 'node:path';
+import { isAbsolute, parse } from 'node:path';
 import { cutText } from '../../../platform/file-names.js';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
+import type { ConversationCopy } from '../../../shared/copy/persisted-conversation-copy.js';
 import { isSupportedLocalAssetSize } from '../../../shared/files/asset-size-policy.js';
+import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { artifactAssetId, artifactVersionId } from '../asset-fabric/artifact-identities.js';
 import type { AssetFabricGateway, AssetIntegrity } from '../asset-fabric/asset-fabric.js';
 import { publicProviderIdentifier } from '../asset-fabric/asset-metadata.js';
 import { fittingTitle } from '../asset-fabric/asset-names.js';
+import { isReadable } from './find-readable-replica.js';
 
 export interface ArtifactIngest {
   sessionId: string;
@@ -37,14 +40,18 @@ type IngestingFabric = Pick<
   | 'addSearchedName'
   | 'recordIngestAlias'
   | 'ingestAsset'
+  | 'getAsset'
+  | 'listAvailableReplicas'
 >;
 
 /** Lists artifact versions in the catalog of assets, in the library of the project. Joins the caller's transaction. */
 export class ArtifactAssetIngestService {
   readonly #assetFabric: IngestingFabric;
+  readonly #conversationCopy: ConversationCopy;
 
-  constructor(assetFabric: IngestingFabric) {
+  constructor(assetFabric: IngestingFabric, conversationCopy: ConversationCopy) {
     this.#assetFabric = assetFabric;
+    this.#conversationCopy = conversationCopy;
   }
 
   ingestArtifactVersion(input: ArtifactIngest): AssetRef {
@@ -82,14 +89,15 @@ export class ArtifactAssetIngestService {
     return fabric.recordIngestAlias(sessionId, ingestKey(item), existing);
   }
 
-  #ingest(
-    { sessionId, familyId, version, item, metadata: { verificationId, description } }: ArtifactIngest,
-    { contentDigest, totalBytes, localPath, isAvailable }: ArtifactFile,
-    metadata: Record<string, unknown>,
-  ): AssetRef {
+  #ingest(input: ArtifactIngest, file: ArtifactFile, metadata: Record<string, unknown>): AssetRef {
+    const { sessionId, familyId, version, item } = input;
+    const { verificationId, description } = input.metadata;
+    const { contentDigest, totalBytes, localPath, isAvailable } = file;
+    const isBeside = this.#hasOriginal(input, localPath);
+    const title = isBeside ? this.#editedTitle(item) : titleOf(item, description);
     return this.#assetFabric.ingestAsset(sessionId, {
       ingestKey: ingestKey(item),
-      assetId: artifactAssetId(sessionId, familyId),
+      assetId: artifactAssetId(sessionId, isBeside ? `${familyId} edited` : familyId),
       versionId: artifactVersionId(sessionId, item.id),
       versionNumber: version,
       // Imported files keep their names, which may be longer than the catalog takes.
@@ -101,8 +109,33 @@ export class ArtifactAssetIngestService {
       ...(contentDigest && { contentDigest }),
       ...(localPath && { replica: { runtimeLocator: localPath, state: isAvailable ? 'available' : 'offline' } }),
       metadata,
-      listing: { title: titleOf(item, description), description },
+      listing: { title, description },
     });
+  }
+
+  /**
+   * What other programs have made of a file is listed beside the original, as one material however often they save. The
+   * versions of a text are those of its card.
+   */
+  #hasOriginal({ sessionId, familyId, item, metadata }: ArtifactIngest, localPath: string | undefined): boolean {
+    const isEdited = metadata.provider === 'workspace.external' && item.parentItemIds?.length === 1;
+    if (!isEdited || isTextFileName(item.name)) return false;
+    const fabric = this.#assetFabric;
+    // The file itself holds the edit by now.
+    const listAvailableReplicas: IngestingFabric['listAvailableReplicas'] = (...version) =>
+      fabric.listAvailableReplicas(...version).filter(({ runtimeLocator }) => runtimeLocator !== localPath);
+    try {
+      const original = fabric.getAsset(sessionId, artifactAssetId(sessionId, familyId));
+      return isReadable({ listAvailableReplicas }, sessionId, original.versionId);
+    } catch {
+      // No library lists it.
+      return false;
+    }
+  }
+
+  #editedTitle({ name }: ArtifactItem): string {
+    const { name: stem, ext } = parse(name);
+    return `${this.#conversationCopy('asset.edited', { name: stem })}${ext}`;
   }
 }
 

@@ -19,7 +19,7 @@ export function artifactsIn(workspace: Parameters<typeof assetFabricIn>[0], sess
   const recording = new ArtifactVersionRecordingService({
     versionWrites: new SQLiteArtifactVersionWriteRepository(database),
     artifactVerifications: verifications,
-    assetIngest: new ArtifactAssetIngestService(fabric),
+    assetIngest: new ArtifactAssetIngestService(fabric, (key) => key),
     assetFabric: fabric,
     now,
   });
