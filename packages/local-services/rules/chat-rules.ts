@@ -4,6 +4,7 @@ import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
+import { areClear } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
 import { shotNumberIn } from './film-shots.js';
 import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
@@ -70,6 +71,7 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const reply = replyTo(words, language);
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
+    if (!areClear(wishes, language)) return [{ text: say.unsure }];
     if (latest && 'said' in latest && lacksSubject(wishes, current)) return [{ text: say.aboutWhat }];
     const next = inTurn(wishes, current);
     if (reply && latest && 'said' in latest && latest.isAboutPlan) return [{ text: say.choose }, ...next];

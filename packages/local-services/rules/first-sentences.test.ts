@@ -36,6 +36,8 @@ function outcomeOf(sentence: string): string {
 const offer = /^I can make a picture of it, collect ideas for it, or plan a film about it\. Which one/;
 const offerWithoutPicture = /^I can collect ideas for it or plan a film about it\. Which one/;
 const selectFirst = /^Select the picture/;
+const unsure =
+  /^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^Je ne suis pas sûr|^No estoy seguro/;
 const cannotAnswer = /^I cannot answer that/;
 const notRewritten =
   /double-click its card|双击节点|Doppelklick auf die Karte|double-clique sur sa carte|doble clic en la tarjeta|ダブルクリックすると/;
@@ -185,7 +187,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['把猫变成狗', /^请先在画布上选中/],
     ['给我的新书设计封面', 'picture: 给我的新书设计封面'],
     ['做一个介绍我们公司的短视频', 'clip: 介绍我们公司'],
-    ['我家孩子满月，做张请帖', 'picture: 我家孩子满月，做张请帖'],
+    ['我家孩子满月，做张请帖', unsure],
     ['做一个20秒的关于狐狸的短片，要有配乐', 'film: 狐狸, music'],
     ['给我女儿画一本绘本', 'picture: 给我女儿画一本绘本'],
     ['可以免费用吗？', /^一张图片 10 算力点/],
@@ -220,7 +222,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['做一个关于狐狸的视频，配上欢快的音乐，30秒左右。', 'film: 狐狸, music'],
     ['一只纸船在雨里漂过老街，最后停在灯笼下，做成20秒的短片', 'film: 一只纸船在雨里漂过老街，最后停在灯笼下'],
     ['做一个以“家”为主题的短片，30秒', 'film: 家'],
-    ['老板让我做个宣传片，我们是做家具的', 'clip: 我们是做家具的'],
+    ['老板让我做个宣传片，我们是做家具的', unsure],
     ['《西游记》风格的短片，孙悟空在火锅店打工', 'clip: 孙悟空在火锅店打工'],
     ['来张图，赛博朋克风格的重庆', 'picture: 赛博朋克风格的重庆'],
     ['麻烦画一幅江南水乡的水墨画，谢谢', 'picture: 江南水乡的水墨画'],
@@ -322,7 +324,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
   ],
   'in French': [
     ['Une affiche pour un concert de jazz', 'picture: Une affiche pour un concert de jazz'],
-    ['un renard roux dans la neige', 'picture: un renard roux dans la neige'],
+    ['un renard roux dans la neige', /^Je peux en faire une image/],
     ["Crée une petite vidéo d'un train sous la pluie", 'clip: un train sous la pluie'],
     ['Un slogan pour ma marque de chaussures', 'text: Ma marque de chaussures'],
     ["Pas d'image, juste des idées pour mon jardin", '5 ideas: mon jardin'],
@@ -346,7 +348,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
   ],
   'in Spanish': [
     ['Quiero un logo para mi cafetería', 'picture: un logo para mi cafetería'],
-    ['dos gatos durmiendo en un sofá', 'picture: dos gatos durmiendo en un sofá'],
+    ['dos gatos durmiendo en un sofá', /^Puedo hacer una imagen de/],
     ['Haz un vídeo del mar', 'clip: mar'],
     ['Escribe un cuento sobre un dragón', 'text: Un dragón'],
     ['Sin imágenes, solo ideas para la cena', '5 ideas: la cena'],
@@ -399,6 +401,20 @@ it.each([
   'タイトルを春茶に変えて',
 ])('says how to change a text that is there, and makes nothing: %s', (sentence) => {
   expect(outcomeOf(sentence)).toMatch(notRewritten);
+});
+
+it.each([
+  'which of these pictures is the best for a poster?',
+  '先写个故事，再配三张图',
+  '我们公司下个月发布一款降噪耳机，想请你帮忙准备一套宣传内容，包括主视觉、倒计时海报和一条15秒的短片，风格要安静、高级',
+  "We're launching a water bottle in May. I need a mood board, a tagline and a hero image, and don't use any people",
+  'Before you draw anything, ask me what my shop sells',
+  '周五要交一份关于垃圾分类的手抄报，帮我排一下版面，再配点插图',
+  'Ich brauche bis morgen ein Plakat, einen Flyer und einen Text für unser Straßenfest',
+  "Il me faut une affiche, mais demande-moi d'abord la date du concert",
+  '¿Cuál de estas fotos pongo en la portada?',
+])('opens no form that costs points for what it is not sure of: %s', (sentence) => {
+  expect(outcomeOf(sentence)).toMatch(unsure);
 });
 
 describe.each(Object.entries(firstSentences))('first sentences %s', (_, sentences) => {

@@ -1,3 +1,4 @@
+import { readPrompt } from '../media/illustrator/read-prompt.js';
 import type { Language } from './languages/language.js';
 import { numberOf, numeral } from './numbers.js';
 import type { Task } from './task.js';
@@ -14,6 +15,8 @@ type Work = (typeof works)[number] | 'text';
 export interface Wish {
   goal: Goal;
   said: string;
+  /** Chosen by the user, and not found in the words. */
+  isGiven?: boolean;
 }
 
 /** What stands behind a colon or between quotation marks is for the cards, word by word. */
@@ -24,7 +27,7 @@ export const contentIn = (words: string): string | undefined =>
   (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
 
 /** What is to be done with the content. */
-const instructionIn = (words: string): string => words.replace(quoted, '').replace(afterColon, '');
+export const instructionIn = (words: string): string => words.replace(quoted, '').replace(afterColon, '');
 
 /** The answer to a question about the application, which may name things that could be wanted: "How do I add a picture?" */
 export const helpFor = (words: string, { help }: Language): string | undefined =>
@@ -124,10 +127,10 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const goal = goalOfPart(first, language) ?? goalOfPart(named, language);
   if (goal) return goal;
   if (wishes.text.test(named)) return 'text';
-  const isThing = grammar.thing.test(wanted.trim());
+  const isThing = grammar.thing.test(wanted);
   // Whatever lasts some time is a film: an advert, a documentary.
   if (secondsIn(wanted) && (isThing || grammar.asking.test(wanted))) return 'clip';
-  return isThing ? 'picture' : undefined;
+  return isThing && readPrompt(first).subjects.length > 0 ? 'picture' : undefined;
 }
 
 /** The work that the words name. */
@@ -178,7 +181,9 @@ export function currentWishes(task: Task): { wishes: Wish[]; task: Task } {
   let start = 0;
   for (const [index, event] of task.events.entries()) {
     if (!('said' in event)) continue;
-    const next = event.goal ? [{ goal: event.goal, said: event.said }] : wishesIn(event.said, task.language);
+    const next = event.goal
+      ? [{ goal: event.goal, said: event.said, isGiven: true }]
+      : wishesIn(event.said, task.language);
     const [goal, before] = [next[0]?.goal, wishes[0]?.goal];
     // What was wanted may have been made by then, and paid for: "Make it blue" is a new wish.
     const isMade = wishes.length === 1 && resultsOf({ events: task.events.slice(start, index) }, tools.generate)[0];

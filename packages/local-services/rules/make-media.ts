@@ -56,6 +56,7 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const shot = goal === 'edit' ? undefined : readShot(task, wish);
   if (Array.isArray(shot)) return shot;
   const order = readOrder(task, goal, wish, shot);
+  if (!order) return [{ text: say.unsure }];
   const { kind, model, title, prompt, sources } = order;
   const [answer] = resultsOf(task, tools.ask);
   if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
@@ -131,7 +132,7 @@ function wishOf({ events, language }: Task, goal: keyof typeof media): string {
   return words.findLast((said) => goalIn(said, language) === goal) ?? words.at(-1) ?? '';
 }
 
-function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: CardText): Order {
+function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: CardText): Order | undefined {
   const { language, events, canvas } = task;
   const changes = events.flatMap((event) => ('said' in event && event.isAboutPlan ? event.said : []));
   const later = changes.slice(changes.indexOf(wish) + 1).filter((said) => replyTo(said, language) === undefined);
@@ -139,6 +140,7 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
   const said = shot?.text ?? promptOf(task, goal, wish, sources);
+  if (!said) return undefined;
   const prompt = [said, ...later].join(blankIn(language) ? ', ' : '，');
   return {
     // Without a picture there is nothing to edit.
@@ -158,8 +160,8 @@ function shapeIn(wish: string, shapes: readonly string[]): string | undefined {
   return shapes.find((shape) => shape === wanted);
 }
 
-function promptOf({ language, about }: Task, goal: keyof typeof media, wish: string, [source]: CardInput[]): string {
-  if (goal === 'picture') return subjectIn(wish, language, goal) ?? about ?? wish;
+function promptOf({ language, about }: Task, goal: keyof typeof media, wish: string, [source]: CardInput[]) {
+  if (goal === 'picture') return subjectIn(wish, language, goal) ?? about;
   // What is said to the skill for clips is all content.
   const namesClip = goal === 'clip' && goalIn(wish, language) === goal;
   return (namesClip ? (topicIn(wish, language, goal) ?? (source?.description || about)) : undefined) ?? wish;

@@ -47,9 +47,9 @@ export const french: Language = {
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
     about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
     asking:
-      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-moi)?\s+)+/i,
-    thing:
-      /^\W*(?:(?:fais|crée|génère|montre)(?:-moi)?\s+)*(?:une?|des|deux|trois|quatre|cinq|six|\d+) (?!.*(?<!\p{L})(?:je|tu|vous|nous|présentation|diapositives?|tableau|liste|application|jeu|programme|recette|e-?mail|lettre|rapport|plan|question|pause|conseil)(?!\p{L}))[^?]+$/iu,
+      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
+    thing: /^\W*(?:une?|des|deux|trois|quatre|cinq|six|\d+) [^?]+$/i,
+    more: /^\W*(?:l[ea']|les|cette?|ces?|m(?:on|a|es)|notre|nos|il|elle|avant)(?!\p{L})|(?<!\p{L})(?:je|j['’]\p{L}+|nous|tu|vous|d['’]abord|puis|ensuite|écris|fais|dessine|crée|demande)(?!\p{L})/iu,
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
@@ -224,6 +224,8 @@ export const french: Language = {
     whichOne: 'Que préfères-tu ?',
     aboutWhat:
       'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
+    unsure:
+      'Je ne suis pas sûr de comprendre, car seules quelques règles simples travaillent ici. Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».',
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
     anyTopic: 'quelque chose de nouveau',
     topic: 'Sujet',

@@ -48,8 +48,8 @@ export const german: Language = {
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
-    thing:
-      /^\W*(?:(?:bitte|mache?|erstelle?|zeige?|mir) )*(?:ein|eine|einen|zwei|drei|vier|fünf|sechs|\d+) (?!.*\b(?:ich|du|wir|präsentation|folien|tabelle|liste|app|spiel|programm|rezept|e-?mail|brief|aufsatz|bericht|plan|frage|pause|tipp)\b)[^?]+$/i,
+    thing: /^\W*(?:eine?n?|zwei|drei|vier|fünf|sechs|\d+) [^?]+$/i,
+    more: /^\W*(?:de[rnm]|die|das|diese\w*|mein\w*|unser\w*|es|sie|er|ob|bevor)\b|\b(?:ich|wir|du|zuerst|erst|dann|schreib\w*|mach\w*|zeichne|male?|gestalte|brauche|frage?)\b/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     copies:
       /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
@@ -216,6 +216,8 @@ export const german: Language = {
     whichOne: 'Was davon möchtest du?',
     aboutWhat:
       'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
+    unsure:
+      'Ich bin nicht sicher, was du meinst, denn hier arbeiten nur ein paar einfache Regeln. Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.',
     noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',
     anyTopic: 'etwas Neues',
     topic: 'Thema',

@@ -56,8 +56,10 @@ export interface Language {
     about: RegExp;
     /** What stands before the thing that is wanted: "Can you make me". */
     asking: RegExp;
-    /** A thing without a verb that could be seen: "a red fox in the snow". */
+    /** A thing without a verb: "a red fox in the snow". */
     thing: RegExp;
+    /** Words of making, order and talk, or of what is there already. What holds them wants more than one new thing. */
+    more: RegExp;
     /** A topic that was named before: "it". */
     pronoun: RegExp;
     /** Some of the cards, in contrast to all: "these two". */
@@ -120,6 +122,8 @@ export interface Language {
     whichOne: string;
     /** Asks for the subject of a film. */
     aboutWhat: string;
+    /** Said in place of guessing what is worth points. */
+    unsure: string;
     /** The answer to a question that rules cannot answer. */
     noAnswer: string;
 

@@ -47,8 +47,8 @@ export const spanish: Language = {
     about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
-    thing:
-      /^\W*(?:(?:haz|hazme|crea|genera|muestra) )*(?:un|una|unos|unas|dos|tres|cuatro|cinco|seis|\d+) (?!.*(?<!\p{L})(?:yo|tú|presentaci[oó]n|diapositivas?|tabla|lista|aplicaci[oó]n|juego|programa|receta|correo|carta|informe|plan|pregunta|pausa|consejo)(?!\p{L}))[^?]+$/iu,
+    thing: /^\W*(?:un[ao]?s?|dos|tres|cuatro|cinco|seis|\d+) [^?]+$/i,
+    more: /^\W*(?:el|las?|los|est[aeo]s?|es[aeo]s?|mis?|nuestr[ao]s?|antes)(?!\p{L})|(?<!\p{L})(?:yo|tú|primero|luego|después|escrib\p{L}+|ha[zg]\p{L}*|dibuja\p{L}*|crea|necesit\p{L}+|pregunta\p{L}*)(?!\p{L})/iu,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
     someCards:
@@ -217,6 +217,8 @@ export const spanish: Language = {
     whichOne: '¿Qué prefieres?',
     aboutWhat:
       '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
+    unsure:
+      'No estoy seguro de entenderte, porque aquí solo trabajan unas pocas reglas sencillas. Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».',
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
     anyTopic: 'algo nuevo',
     topic: 'Tema',
