@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { detectHostRuntimes } from '../infrastructure/process/host-runtimes.js';
@@ -89,6 +98,22 @@ describe.skipIf(!isConfined)('a command', () => {
     const [, first] = card!.file!.revisions;
     services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId: card!.id, revisionId: first!.id });
     expect(readFileSync(file, 'utf8')).toBe('first take');
+  });
+
+  it('leaves a film alone of which there is no copy, also one that has just come', async () => {
+    const { shell, sessionId, project } = open();
+    const [canvas] = readdirSync(join(project.path, 'Vevavies'));
+    const folder = join(project.path, 'Vevavies', canvas!);
+    writeFileSync(join(folder, 'film.mp4'), 'first take');
+    truncateSync(join(folder, 'film.mp4'), 300 * 1024 ** 2);
+    const run = (command: string) =>
+      shell.run({ sessionId, command: `cd 'Vevavies/${canvas}'; echo cut > cut.mp4; ${command}`, access: 'write' });
+    for (const command of ['cat cut.mp4 > film.mp4', 'mv cut.mp4 film.mp4', 'rm film.mp4']) {
+      const said = '[Ambrel] The only copy of a large film: write the result under a new name';
+      expect(await run(command)).toMatchObject({ status: 'failed', output: expect.stringContaining(said) });
+    }
+    expect(await run('head -c 5 film.mp4 > start.mp4')).toMatchObject({ status: 'completed' });
+    expect(readFileSync(join(folder, 'start.mp4'), 'utf8')).toBe('first');
   });
 
   it('keeps its result when the user saves the card meanwhile into whose file it writes', async () => {

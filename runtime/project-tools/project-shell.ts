@@ -150,14 +150,14 @@ export class ProjectShellService {
     this.#active.set(sessionId, { runId, cancellation });
     const endWriting = access === 'write' ? vevaviFileJournal.beginCommand() : () => [];
     try {
-      if (access === 'write') await this.#keepCards(sessionId);
-      const place = { command, executable, location, cwd, folders, elevation, projectId };
+      const onlyCopies = access === 'write' ? await this.#keepCards(sessionId) : [];
+      const place = { command, executable, location, cwd, folders, elevation, projectId, onlyCopies };
       const { commandFolders, ...request } = this.#requestOf(input, place);
       const signal = AbortSignal.any([cancellation.signal, ...(input.signal ? [input.signal] : [])]);
       const result = await this.#deps.commandExecution.run({ ...request, signal });
       const movedResults = [...(result.movedResults ?? []), ...endWriting()];
       const disarmed = commandFolders.disarmRepositories();
-      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults, disarmed }, request.timeoutMs));
+      projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults, disarmed, onlyCopies }, request.timeoutMs));
       const { failure } = result;
       const record = projectShellRuns.list(sessionId, 50).find(({ id }) => id === runId);
       if (!record) throw new Error('Shell Run result was not persisted');
@@ -176,7 +176,7 @@ export class ProjectShellService {
   /** What the command is run with, and all that it may see and write. */
   #requestOf(
     input: ProjectShellRunInput,
-    { command, executable, location, cwd, folders, elevation, projectId }: CommandPlace,
+    { command, executable, location, cwd, folders, elevation, projectId, onlyCopies }: CommandPlace,
   ): SandboxCommandRequest & { commandFolders: CommandFolders } {
     const { sessionId, access, onOutput } = input;
     const { temporary, home } = folders;
@@ -193,7 +193,7 @@ export class ProjectShellService {
       readRoots: [cwd, temporary, home, ...hostReadPaths, ...hostWritePaths],
       writeRoots: [...writeRoots, ...canvasRoots],
       allowedRoots: [...hostReadPaths, ...hostWritePaths],
-      closedRoots,
+      closedRoots: [...closedRoots, ...onlyCopies],
       network: localNetwork ? 'all' : 'public',
       automationBundleIds,
       runtimeBundles: this.#deps.runtimeBundles ?? [],
@@ -273,14 +273,15 @@ export class ProjectShellService {
     }
   }
 
-  /** What a command overwrites could not be brought back otherwise. */
-  async #keepCards(sessionId: string): Promise<void> {
+  /** What a command overwrites could not be brought back otherwise. Gives the files that it must leave alone. */
+  async #keepCards(sessionId: string): Promise<string[]> {
     const { sessionTranscripts, vevaviFileScan } = this.#deps.services;
     try {
-      await vevaviFileScan.keepContents(sessionTranscripts.getStorage(sessionId).vevaviId);
+      return await vevaviFileScan.keepContents(sessionTranscripts.getStorage(sessionId).vevaviId);
     } catch (error) {
       // As on a full disk, where a command may be what makes room.
       console.error('Files of cards have no copies from before a command', error);
+      return [];
     }
   }
 
@@ -327,6 +328,8 @@ interface CommandPlace {
   folders: ShellFolders;
   elevation: ShellElevationRequest | undefined;
   projectId: string;
+  /** Files of cards that have no copy. */
+  onlyCopies: readonly string[];
 }
 
 const keptFolders = (workspace: string): ShellFolders => ({
@@ -376,14 +379,16 @@ function shellEnvironment({ home, temporary }: { home: string; temporary: string
 }
 
 function outcomeOf(
-  result: SandboxCommandResult & { disarmed: readonly string[] },
+  result: SandboxCommandResult & { disarmed: readonly string[]; onlyCopies: readonly string[] },
   timeoutMs: number,
 ): ProjectShellRunOutcome {
   const { exitCode, output, isOutputShortened, movedResults = [], exitSignal, terminationReason, spawnError } = result;
   const status = statusOf(result);
+  const isRefused = status === 'failed' && result.onlyCopies.some((path) => output.includes(basename(path)));
   const notes = [
     ...movedResults.map(({ wanted, path }) => `"${wanted}" has appeared meanwhile, so the result is in "${path}".`),
     ...result.disarmed.map((folder) => `Settings and hooks that run programs were taken out of "${folder}".`),
+    isRefused && 'The only copy of a large film: write the result under a new name',
     isOutputShortened && 'Output exceeded 128 KiB; only its end was kept.',
     terminationReason === 'timed_out' && `Command exceeded ${timeoutMs}ms; command stopped.`,
     terminationReason === 'cancelled' && 'Command cancelled.',

@@ -51,8 +51,8 @@ export class VevaviFileScanService {
   readonly #deps: VevaviFileScanServiceDependencies;
   /** Every read of a canvas scans, and once is enough to hear of a file. */
   readonly #reported = new Set<string>();
-  /** Files that are being read. */
-  readonly #underWay = new Set<string>();
+  /** Files that are being read, with the end of that. */
+  readonly #underWay = new Map<string, Promise<void>>();
   /** How far the canvases are that got more files than one change takes. */
   readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
   readonly #goingOn = new Set<string>();
@@ -140,19 +140,23 @@ export class VevaviFileScanService {
 
   /**
    * Copies what only the files of cards hold, before a program runs that may write in the folder of the canvas: the
-   * card can go back to that.
+   * card can go back to that. Gives the files that are too large to be copied, and so must stay as they are.
    */
-  async keepContents(vevaviId: string): Promise<void> {
+  async keepContents(vevaviId: string): Promise<string[]> {
     const { folders, documents, keeper, unitOfWork } = this.#deps;
     this.scan(vevaviId);
     const workspace = this.#openFolder(vevaviId);
-    if (!workspace) return;
-    const cards = folders.listFileScanNodes(vevaviId).flatMap((card) => {
+    if (!workspace) return [];
+    // What has just come is no card yet.
+    await Promise.all(this.#underWay.values());
+    const onlyCopies = folders.listFileScanNodes(vevaviId).flatMap((card) => {
       const { nodeId, filePath, fileMtimeMs, availability, byteSize } = card;
-      if (fileMtimeMs === null || availability !== 'workspace' || (byteSize ?? 0) > largestKeptBytes) return [];
+      if (fileMtimeMs === null || availability !== 'workspace') return [];
       const path = resolveProjectEntry(workspace.vevaviRoot, filePath);
-      return lstatSync(path, { throwIfNoEntry: false })?.isFile() ? { nodeId, path } : [];
+      const isLarge = (byteSize ?? 0) > largestKeptBytes;
+      return lstatSync(path, { throwIfNoEntry: false })?.isFile() ? { nodeId, path, isLarge } : [];
     });
+    const cards = onlyCopies.filter(({ isLarge }) => !isLarge);
     const copies = { files: cards.map(({ path }) => path), projectRoot: workspace.projectRoot, copiesOfEach: 1 };
     await withCopiesAhead(copies, () =>
       unitOfWork.run(() => {
@@ -162,6 +166,7 @@ export class VevaviFileScanService {
         }
       }),
     );
+    return onlyCopies.filter(({ isLarge }) => isLarge).map(({ path }) => path);
   }
 
   /** Whole rows of very many files, so that their cards stand as if they had come at once. */
@@ -232,7 +237,7 @@ export class VevaviFileScanService {
       try {
         if (isMostlyEmpty(file.path)) throw new Error('It claims far more than it holds');
         if (!isQuickToIdentify(file.path)) {
-          void this.#readAside(vevaviId, file);
+          this.#readAside(vevaviId, file);
           return [];
         }
         const projectRelativePath = `${directory}/${file.filePath}`;
@@ -246,9 +251,11 @@ export class VevaviFileScanService {
   }
 
   /** A large file joins the canvas when it has been read, which keeps nobody from working until then. */
-  async #readAside(vevaviId: string, { path, filePath }: UnknownFile): Promise<void> {
-    if (this.#underWay.has(path)) return;
-    this.#underWay.add(path);
+  #readAside(vevaviId: string, file: UnknownFile): void {
+    if (!this.#underWay.has(file.path)) this.#underWay.set(file.path, this.#read(vevaviId, file));
+  }
+
+  async #read(vevaviId: string, { path, filePath }: UnknownFile): Promise<void> {
     try {
       await readFileIdentity(path, { notRegular: 'It is not a regular file', cutShort: 'It is being written' });
       this.#underWay.delete(path);
