@@ -43,14 +43,17 @@ function described(bytes: Uint8Array): CopyForOthers {
   return { bytes, contentType, extension: extensions[0]! };
 }
 
-/** Pages are published again and again, and each further copy would lose a little. */
+/** A small picture that says nothing else needs no copy. Pages are published again and again, and each would lose a little. */
 async function isWebCopy(picture: Uint8Array): Promise<boolean> {
   const { default: sharp } = await import('sharp');
-  const { format, width, height, exif, xmp, iptc, icc, pages = 1 } = await sharp(picture).metadata();
-  const isPlain = !exif && !xmp && !iptc && !icc && ['jpeg', 'webp'].includes(format);
-  const isSmall = Math.max(width, height) <= webSide && picture.length <= width * height * pages;
-  return isPlain && isSmall;
+  const { format, width, height, exif, xmp, iptc, icc, comments, pages = 1 } = await sharp(picture).metadata();
+  const isPlain = !exif && !xmp && !iptc && !icc && !comments && ['jpeg', 'webp', 'png'].includes(format);
+  return (
+    isPlain && Math.max(width, height) <= webSide && picture.length <= Math.max(smallBytes, width * height * pages)
+  );
 }
+
+const smallBytes = 50_000;
 
 const webFormat = (source: string): string => (source === 'jpeg' ? 'jpeg' : 'webp');
 

@@ -2,7 +2,6 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
-import { copyPictureForOthers } from '../../platform/copy-for-others.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { createLocalHtmlArtifact, type LocalHtmlArtifactOptions } from './create-local-html-artifact.js';
 
@@ -10,7 +9,6 @@ const png = await sharp({ create: { width: 2, height: 2, channels: 3, background
   .png()
   .toBuffer();
 const MiB = 1024 ** 2;
-const copy = Buffer.from((await copyPictureForOthers(png, { name: '', purpose: 'web' }))!.bytes);
 const heavy = (megabytes: number) => Buffer.concat([png, Buffer.alloc(megabytes * MiB - png.length)]);
 const noise = { type: 'gaussian' as const, mean: 128, sigma: 60 };
 const detailed = await sharp({ create: { width: 900, height: 900, channels: 3, background: 'red', noise } })
@@ -36,7 +34,7 @@ const head = (html: string) => html.replace(policy, '[policy]');
 
 describe('a page', () => {
   it('holds its pictures', async () => {
-    const data = `data:image/webp;base64,${copy.toString('base64')}`;
+    const data = `data:image/png;base64,${png.toString('base64')}`;
     const html = '<img src="{{asset:cat}}"><img src="{{asset: cat }}"><i style="background: url({{asset:dog}})"></i>';
     const page = await create(html, { sources: [image('cat'), image('dog'), image('unused')] });
     expect(page.text).toContain(`<img src="${data}"><img src="${data}"><i style="background: url(${data})"></i>`);
