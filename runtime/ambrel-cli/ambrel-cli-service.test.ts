@@ -47,6 +47,7 @@ async function openCli(host?: HostDetectionOptions) {
   mkdirSync(join(project, '.ambrel'));
   const requireApproval = vi.fn();
   const getCredential = vi.fn(async () => credential);
+  const getCredentialAfterRejection = vi.fn(async () => credential);
   vi.spyOn(console, 'info').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const commandExecution = createPlatformCommandExecution(host);
@@ -60,6 +61,7 @@ async function openCli(host?: HostDetectionOptions) {
     sessionsRoot: join(temporaryFolder(), 'sessions'),
     cliPath,
     getCredential,
+    getCredentialAfterRejection,
     requireApproval,
     commandExecution,
     sandbox: detectHostRuntimes(host).sandbox,
@@ -71,6 +73,7 @@ async function openCli(host?: HostDetectionOptions) {
     accessToken,
     requireApproval,
     getCredential,
+    getCredentialAfterRejection,
     commandExecution,
     inspect: (...args: string[]) => cli.run({ sessionId: 'session', mode: 'inspect', args }),
     execute: (args: string[], changes: Partial<AmbrelCliRunInput> = {}) => {
@@ -214,6 +217,21 @@ itConfines('orders where only the proxy of the user finds the online services', 
   expect(order).toMatchObject({ status: 'completed', providerStatus: 'running' });
   expect(await services.requests('run-create')).toHaveLength(1);
   expect([...new Set(asked)]).toEqual(['CONNECT openapi.office.invalid:80 undefined']);
+});
+
+itConfines('orders and asks again with the renewed sign-in when the one before has ended meanwhile', async () => {
+  const { execute, inspect, getCredential, getCredentialAfterRejection } = await openCli();
+  getCredential.mockResolvedValue({ ...(await getCredential()), accessToken: 'ended' });
+  const { executionId = '' } = await execute(['z-image', '--prompt', 'A boat']);
+  expect(await inspect('status', executionId)).toMatchObject({ media: [{ kind: 'image' }] });
+  expect(getCredentialAfterRejection).toHaveBeenCalledTimes(2);
+
+  getCredentialAfterRejection.mockRejectedValue(new Error('Offline'));
+  await expect(inspect('status', executionId)).rejects.toThrow('Offline');
+  expect(await execute(['z-image', '--prompt', 'A boat'])).toMatchObject({
+    status: 'failed',
+    apiError: { status: 401 },
+  });
 });
 
 itConfines('asks nobody for a key to show its help, also where a link leads to the program', async () => {

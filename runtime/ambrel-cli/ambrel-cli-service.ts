@@ -26,6 +26,7 @@ import {
 import { ambrelCliLimits } from './ambrel-cli-limits.js';
 import { type AmbrelCliMode, isLocalInspection } from './ambrel-cli-routing.js';
 import { ambrelCliRuntimeBundleManifest, resolveNodeRuntime } from './ambrel-cli-runtime-bundle.js';
+import { ambrelCliRuntimeErrorDetail } from './ambrel-cli-runtime-error-detail.js';
 import { copyToSend } from './copy-to-send.js';
 import { type AmbrelCliParsedOutput, parseAmbrelCliOutput, saysNeverPlaced } from './parse-ambrel-cli-output.js';
 import { type ProgramCommand, WaitingProgram } from './waiting-program.js';
@@ -89,6 +90,8 @@ export interface AmbrelCliServiceDependencies {
   /** The Node.js that runs it; that of the environment or of this process unless given. */
   nodeRuntime?: string;
   getCredential?: () => Promise<RuntimeCredential | undefined>;
+  /** Another one than that which the service has refused: it may have been renewed while the program was at work. */
+  getCredentialAfterRejection?: (refused: RuntimeCredential, signal?: AbortSignal) => Promise<RuntimeCredential>;
   /** Throws unless the user has approved exactly this input. */
   requireApproval(approval: ToolInputApproval): void;
   commandExecution: Pick<SandboxedCommandExecutionService, 'run'>;
@@ -155,11 +158,17 @@ export class AmbrelCliService {
 
   /** Throws only before a process has run. However that ends is a result. */
   async run(input: AmbrelCliRunInput): Promise<AmbrelCliRunResult> {
-    const { mode, args } = input;
-    checkAmbrelCliArguments(args, mode);
-    if (mode === 'execute') this.#requireApproved(input);
+    checkAmbrelCliArguments(input.args, input.mode);
+    if (input.mode === 'execute') this.#requireApproved(input);
     const credential = await this.#credentialFor(input);
     refuseOtherAccount(input, credential);
+    const result = await this.#runAs(input, credential);
+    const renewed = await this.#renewedAfter(result, input, credential);
+    return renewed ? this.#runAs(input, renewed) : result;
+  }
+
+  async #runAs(input: AmbrelCliRunInput, credential: RuntimeCredential | undefined): Promise<AmbrelCliRunResult> {
+    const { mode, args } = input;
     if (credential) console.info('[Agent Runtime] Ambrel CLI request target', { mode, ...targetOf(args, credential) });
 
     const { command, assets, cwdLabel } = await this.#commandOf(input, credential);
@@ -219,6 +228,25 @@ export class AmbrelCliService {
     const credential = await this.#deps.getCredential?.();
     if (!credential) throw new Error('Sign in to Ambrel first');
     return credential;
+  }
+
+  /** What the service has refused for its credential alone was neither told nor ordered. */
+  async #renewedAfter(
+    result: AmbrelCliRunResult,
+    input: AmbrelCliRunInput,
+    refused: RuntimeCredential | undefined,
+  ): Promise<RuntimeCredential | undefined> {
+    const { getCredentialAfterRejection } = this.#deps;
+    if (!refused || ambrelCliRuntimeErrorDetail(result)?.code !== 'ambrel_auth_required') return undefined;
+    try {
+      const renewed = await getCredentialAfterRejection?.(refused, input.signal);
+      refuseOtherAccount(input, renewed);
+      return renewed;
+    } catch (error) {
+      // A question can be asked again later. Of an order it is certain now that it was refused.
+      if (input.mode === 'inspect') throw error;
+      return undefined;
+    }
   }
 
   async #takeWaiting(call: AmbrelCliCall, command: ProgramCommand): Promise<WaitingProgram | undefined> {

@@ -36,6 +36,8 @@ export function composeGeneration(
     cliPath: windowsCli?.cliPath ?? carriedCli(repoRoot),
     ...(windowsCli && { nodeRuntime: windowsCli.nodeRuntime }),
     getCredential: () => authTokenClient.getAmbrelCliCredential(),
+    getCredentialAfterRejection: ({ accessToken }, signal) =>
+      authTokenClient.getCredentialAfterRejection('ambrel-cli', accessToken, { ...(signal && { signal }) }),
     requireApproval: (approval) => void services.agentApprovalGates.requirePiAmbrelCliApproval(approval),
     commandExecution,
     sandbox: hostRuntimes.sandbox,
