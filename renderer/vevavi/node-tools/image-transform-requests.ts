@@ -51,9 +51,11 @@ export const upscaleTargets = [1_024, 2_048, 4_096, maxEdge] as const;
 export function initialImageToolSettings({ width, height, name }: Partial<Size> & { name: string }): ImageToolSettings {
   const text = (length?: number) => (length ? String(length) : '');
   const longerSide = Math.max(width ?? 0, height ?? 0);
+  // Larger pictures begin with the largest size that they can get.
+  const shrink = Math.max(1, longerSide / maxEdge, Math.sqrt(((width ?? 0) * (height ?? 0)) / maxPixels));
   return {
-    width: text(width),
-    height: text(height),
+    width: text(width && Math.floor(width / shrink)),
+    height: text(height && Math.floor(height / shrink)),
     fit: 'inside',
     cropLeft: '0',
     cropTop: '0',

@@ -46,6 +46,14 @@ test.each([
   expect(initialImageToolSettings({ name }).format).toBe(format);
 });
 
+test.each([
+  [8_064, 6_048, 7_302, 5_477],
+  [20_000, 1_000, 8_192, 409],
+])('a picture of %s × %s px can be made smaller as soon as its tool opens', (width, height, ...size) => {
+  const made = plan('resize', width, height);
+  expect(made).toMatchObject({ request: { width: size[0], height: size[1] } });
+});
+
 test('the pieces of a split cover the picture once, to the pixel', async () => {
   const count = fc.constantFrom(2, 3, 4);
   const length = fc.integer({ min: 4, max: 60 });
