@@ -26,9 +26,9 @@ export interface RendererCommandDependencies {
   setLocale(locale: AppLocale): void;
 }
 
-const sendsMessage = new Set<string>(['agent.run', 'agent.command', 'agent.input']);
+const sendsMessage = new Set<string>(['agent.run', 'agent.command', 'agent.input', 'agent.retry']);
 /** `agent.input` joins a run whose own command brings the new balance. */
-const usesPowerPoints = new Set<string>(['agent.run', 'agent.command', 'agent.resume']);
+const usesPowerPoints = new Set<string>(['agent.run', 'agent.command', 'agent.resume', 'agent.retry']);
 
 /** Carries a page's command out, if the page may send it. */
 export async function invokeRendererCommand(

@@ -28,8 +28,8 @@ function refusal(command: unknown, sessions = showing(active)): string | undefin
 }
 
 describe('commands that pages may send', () => {
-  test('are 70, and no others pass', () => {
-    expect(rendererCommandTypes.size).toBe(70);
+  test('are 71, and no others pass', () => {
+    expect(rendererCommandTypes.size).toBe(71);
     const refused = 'Renderer is not authorized to invoke Runtime Command: ';
     const hostOnly = ['project.create', 'project.delete', 'asset.addMany', 'model.catalog.refresh'];
     hostOnly.push('vevavi.fragment.copy', 'vevavi.fragment.paste', 'vevavi.transfer.import', 'vevavi.viewport.persist');

@@ -4,6 +4,7 @@ import type { ExecutePiRun } from '../agent/engine/execute-pi-run.js';
 import type { HandlePiSessionCommand } from '../agent/engine/handle-pi-session-command.js';
 import { messageReferences, selectedVevaviReferences } from '../agent/engine/selected-references.js';
 import type { steerPiAgent } from '../agent/engine/steer-pi-agent.js';
+import { findRequest } from '../agent/engine/unheard-task.js';
 import {
   promptForVevaviSelectionUpdate,
   promptForWorkspaceContextUpdate,
@@ -15,7 +16,14 @@ import { createCommandHandler } from './command-handler.js';
 
 export interface AgentCommandDependencies {
   services: Services<
-    'sessions' | 'sessionActivation' | 'sessionSettings' | 'agentRunReads' | 'agentInputs' | 'vevaviAgentContext'
+    | 'sessions'
+    | 'sessionActivation'
+    | 'sessionSettings'
+    | 'agentRuns'
+    | 'agentRunReads'
+    | 'agentRunUpdates'
+    | 'agentInputs'
+    | 'vevaviAgentContext'
   >;
   executePiRun: ExecutePiRun;
   handleSessionCommand: HandlePiSessionCommand;
@@ -30,6 +38,13 @@ export function createAgentCommandHandler(dependencies: AgentCommandDependencies
   return createCommandHandler({
     'agent.run': async ({ type: _, model, ...request }) => {
       await executePiRun({ ...request, modelId: model?.trim() || defaultModelId });
+    },
+    'agent.retry': async ({ sessionId, runId }) => {
+      const run = services.agentRunReads.get(runId);
+      const isOwn = run?.kernel === 'pi' && run.sessionId === sessionId && run.vevaviNodeId === undefined;
+      if (!isOwn || run.status !== 'failed') throw new Error('Only a failed Agent Run can be tried again');
+      const modelId = services.sessions.findNavigationRecord(sessionId)?.modelId;
+      await executePiRun({ ...findRequest(runId, services), sessionId, modelId, isRepeated: true });
     },
     'agent.command': async (command) => {
       await handleSessionCommand(command);

@@ -86,6 +86,7 @@ export const agentCommands = {
     pass({ selectedNodeIds: optional(list(anyText)), workspaceContext }),
   ),
   'agent.resume': fromPage(pass(run)),
+  'agent.retry': fromPage(pass(run)),
   'agent.cancel': fromPage(pass(run)),
   'approval.respond': fromPage(
     refuse('Invalid approval response parameters', {

@@ -80,6 +80,10 @@ function agentCommands(window: MainWindow): AgentCommands {
       const session = openSession();
       if (session) await whileBusy(replica, session.id, () => resume(replica, session.id, runId));
     },
+    async retryRun(runId) {
+      const session = openSession();
+      if (session) await sendWhileBusy(replica, session.id, { type: 'agent.retry', sessionId: session.id, runId });
+    },
     async cancelRun(runId) {
       const session = openSession();
       if (!session) return [];

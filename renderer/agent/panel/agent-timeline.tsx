@@ -10,6 +10,7 @@ import { type InteractionValues, interactionRequest } from '../approvals/interac
 import type { ComposerReference } from '../references/composer-reference.js';
 import { MessageResponse } from '../timeline/message-response.js';
 import { interactionToolName, type TimelineItem } from '../timeline/timeline-items.js';
+import { TryAgain } from '../timeline/try-again.js';
 import type { OpenRuns, WaitingRun } from './open-runs.js';
 import { TimelineEntry } from './timeline-entry.js';
 import type { Answers } from './use-answers.js';
@@ -22,6 +23,7 @@ export interface AgentTimelineProps extends Pick<OpenRuns, 'approvalRun' | 'inte
   mentions: ComposerReference[];
   answers: Answers;
   onInteractionValues(approvalId: string, values: InteractionValues): void;
+  onRetry(runId: string): void;
   onOpenMembership?(): void;
 }
 
@@ -62,6 +64,7 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
           <PendingInteraction {...props} run={interactionRun} />
         </li>
       )}
+      <TryAgain onRetry={props.onRetry} />
     </ol>
   );
 }

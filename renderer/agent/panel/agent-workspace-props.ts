@@ -31,6 +31,8 @@ export interface AgentWorkspaceProps extends PanelSurface {
   /** Answers whether it was sent; if not, the composer gets its text back. */
   onSend(message: PanelMessage): Promise<boolean>;
   onResume(runId: string): Promise<void>;
+  /** Sends the message again with which a failed run began. */
+  onRetry(runId: string): Promise<void>;
   /** Answers what the user had written to the agent, and it has not heard. */
   onCancel(runId: string): Promise<readonly string[]>;
   onApprovalRespond(answer: ApprovalAnswer): Promise<void>;

@@ -85,6 +85,7 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
             onInteractionValues={(approvalId, values) => {
               planValues.current = { approvalId, values };
             }}
+            onRetry={(runId) => void props.onRetry(runId)}
             onOpenMembership={props.onOpenMembership}
           />
         </div>

@@ -41,6 +41,7 @@ function openPanel(
   const calls = {
     onSend: vi.fn(async (_message: PanelMessage) => true),
     onResume: vi.fn(async () => {}),
+    onRetry: vi.fn(async () => {}),
     onCancel: vi.fn(async () => ['And a film']),
     onApprovalRespond: vi.fn(async () => {}),
     onApprovalModeChange: vi.fn(),
@@ -376,4 +377,23 @@ test('of work for a single card only its question is shown, and of a broken reco
   // Its card has no room for one, and the agent would wait for ever.
   expect(panel.container.querySelectorAll('.decision')).toHaveLength(1);
   expect(panel.text()).toContain('Still here');
+});
+
+test('a message that came to nothing is sent again at a press; one after which something was done is not', async () => {
+  const messages = [said('user', 9, 'Add a card')];
+  const failure = done(8, 0, { kind: 'system', status: 'failed' });
+  const panel = openPanel({ messages, runs: [run('failed', 9)], agentActivity: [failure] });
+  await panel.user.press('Try again');
+  expect(panel.onRetry.mock.calls).toEqual([['run-1']]);
+  await panel.update({
+    messages,
+    runs: [run('failed', 9)],
+    agentActivity: [done(8, 0, { toolName: 'read' }), failure],
+  });
+  expect(panel.text()).not.toContain('Try again');
+  await panel.update({
+    messages: [...messages, said('user', 1, 'Hello')],
+    runs: [run('running', 1), run('failed', 9)],
+  });
+  expect(panel.text()).not.toContain('Try again');
 });

@@ -45,6 +45,7 @@ export const timelineMessages = {
   'agent.power.consumed': ['消耗 {{amount}} 算力点', 'Used {{amount}} {{amount:point|points}}'],
   'agent.power.delta': ['-{{amount}} 算力点', '-{{amount}} {{amount:point|points}}'],
   'agent.power.topUp': ['充值', 'Top up'],
+  'agent.run.tryAgain': ['重试', 'Try again'],
   'agent.run.paused': ['任务已暂停，可以继续', 'The task is paused and can be resumed'],
   'agent.run.interrupted': [
     '应用在任务进行时停止。已完成的内容会保留，你可以继续这个任务。',

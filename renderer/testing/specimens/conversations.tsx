@@ -36,6 +36,7 @@ function Panel({ name, state }: { name: string; state: ConversationState }): Rea
           agentDefinitionId="vevavi-agent"
           onSend={async () => true}
           onResume={settled}
+          onRetry={settled}
           onCancel={async () => []}
           onApprovalRespond={settled}
           onApprovalModeChange={nothing}

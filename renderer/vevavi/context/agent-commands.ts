@@ -39,6 +39,8 @@ export interface AgentCommands {
   sendPrompt(prompt: AgentPrompt): Promise<boolean>;
   runReferenceGeneration(request: ReferenceGenerationRequest): Promise<boolean>;
   resumeRun(runId: string): Promise<void>;
+  /** Sends the message again with which a run began that has failed. */
+  retryRun(runId: string): Promise<void>;
   /** Answers what the user had written to the agent, and it has not heard. */
   cancelRun(runId: string): Promise<readonly string[]>;
   respondApproval(answer: ApprovalAnswer): Promise<void>;

@@ -31,6 +31,7 @@ export function AgentColumn({
         initialPrompt={initialPrompt?.sessionId === sessionId ? initialPrompt : undefined}
         onSend={(message) => sendMessage(parts, message)}
         onResume={agent.resumeRun}
+        onRetry={agent.retryRun}
         onCancel={agent.cancelRun}
         onApprovalRespond={onApprovalRespond}
         onApprovalModeChange={(mode) => void agent.setSessionApprovalMode(mode)}

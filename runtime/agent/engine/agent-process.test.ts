@@ -64,6 +64,27 @@ it('learns of a task that nobody could begin, when the user speaks again', async
   expect(cards(await agent.snapshot())).toEqual(['milk']);
 });
 
+it('tries a failed message again, with its cards as they are by now', async () => {
+  const agent = await openAgentProcess();
+  const { sessionId } = agent;
+  await agent.say('Add a card: milk');
+  await agent.say('Add a card: bread');
+  const [milk, bread] = (await agent.snapshot()).activeVevavi!.nodes.map(({ id }) => id) as [string, string];
+  await agent.services.script({ service: 'chat', status: 400, body: { error: { message: 'Bad request' } } });
+  const ask = { prompt: 'Translate [^2]', selectedNodeIds: [milk, bread], generationMode: 'automatic' } as const;
+  await expect(agent.send({ type: 'agent.run', sessionId, ...ask })).rejects.toThrow();
+  await agent.send({ type: 'vevavi.node.remove', sessionId, nodeIds: [milk] });
+  const { id: runId } = lastRun(await agent.snapshot())!;
+  await agent.send({ type: 'agent.retry', sessionId, runId });
+  const { messages, runs } = (await agent.snapshot()).activeSession!;
+  expect(runs[0]).toMatchObject({ title: 'Translate [^2]', status: 'completed' });
+  expect(messages.findLast(({ role }) => role === 'user')).toMatchObject({
+    content: 'Translate [^2]',
+    references: [{ nodeId: bread, marker: '[^2]' }],
+  });
+  await expect(agent.send({ type: 'agent.retry', sessionId, runId: runs[0]!.id })).rejects.toThrow('failed Agent Run');
+});
+
 it('stops at any moment, and then listens again', async () => {
   const agent = await openAgentProcess();
   const { script, requests } = agent.services;

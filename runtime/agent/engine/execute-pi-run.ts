@@ -32,6 +32,8 @@ export interface PiRunRequest {
   generationMode?: RunTask['generationMode'];
   /** True when the content of a card is made anew. */
   allowExistingOutputTarget?: boolean;
+  /** True when the message was sent before: cards may have gone since. */
+  isRepeated?: boolean;
 }
 
 /** Starts a run and gives its id, once the agent has ended its work or was stopped. */
@@ -77,7 +79,10 @@ function createRun({ run: { services }, offer }: PiRunEngine, request: PiRunRequ
   const nodeWork =
     request.nodeWork &&
     vevaviAgentContext.prepareNodeWork({ sessionId, request: request.nodeWork, prompt, allowExistingNode });
-  const referenceAssets = nodeWork?.referenceAssets ?? vevaviAgentContext.resolveReferences(sessionId, selection);
+  const resolved = request.isRepeated
+    ? vevaviAgentContext.resolvePresent(sessionId, selection)
+    : vevaviAgentContext.resolveReferences(sessionId, selection);
+  const referenceAssets = nodeWork?.referenceAssets ?? resolved;
   const about = { selectedNodeIds, nodeWork: request.nodeWork, workspaceContext };
 
   const runId = services.unitOfWork.run(() => {

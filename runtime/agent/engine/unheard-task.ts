@@ -37,12 +37,24 @@ export function findUnheardTask(runId: string, services: RunContexts): RunTask |
 
 /**
  * Forgets the task that the transcript has from now on. The run has done nothing yet, so its context holds nothing else
- * than the user's first words: they may say how it generates, also after a restart. Nor would an empty one do, because
- * after a crash a context tells the run of an agent from one that a command has started.
+ * than what the user has asked for: the words may say how it generates, also after a restart, and the user may ask for the
+ * same again. Nor would an empty one do, because after a crash a context tells the run of an agent from one that a command
+ * has started.
  */
 export function forgetUnheardTask(runId: string, services: RunContexts): void {
-  const { userText: firstWords, generationMode } = findUnheardTask(runId, services) ?? {};
-  services.agentRunUpdates.update(runId, { context: { messages: [], firstWords, generationMode } });
+  const { userText: firstWords, generationMode, about } = findUnheardTask(runId, services) ?? {};
+  services.agentRunUpdates.update(runId, { context: { messages: [], firstWords, generationMode, about } });
+}
+
+/** What the user has asked for with the message that began a run. */
+export function findRequest(
+  runId: string,
+  services: RunContexts,
+): Pick<RunTask, 'generationMode'> & NonNullable<RunTask['about']> & { prompt: string } {
+  const context = readContext(runId, services);
+  const { about } = findUnheardTask(runId, services) ?? (isRecord(context) ? (context as Partial<RunTask>) : {});
+  const { words: prompt, chosenMode: generationMode } = findFirstWords(runId, services);
+  return { ...about, prompt, ...(generationMode && { generationMode }) };
 }
 
 /** The words of the user with which the run has begun, whether or not the model has heard them. */
