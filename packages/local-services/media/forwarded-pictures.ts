@@ -41,6 +41,8 @@ export function forwardedPictures(baseUrl: string, key = process.env.AMBREL_FORW
   }
 
   return {
+    canDraw: () => true,
+    canChange: () => true,
     async draw(words, size, format) {
       const body = JSON.stringify({ prompt: words, n: 1, size: sizeName(size) });
       return fitted(await request('/images/generations', { headers: { 'content-type': 'application/json' }, body }), {

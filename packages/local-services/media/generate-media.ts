@@ -3,19 +3,22 @@ import { pictureSize } from './illustrator/draw-picture.js';
 import { makeVideo } from './illustrator/make-video.js';
 import { contentType, type MediaStore } from './media-store.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
-import { changeByWords, firstFrame, type PictureTool, readPictureTool } from './picture-tools.js';
+import { changeByWords, firstFrame, readPictureTool } from './picture-tools.js';
 import { runFfmpeg } from './run-ffmpeg.js';
 
 export interface GenerationOrder {
   kind: 'image' | 'video';
   count: number;
+  /** How many pictures of the same words were ordered before: whoever orders again wants another one. */
+  before?: number;
   prompt: string;
   aspectRatio: string;
   format: OrderedFormat;
   seconds: number;
   /** Every address among the options: the files to work on. */
   sources: string[];
-  tool?: PictureTool;
+  /** What the request says, for tools that work on a picture. Kept as data, because orders outlive the services. */
+  request?: { name: string; params: Record<string, unknown> };
   /** A film of the user comes back as it is, where a real service would only clean or sharpen it. */
   returnsFilm: boolean;
 }
@@ -46,7 +49,7 @@ export function readOrder(body: unknown): GenerationOrder | undefined {
     sources: Object.values(params)
       .flat()
       .filter((value): value is string => typeof value === 'string' && value.startsWith('https://')),
-    tool: readPictureTool(name, params),
+    request: { name, params },
     returnsFilm: filmTools.includes(name),
   };
 }
@@ -76,8 +79,10 @@ async function generateOne(
   index: number,
   { store, pictures }: MediaStudio,
 ): Promise<GeneratedMedia> {
-  const { kind, prompt, format, sources, seconds, aspectRatio, tool, returnsFilm } = order;
-  const words = index === 0 ? prompt : `${prompt} (${index + 1})`;
+  const { kind, prompt, format, sources, seconds, aspectRatio, request, returnsFilm } = order;
+  const tool = request && readPictureTool(request.name, request.params);
+  const number = (order.before ?? 0) + index + 1;
+  const words = number === 1 ? prompt : `${prompt} (${number})`;
   const files = (await Promise.all(sources.map((url) => pictureAt(url, store)))).filter((file) => file !== undefined);
   const [source] = files;
   if (tool && !source) throw new Error('This tool needs a picture to work on');

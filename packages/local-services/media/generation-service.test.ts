@@ -55,7 +55,13 @@ describe('generation', () => {
       run.executions[0].result.map(({ image }: { image: string }) => download(open, image)),
     );
     expect(await sharp(one.bytes).metadata()).toMatchObject({ format: 'jpeg', width: 1024, height: 576 });
-    expect(one.bytes.equals(two.bytes)).toBe(false);
+    const again = await generate(open, 'z-image', params);
+    const third = await download(open, again.executions[0].result[0].image);
+    expect([one.bytes.equals(two.bytes), third.bytes.equals(one.bytes), third.bytes.equals(two.bytes)]).toEqual([
+      false,
+      false,
+      false,
+    ]);
     expect(await networkOf(open).resolveHost('media.ambrel.example')).toEqual(['203.0.113.10']);
   });
 

@@ -69,6 +69,10 @@ export function generationRoutes(
     if (account.balance !== null && account.balance < priceOf(order)) {
       return refusal(402, 'INSUFFICIENT_QUOTA', 'The account has too few power points');
     }
+    findAlsoKept(() => undefined);
+    const isSame = ({ order: { kind, prompt, sources } }: Run) =>
+      kind === order.kind && prompt === order.prompt && sources.length + order.sources.length === 0;
+    order.before = [...runs.values()].filter(isSame).reduce((sum, run) => sum + run.order.count, 0);
     const executionId = crypto.randomUUID();
     const charged = account.charge(priceOf(order));
     const kept: KeptOrder = { executionId, accountId: account.id, order, charged, ...(key && { key }) };

@@ -1,4 +1,6 @@
 import { drawPicture, type PictureSize, recolorPicture } from './illustrator/draw-picture.js';
+import { readPrompt } from './illustrator/read-prompt.js';
+import { hasEffect } from './illustrator/revise-wish.js';
 
 export type OrderedFormat = 'jpeg' | 'png';
 
@@ -7,7 +9,19 @@ export interface PictureMaker {
   draw(words: string, size: PictureSize, format: OrderedFormat): Promise<Buffer>;
   /** A new version of the picture, as the words want it. It keeps its shape unless a size is ordered. */
   change(source: Uint8Array, words: string, format: OrderedFormat, size?: PictureSize): Promise<Buffer>;
+  /** Tells whether anything of the words would be seen in a new picture. */
+  canDraw(words: string): boolean;
+  /** Tells whether the words would change a picture that was made from the prompt. */
+  canChange(prompt: string, words: string): boolean;
 }
 
 /** Needs no model: paper cut-outs of what the words name. */
-export const illustrator: PictureMaker = { draw: drawPicture, change: recolorPicture };
+export const illustrator: PictureMaker = {
+  draw: drawPicture,
+  change: recolorPicture,
+  canDraw(words) {
+    const { subjects, places } = readPrompt(words);
+    return subjects.length + places.length > 0;
+  },
+  canChange: (prompt, words) => hasEffect(readPrompt(prompt), words),
+};
