@@ -80,7 +80,7 @@ describe('a receipt', () => {
     expect(() => receipts.prepare(preparation(2, { approvalId: 'new' }))).toThrow('has a conflicting approvalId');
   });
 
-  it('can be written only under the live lease, over exactly its resource keys', async () => {
+  it('can be written by whoever holds the lease, however long the machine has slept, over exactly its resource keys', async () => {
     const { fence, preparation, receipts } = await setUp();
     const twiceA = { ...manifest, resourceKeys: ['a', 'a', 'b'] };
     expect(() => receipts.prepare(preparation(1, {}, twiceA))).toThrow('Tool manifest resourceKeys do not match');
@@ -95,9 +95,7 @@ describe('a receipt', () => {
     const lost = 'Durable Task lease expired before the Tool Receipt write';
     expect(() => run(0, 2)).toThrow(lost);
     expect(() => run(7)).toThrow(`Tool Receipt ${id} revision changed`);
-    vi.setSystemTime(start + 1000);
-    expect(() => run()).toThrow(lost);
-    vi.setSystemTime(start + 999);
+    vi.setSystemTime(start + 8 * 60 * 60_000);
     expect(run().revision).toBe(1);
   });
 

@@ -97,7 +97,7 @@ export class ToolReceiptSQLite {
     };
     const id = toolReceiptId(input.durableTaskId, input.itemId);
     return this.#inTransaction(() => {
-      const lease = this.#liveLease(input, timestamp, input.manifest.resourceKeys);
+      const lease = this.#heldLease(input, input.manifest.resourceKeys);
       const stored = this.get(id);
       if (stored) {
         for (const [field, value] of Object.entries(identity)) {
@@ -136,7 +136,7 @@ export class ToolReceiptSQLite {
     return this.#inTransaction(() => {
       const receipt = this.get(receiptId);
       if (!receipt) throw new ToolReceiptConflictError(`Tool Receipt does not exist: ${receiptId}`);
-      const lease = this.#liveLease(fence, timestamp, receipt.manifest.resourceKeys);
+      const lease = this.#heldLease(fence, receipt.manifest.resourceKeys);
       if (receipt.revision !== expectedRevision) {
         throw new ToolReceiptConflictError(`Tool Receipt ${receiptId} revision changed`);
       }
@@ -200,14 +200,10 @@ export class ToolReceiptSQLite {
     return this.#require(receipt.id);
   }
 
-  #liveLease(fence: DurableTaskFence, timestamp: number, resourceKeys: readonly string[]): ReceiptLease {
+  /** A lease is held until somebody else has taken it, also when its time is over: the machine may have slept. */
+  #heldLease(fence: DurableTaskFence, resourceKeys: readonly string[]): ReceiptLease {
     const item = this.#statements.item.get(fence.durableTaskId, fence.itemId);
-    if (
-      item?.status !== 'running' ||
-      item.attempt !== fence.attempt ||
-      item.leaseToken !== fence.leaseToken ||
-      item.leaseExpiresAt <= timestamp
-    ) {
+    if (item?.status !== 'running' || item.attempt !== fence.attempt || item.leaseToken !== fence.leaseToken) {
       throw new ToolReceiptLeaseError('Durable Task lease expired before the Tool Receipt write');
     }
     const leasedKeys = storedJson(item.resourceKeysJson, 'Durable Task resource keys');
