@@ -106,6 +106,21 @@ it('stays when its folder cannot be completed, until the user asks again', () =>
   expect(exists()).toBe(false);
 });
 
+it('takes along what was done after a first attempt had failed', () => {
+  const { services, projectId, root, write, open, titles } = openFilm();
+  write('Shot 1');
+  services.projectPackageSchedule.persistProjectPackage(projectId);
+  const sessions = join(root, '.ambrel/sessions');
+  rmSync(sessions, { recursive: true });
+  symlinkSync('/', sessions);
+  write('Shot 2');
+  expect(() => services.projectDeletion.delete(projectId)).toThrow('symbolic link');
+  rmSync(sessions);
+  write('Shot 3');
+  services.projectDeletion.delete(projectId);
+  expect(titles(open(root, 'Film').vevaviId)).toEqual(['Shot 1', 'Shot 2', 'Shot 3']);
+});
+
 it('goes at once when its folder is away and complete, or was thrown away', () => {
   const [complete, changed, thrownAway] = [openFilm(), openFilm(), openFilm()];
   for (const { write, services, projectId, root } of [complete, changed, thrownAway]) {

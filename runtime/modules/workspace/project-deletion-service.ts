@@ -51,17 +51,26 @@ export class ProjectDeletionService {
 
   /**
    * Whoever opens the folder again finds all that was done. When it cannot be completed, the first attempt fails and says
-   * why; the next one deletes the project all the same.
+   * why; the next one tries again, and deletes the project all the same.
    */
   delete(projectId: string): void {
     const { directory } = this.#inspect(projectId);
     const isThrownAway = this.#thrownAway.delete(projectId) && directory !== undefined && !existsSync(directory);
-    if (!isThrownAway && !this.#warned.has(projectId)) {
-      this.#warned.add(projectId);
-      this.#deps.projectPackages.completeProjectFolder(projectId);
-    }
+    if (!isThrownAway) this.#completeFolder(projectId);
     this.deleteAsItIs(projectId);
     this.#warned.delete(projectId);
+  }
+
+  #completeFolder(projectId: string): void {
+    try {
+      this.#deps.projectPackages.completeProjectFolder(projectId);
+    } catch (error) {
+      if (!this.#warned.has(projectId)) {
+        this.#warned.add(projectId);
+        throw error;
+      }
+      console.warn(`The folder of project ${projectId} goes without what was done last`, error);
+    }
   }
 
   /** Deletes a project of which nobody will miss anything. */
