@@ -11,7 +11,7 @@ import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repos
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { PortableIdentities } from './portable-identities.js';
 import type { PortableProject } from './portable-project.js';
-import type { CardPlaces } from './remove-left-files.js';
+import type { CardPlace } from './remove-left-files.js';
 
 export type PortableIdentityKind =
   'project' | 'vevavi' | 'node' | 'revision' | 'session' | 'message' | 'run' | 'artifact';
@@ -58,7 +58,7 @@ export interface PortableProjectRestoreRepository {
   /** The conversations of the project in which an agent works, or waits for the user. */
   listBusySessions(projectId: string): string[];
   /** Where the files of its cards lie. */
-  listCardPlaces(projectId: string): CardPlaces;
+  listCardPlaces(projectId: string): CardPlace[];
   /** The files that the catalog has of the project. */
   listKnownFiles(projectId: string): KnownFiles;
   /**
@@ -73,6 +73,8 @@ export interface PortableProjectRestoreRepository {
    */
   markOnce<T>(write: () => T): T;
   insert(table: RestoredTable, row: RestoredRow): void;
+  /** The library of the project no longer lists these versions. */
+  takeFromLibrary(projectId: string, versionIds: readonly string[]): void;
   /** Conversations are inserted before those that they came from. */
   updateSessionAncestry(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;
   /** What a card shows, once its artifacts are there. */

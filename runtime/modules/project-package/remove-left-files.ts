@@ -4,30 +4,33 @@ import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { inPlaceOf } from '../../project-folder/project-files.js';
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
 
-/** Where the file of each card lies, on its canvas or in the trash, by the id of the card. Relative to the project. */
-export type CardPlaces = ReadonlyMap<string, string>;
-
-/**
- * Somebody elsewhere has moved files of cards, as into the trash, and whatever synchronises the folder has brought the new
- * files before it took the old ones away. Left there, these would count as new files of the user.
- */
-export function removeLeftFiles(projectRoot: string, before: CardPlaces, now: CardPlaces): void {
-  const inUse = new Set(now.values());
-  const budget = new ReadingBudget();
-  for (const [nodeId, place] of before) {
-    const newPlace = now.get(nodeId);
-    if (newPlace === undefined || inUse.has(place)) continue;
-    const [left, moved] = [join(projectRoot, place), join(projectRoot, newPlace)];
-    try {
-      if (isSameContent(left, moved, budget)) inPlaceOf(left, (path) => rmSync(path));
-    } catch (error) {
-      console.warn(`A file stays where a card had it before: ${left}`, error);
-    }
-  }
+/** Where the file of a card lies, on its canvas or in the trash, and what it held when it was last looked at. */
+export interface CardPlace {
+  nodeId: string;
+  /** Relative to the project. */
+  path: string;
+  contentHash: string | null;
 }
 
-function isSameContent(left: string, moved: string, budget: ReadingBudget): boolean {
-  const [one, other] = [left, moved].map((path) => lstatSync(path, { throwIfNoEntry: false }));
-  if (!one?.isFile() || !other?.isFile() || one.size !== other.size || !budget.take(one.size * 2)) return false;
-  return fileContentIdentity(left).contentHash === fileContentIdentity(moved).contentHash;
+/**
+ * Somebody elsewhere has moved or renamed files of cards, and whatever synchronises the folder has brought the new files
+ * before it took the old ones away. Left there, these would count as new files of the user.
+ */
+export function removeLeftFiles(projectRoot: string, before: readonly CardPlace[], now: readonly CardPlace[]): void {
+  const present = new Set(now.map(({ nodeId }) => nodeId));
+  const inUse = new Set(now.map(({ path }) => path));
+  const budget = new ReadingBudget();
+  for (const { nodeId, path: relativePath, contentHash } of before) {
+    if (!present.has(nodeId) || inUse.has(relativePath)) continue;
+    const path = join(projectRoot, relativePath);
+    try {
+      const status = lstatSync(path, { throwIfNoEntry: false });
+      // What somebody has written there since stays.
+      const isLeft =
+        status?.isFile() && budget.take(status.size) && fileContentIdentity(path).contentHash === contentHash;
+      if (isLeft) inPlaceOf(path, (place) => rmSync(place));
+    } catch (error) {
+      console.warn(`A file stays where a card had it before: ${path}`, error);
+    }
+  }
 }

@@ -33,10 +33,26 @@ interface DeliveredAsset extends ProjectAssetManifestEntry {
   path: string;
 }
 
+/** Something that was made in the project, as the package has it. */
+interface MadeArtifact {
+  row: CheckpointRow;
+  source: ArtifactItem;
+}
+
 /** The files stay where they lie, and the library learns of them. */
-function importPortableAssets(restore: PortableRestore, sessionId: string): Map<unknown, DeliveredAsset> {
+function importPortableAssets(
+  restore: PortableRestore,
+  sessionId: string,
+  made: readonly MadeArtifact[],
+): Map<unknown, DeliveredAsset> {
   const { services, project, knownFiles, projectId, folderId, timestamp } = restore;
   const { assetFabric, repository } = services;
+  const shown = new Map(
+    made.map(({ row, source }) => [
+      source.assetRef?.versionId,
+      knownFiles.artifacts.get(restore.ids.artifact.get(row.item_id)!)?.assetRef?.versionId,
+    ]),
+  );
   const found = new Set<string>();
   const find = (versionId: string | undefined, contentDigest: string) => {
     const isFree = versionId !== undefined && !found.has(versionId);
@@ -49,7 +65,8 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
       const { versionId, replica, contentDigest, totalBytes } = asset;
       const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
       const known = knownFiles.delivered.get(`${replica.relativeLocator}:${contentDigest}`);
-      const present = find(versionId, contentDigest) ?? find(known, contentDigest);
+      const present =
+        find(versionId, contentDigest) ?? find(known, contentDigest) ?? find(shown.get(versionId), contentDigest);
       const assetRef =
         present ??
         assetFabric.ingestAsset(sessionId, {
@@ -60,7 +77,7 @@ function importPortableAssets(restore: PortableRestore, sessionId: string): Map<
           contentDigest,
           totalBytes,
           integrityStatus: asset.integrityStatus === 'verified' ? 'verified' : 'unverified',
-          replica: { runtimeLocator: path },
+          replica: { runtimeLocator: path, connectorId: projectConnectorId(folderId) },
           metadata: {
             portableSourceAssetId: asset.assetId,
             portableSourceVersionId: versionId,
@@ -111,16 +128,18 @@ export function restorePortableArtifacts(
   sessionId: string,
 ): { items: RestoredItems; files: AssetFiles; assetRefs: ReadonlyMap<unknown, AssetRef> } {
   const { services, project, ids, timestamp } = restore;
-  const assets = importPortableAssets(restore, sessionId);
+  const portableJson = createPortableJson();
+  const made = project.state.artifactVersions.flatMap((row): MadeArtifact[] => {
+    const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json) ?? '') : undefined;
+    // A damaged one is gone with what it said of its file. The card still has that.
+    return source ? [{ row, source }] : [];
+  });
+  const assets = importPortableAssets(restore, sessionId, made);
   const assetRefs = new Map([...assets].map(([versionId, { assetRef }]) => [versionId as unknown, assetRef]));
   const files = new Map([...assets].map(([versionId, asset]) => [versionId, fileOf(asset)]));
   const keptFiles = createKeptFileFinder(restore);
-  const portableJson = createPortableJson();
   const items = new Map<unknown, ArtifactItem>();
-  for (const row of project.state.artifactVersions) {
-    const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json) ?? '') : undefined;
-    // A damaged one is gone with what it said of its file. The card still has that.
-    if (!source) continue;
+  for (const { row, source } of made) {
     const version = positiveIntegerOr1(row.version_number);
     const familyId = ids.family.get(row.family_id);
     if (familyId === undefined) throw new Error('Project checkpoint Artifact Version mapping is missing');
@@ -162,7 +181,18 @@ export function restorePortableArtifacts(
     }
   }
   insertLineage(restore, items);
+  takeReplacedFromLibrary(restore, new Set([...assetRefs.values()].map(({ versionId }) => versionId)));
   return { items, files, assetRefs };
+}
+
+/** Elsewhere, pictures with the same content may have become one material. */
+function takeReplacedFromLibrary(
+  { services, projectId, knownFiles }: PortableRestore,
+  present: ReadonlySet<string>,
+): void {
+  const known = [...knownFiles.artifacts.values()].flatMap(({ assetRef }) => assetRef?.versionId ?? []);
+  const replaced = known.filter((versionId) => !present.has(versionId));
+  if (replaced.length > 0) services.repository.takeFromLibrary(projectId, replaced);
 }
 
 function sourceNodeIds({ ids }: PortableRestore, { source_node_ids_json: stored }: CheckpointRow): string[] {
@@ -198,8 +228,17 @@ function withFile(
   delivered: DeliveredAsset | undefined,
   keptFile: string | undefined,
 ): ArtifactItem {
-  if (delivered) return { ...item, ...fileOf(delivered) };
   const { services, knownFiles } = restore;
+  const keep = ({ versionId }: AssetRef, runtimeLocator: string) =>
+    services.assetFabric.recordAvailableFileReplica(owner.sessionId, versionId, {
+      connectorId: 'local.import',
+      runtimeLocator,
+    });
+  if (delivered) {
+    // Users edit what was delivered, and the card still shows what it has.
+    if (keptFile !== undefined) keep(delivered.assetRef, keptFile);
+    return { ...item, ...fileOf(delivered) };
+  }
   const { assetRef: knownRef, localPath, size, contentHash } = knownFiles.artifacts.get(item.id) ?? {};
   const isKnown = knownRef && isText(contentHash) && contentHash === item.contentHash;
   const known = isKnown && findPresentVersion(restore, owner.sessionId, { ...knownRef, contentDigest: contentHash });
@@ -208,8 +247,7 @@ function withFile(
   const present = { ...item, localPath: keptFile };
   const assetRef = known || services.assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true });
   giveUpChangedFiles(restore, owner.sessionId, assetRef.versionId);
-  const replica = { connectorId: 'local.import', runtimeLocator: keptFile };
-  if (known) services.assetFabric.recordAvailableFileReplica(owner.sessionId, known.versionId, replica);
+  if (known) keep(known, keptFile);
   return { ...present, assetRef };
 }
 

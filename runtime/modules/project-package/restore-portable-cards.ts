@@ -13,6 +13,7 @@ import type { PortableVevaviNode } from '../../project-folder/portable-manifests
 import type { CheckpointRow } from '../../project-folder/project-state-reader.js';
 import { readTextFile } from '../../project-folder/read-text-file.js';
 import { ReadingBudget } from '../../project-folder/reading-budget.js';
+import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { positionWithinVevavi } from '../vevavi/domain/vevavi-position.js';
 import { shortTitle } from './checkpoint-values.js';
 import type { PortableVevavi } from './portable-project.js';
@@ -142,7 +143,7 @@ export class RestoredCards {
     const isSameRevision = stored?.current_revision_id === (node.currentRevisionId ?? null);
     const { items, ...data } = storedData ?? newCardData(node, content);
     const shownItems = isSameRevision && Array.isArray(items) ? items : undefined;
-    const text = storedData && !isSameRevision && content ? readText(content) : undefined;
+    const text = storedData && !isSameRevision && content ? readText(content, node) : undefined;
     const kind = cardKinds.includes(stored?.kind) ? (stored!.kind as string) : kindOfFile(node.path);
     const rewritten = remapPortableValue({
       ...data,
@@ -252,7 +253,7 @@ function kindOfFile(path: string | undefined): string {
 }
 
 function newCardData(node: PortableVevaviNode, content: CardFile | undefined): VevaviNodeData {
-  const text = content && readText(content);
+  const text = content && readText(content, node);
   return node.path === undefined
     ? { eyebrow: 'EMPTY NODE', title: node.title, ...(text !== undefined && { description: text }), draft: {} }
     : { eyebrow: 'NODE FILE', title: node.title, description: text ?? 'Workspace file', badge: 'RESTORED' };
@@ -282,8 +283,11 @@ function isReadable(path: string): boolean {
   }
 }
 
-function readText({ path, status }: CardFile): string | undefined {
-  return isNodeText(path, status.size) ? readTextFile(path) : undefined;
+/** The text without the title that Ambrel puts above it, because the card shows that already. */
+function readText({ path, status }: CardFile, { title }: PortableVevaviNode): string | undefined {
+  const text = isNodeText(path, status.size) ? readTextFile(path) : undefined;
+  const heading = textFileContent({ title }).trimEnd();
+  return text?.startsWith(`${heading}\n\n`) ? text.slice(heading.length).trim() : text;
 }
 
 /** 0 has the next reading of the canvas look at the content. */

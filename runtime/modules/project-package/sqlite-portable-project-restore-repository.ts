@@ -13,7 +13,7 @@ import type {
   RestoredRow,
   RestoredTable,
 } from './portable-project-restore.js';
-import type { CardPlaces } from './remove-left-files.js';
+import type { CardPlace } from './remove-left-files.js';
 
 /** The table in which ids of each kind stand, and where they are remembered besides. */
 const places: Readonly<Record<PortableIdentityKind, { table: string; key?: string; besides?: string }>> = {
@@ -133,14 +133,15 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     );
   }
 
-  listCardPlaces(projectId: string): CardPlaces {
-    const places = this.#sql.rows<{ id: string; place: string }>(
-      `SELECT node.id, CASE WHEN trashed_at IS NULL THEN directory_path || '/' || file_path ELSE trash_path END AS place
+  listCardPlaces(projectId: string): CardPlace[] {
+    return this.#sql.rows(
+      `SELECT node.id AS nodeId, content_hash AS contentHash,
+              CASE WHEN trashed_at IS NULL THEN directory_path || '/' || file_path ELSE trash_path END AS path
        FROM vevavi_nodes AS node JOIN canvases ON canvases.id = vevavi_id
-       WHERE project_id = ? AND place IS NOT NULL`,
+       LEFT JOIN node_revisions AS revision ON revision.id = current_revision_id
+       WHERE project_id = ? AND path IS NOT NULL`,
       projectId,
     );
-    return new Map(places.map(({ id, place }) => [id, place]));
   }
 
   listKnownFiles(projectId: string): KnownFiles {
@@ -206,17 +207,20 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
    * work that uses them, but leave their numbers to others: both machines may have counted on from the same version.
    */
   #passOver(versionIds: readonly string[], projectId: string): void {
-    const ids = JSON.stringify(versionIds);
+    this.takeFromLibrary(projectId, versionIds);
+    this.#sql.change(
+      `UPDATE asset_fabric_versions SET version_number = ${numberOfLeftVersions} + rowid
+       WHERE id IN (SELECT value FROM json_each(?))`,
+      JSON.stringify(versionIds),
+    );
+  }
+
+  takeFromLibrary(projectId: string, versionIds: readonly string[]): void {
     this.#sql.change(
       `UPDATE asset_fabric_catalog_entries SET removed_at = updated_at
        WHERE scope_id IN (${libraryOfProject}) AND pinned_version_id IN (SELECT value FROM json_each(?))`,
       projectId,
-      ids,
-    );
-    this.#sql.change(
-      `UPDATE asset_fabric_versions SET version_number = ${numberOfLeftVersions} + rowid
-       WHERE id IN (SELECT value FROM json_each(?))`,
-      ids,
+      JSON.stringify(versionIds),
     );
   }
 
