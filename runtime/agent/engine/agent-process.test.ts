@@ -71,7 +71,7 @@ it('tries a failed message again, with its cards as they are by now', async () =
   await agent.say('Add a card: bread');
   const [milk, bread] = (await agent.snapshot()).activeVevavi!.nodes.map(({ id }) => id) as [string, string];
   await agent.services.script({ service: 'chat', status: 400, body: { error: { message: 'Bad request' } } });
-  const ask = { prompt: 'Translate [^2]', selectedNodeIds: [milk, bread], generationMode: 'automatic' } as const;
+  const ask = { prompt: 'Translate [^2]', selectedNodeIds: [milk, bread] };
   await expect(agent.send({ type: 'agent.run', sessionId, ...ask })).rejects.toThrow();
   await agent.send({ type: 'vevavi.node.remove', sessionId, nodeIds: [milk] });
   const { id: runId } = lastRun(await agent.snapshot())!;
