@@ -70,14 +70,15 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const account = new Account(market);
   const signIns = new SignIns(options.identity?.key);
   const registry = new PackageRegistry(secure.baseUrl);
+  const pictures = forwardImagesTo ? forwardedPictures(forwardImagesTo) : illustrator;
   const gateway = forwardChatTo
     ? { model: forwardedModel(forwardChatTo), wordDelayMs: 0 } // it takes its own time
-    : { model: ruleModel, wordDelayMs };
+    : { model: ruleModel(pictures), wordDelayMs };
   const store = new MediaStore();
   const studio = {
     store,
     orders: new KeptOrders(options.identity && join(options.identity.folder, 'orders'), store),
-    pictures: forwardImagesTo ? forwardedPictures(forwardImagesTo) : illustrator,
+    pictures,
   };
   web.serve(webRoutes(signIns));
   api.serve([...accountRoutes(account, signIns), ...desktopApiRoutes(signIns)]);

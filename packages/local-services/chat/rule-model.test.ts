@@ -1,5 +1,6 @@
 import sharp, { type Sharp } from 'sharp';
 import { expect, it } from 'vitest';
+import { illustrator } from '../media/picture-maker.js';
 import { joinPieces } from './answer-pieces.js';
 import type { ChatRequest } from './chat-request.js';
 import { ruleModel } from './rule-model.js';
@@ -7,7 +8,7 @@ import { ruleModel } from './rule-model.js';
 async function ask(text: string, changes: Partial<ChatRequest> = {}, pictures: string[] = []): Promise<string> {
   const turns: ChatRequest['turns'] = [{ role: 'user', text, pictures }];
   const request = { model: 'any', stream: false, system: '', turns, tools: [], ...changes };
-  const pieces = await ruleModel.answer(request, new AbortController().signal);
+  const pieces = await ruleModel(illustrator).answer(request, new AbortController().signal);
   const [block] = joinPieces([...(pieces as Iterable<never>)]);
   return block?.kind === 'text' ? block.text : '';
 }

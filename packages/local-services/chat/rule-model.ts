@@ -1,3 +1,4 @@
+import type { PictureMaker } from '../media/picture-maker.js';
 import { answerByRules } from '../rules/chat-rules.js';
 import { condense } from '../rules/condense.js';
 import { describePicture, judgePicture } from '../rules/judge-picture.js';
@@ -13,17 +14,17 @@ const systemLocale = LC_ALL || LC_MESSAGES || LANG || Intl.DateTimeFormat().reso
 const name = systemLocale.startsWith('zh') ? '简单规则' : 'Simple rules';
 
 /** Answers by simple rules, whichever model is asked. */
-export const ruleModel: ChatModel = {
+export const ruleModel = (pictures: PictureMaker): ChatModel => ({
   catalog: async () => catalogOf([{ id: 'simple-rules', name }], 'anthropic-messages'),
-  answer: async (request) => piecesOf(await answer(request)),
-};
+  answer: async (request) => piecesOf(await answer(request, pictures)),
+});
 
-async function answer(request: ChatRequest): Promise<ChatPart[]> {
+async function answer(request: ChatRequest, pictures: PictureMaker): Promise<ChatPart[]> {
   const last = request.turns.at(-1);
-  if (last?.role !== 'user' || request.tools.length > 0) return answerByRules(request);
+  if (last?.role !== 'user' || request.tools.length > 0) return answerByRules(request, pictures);
   const [picture] = last.pictures;
   if (picture && request.answerSchema) return [{ text: JSON.stringify(await judgePicture(picture)) }];
   if (picture) return [{ text: await describePicture(picture) }];
   const summary = condense(last.text);
-  return summary ? [{ text: summary }] : answerByRules(request);
+  return summary ? [{ text: summary }] : answerByRules(request, pictures);
 }

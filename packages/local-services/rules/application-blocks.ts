@@ -107,10 +107,13 @@ function readLibraryView(json: string): LibraryView | undefined {
   };
 }
 
+/** What the application says of cards of which it knows nothing. */
+const noDescription = /^(?:Local file|本地文件)$/;
+
 const cardInput = (card: Record<string, unknown>): CardInput => ({
   nodeId: textMember(card, 'nodeId') ?? '',
   title: textMember(card, 'title') ?? '',
-  description: textMember(card, 'description') ?? '',
+  description: (textMember(card, 'description') ?? '').replace(noDescription, ''),
   pictures: records(card.assets).flatMap((asset) =>
     asset.kind === 'image' ? (textMember(asset, 'assetVersionId') ?? []) : [],
   ),

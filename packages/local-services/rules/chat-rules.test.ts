@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { type ChatProtocol, readChatRequest, records } from '../chat/chat-request.js';
+import { illustrator } from '../media/picture-maker.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
 import { answerByRules } from './chat-rules.js';
 
@@ -12,7 +13,15 @@ const promptOf = (canvas: PracticeCanvas) =>
   canvas.turns
     .flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []))
     .findLast(({ name }) => name === 'ambrel_cli')?.arguments;
+/** The steps of all plans that the user was asked about. */
+const formsOf = (canvas: PracticeCanvas) =>
+  canvas.turns.flatMap((turn) =>
+    turn.role === 'assistant' ? turn.calls.flatMap((call) => records(call.arguments.steps)) : [],
+  );
 const titleRequest = '\n\n[AMBREL_SESSION_TITLE_REQUEST]\nrefine=true\n[/AMBREL_SESSION_TITLE_REQUEST]';
+
+/** Pictures of a real model, which can show whatever was asked for. */
+const ofModel = { ...illustrator, canChange: () => true, canDraw: () => true };
 
 describe('a board of ideas', () => {
   it.each([
@@ -404,10 +413,51 @@ describe('other wishes', () => {
     [['Write a story about a fox, then translate it into French'], 0],
   ])('changes words in a picture, and no others: %j', (talk, pictures) => {
     const canvas = new PracticeCanvas();
+    canvas.pictures = ofModel;
     canvas.answer = { executionMode: 'automatic', values: {} };
     const answer = talk.map((words) => canvas.say(words)).at(-1);
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(pictures);
     if (pictures < 2) expect(answer).toMatch(/double-click its card|双击节点/);
+  });
+
+  it.each([
+    ['Draw a lighthouse', 'make it bigger', /^I cannot make that change/],
+    ['Draw a lighthouse', 'can you make it portrait instead', /^I cannot make that change/],
+    ['画一只猫', '换成竖的', /^这个我改不了/],
+    ['画一只猫', '把标题改成春茶', /^这个我改不了/],
+  ])('sells no change that nobody can make: %s, %s', (wish, change, answer) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say(wish);
+    expect(canvas.say(change)).toMatch(answer);
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(1);
+  });
+
+  it.each([
+    ['Draw a dargon', 'I know no shape'],
+    ['画一张关于量子力学的图', '没有对应的剪纸'],
+    ['Dibuja un gato', 'solo entienden inglés y chino'],
+    ['Draw a dragon', undefined],
+  ])('says before it asks for points that nobody can draw it: %s', (wish, note) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    expect(formsOf(canvas)[0]?.description).toEqual(note && expect.stringContaining(note));
+  });
+
+  it('orders what was set in a dialog, and names what cannot be had', () => {
+    const canvas = new PracticeCanvas();
+    const boat = { title: 'Boat', description: 'A boat', assets: [{ kind: 'image', assetVersionId: 'v1' }] };
+    canvas.say(`A boat at night\nSettings: 9:16, 2K, high, transparent, 2 result(s).${selection(boat)}`);
+    const [step] = formsOf(canvas);
+    const chosen = records(step?.fields).map(({ id, value }) => [id, value]);
+    expect(Object.fromEntries(chosen)).toEqual({
+      model: 'gpt-image',
+      'aspect-ratio': '9:16',
+      'image-size': '2K',
+      quality: 'high',
+      batch: '2',
+    });
+    expect(step).toMatchObject({ prompt: 'A boat at night', description: expect.stringContaining('transparent') });
   });
 
   it('writes as many lines as were asked for', () => {
@@ -635,6 +685,7 @@ describe('in a conversation', () => {
     [['Zeichne eine Katze', 'Zeichne ein Boot'], 'Mach das erste Bild blau', 'qwen-image-edit', undefined, ['n1']],
   ])('after %j, “%s” pays for what was meant', (talk, wish, model, prompt, sources) => {
     const canvas = new PracticeCanvas();
+    canvas.pictures = ofModel;
     canvas.answer = { executionMode: 'automatic', values: {} };
     for (const words of [...talk, wish]) canvas.say(words);
     expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining([model, prompt ?? wish]) });
@@ -733,6 +784,7 @@ describe('in a conversation', () => {
     ['Animate the picture', 'grok-imagine-video', 'a teapot'],
   ])('“%s” is about the picture just made', (wish, model, prompt) => {
     const canvas = new PracticeCanvas();
+    canvas.pictures = ofModel;
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.say('Draw a teapot');
     canvas.say(wish);

@@ -1,4 +1,5 @@
 import type { ChatRequest } from '../chat/chat-request.js';
+import { illustrator, type PictureMaker } from '../media/picture-maker.js';
 import type { ChatPart } from '../service-script.js';
 import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
@@ -43,8 +44,8 @@ const spokenLanguages =
   'I follow a few simple rules, and they know English, Chinese, Japanese, German, French and Spanish. Please tell me in one of these what you would like.';
 
 /** Answers as a model would: with words, or with the next tool call towards what the user wants. */
-export function answerByRules(request: ChatRequest): ChatPart[] {
-  const task = readTask(request);
+export function answerByRules(request: ChatRequest, pictures: PictureMaker = illustrator): ChatPart[] {
+  const task = readTask(request, pictures);
   const answer = nextStep(task, request);
   const isOver = !answer.some((part) => 'toolCall' in part);
   if (!task.wantsTitle || !isOver) return answer;

@@ -23,8 +23,17 @@ interface Medium {
 const media = {
   picture: { kind: 'image', model: 'z-image', shapes: ['1:1', '4:3', '3:4', '16:9', '9:16'], mostPictures: 0 },
   edit: { kind: 'image', model: 'qwen-image-edit', shapes: [], mostPictures: 5 },
+  set: {
+    kind: 'image',
+    model: 'gpt-image',
+    shapes: ['1:1', '2:3', '3:2', '4:3', '3:4', '16:9', '9:16', '21:9'],
+    mostPictures: 5,
+  },
   clip: { kind: 'video', model: 'grok-imagine-video', shapes: ['16:9', '9:16', '1:1'], mostPictures: 1 },
 } as const satisfies Record<string, Medium>;
+
+/** What the user has set in a dialog stands below the words: shape, size, quality, background and number. */
+const settingsOfDialog = /\n(?:Settings: |设置：)(.+?) (?:result\(s\)|个结果)[.。]$/;
 
 const stepId = 'picture';
 /** The lengths that the model makes, in seconds. */
@@ -43,6 +52,10 @@ interface Order extends Medium {
   sources: CardInput[];
   copies: number;
   seconds: number;
+  size?: string;
+  quality?: string;
+  /** What the user wants to know before paying. */
+  note?: string;
 }
 
 /**
@@ -58,6 +71,9 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const order = readOrder(task, goal, wish, shot);
   if (!order) return [{ text: say.unsure }];
   const { kind, model, title, prompt, sources } = order;
+  const isNew = task.events.every((event) => 'said' in event);
+  const [source] = kind === 'image' ? sources : [];
+  if (isNew && source && !task.pictures.canChange(source.description, prompt)) return [{ text: say.keepsPicture }];
   const [answer] = resultsOf(task, tools.ask);
   if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
 
@@ -139,17 +155,28 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   // A clip of something new goes by no earlier picture.
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
-  const said = shot?.text ?? promptOf(task, goal, wish, sources);
+  const [settings, set] = settingsOfDialog.exec(wish) ?? [];
+  const [ratio, size, quality, background = 'auto', count] = set?.split(', ') ?? [];
+  const said = shot?.text ?? promptOf(task, goal, wish.replace(settings ?? '', ''), sources);
   if (!said) return undefined;
   const prompt = [said, ...later].join(blankIn(language) ? ', ' : '，');
+  const { say } = language;
+  const isDrawn = sources.length === 0;
+  const notes = [
+    ...(isDrawn && !task.pictures.canDraw(prompt) ? [say.noShape] : []),
+    ...(background === 'auto' ? [] : [say.cannotSet(background)]),
+  ];
   return {
     // Without a picture there is nothing to edit.
-    ...(goal === 'edit' && sources.length === 0 ? media.picture : media[goal]),
+    ...(set ? media.set : goal === 'edit' && isDrawn ? media.picture : media[goal]),
+    size,
+    quality,
+    note: notes.join('\n\n'),
     title: shot?.title ?? capitalized(firstWords(prompt)),
     prompt,
-    shape: shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes),
+    shape: ratio ?? (shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes)),
     sources,
-    copies: Math.min(numberOf(language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
+    copies: Math.min(numberOf(count ?? language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
     seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
   };
 }
@@ -175,7 +202,7 @@ const chosenOptions = (values: unknown): string[] =>
   });
 
 function ask(task: Task, order: Order): ChatPart[] | undefined {
-  const { kind, model, shapes, shape, title, prompt, sources, copies, seconds } = order;
+  const { kind, model, shapes, shape, title, prompt, sources, copies, seconds, size, quality, note } = order;
   const { say } = task.language;
   const choice = (id: string, label: string, values: readonly string[], value = values[0]) => ({
     id,
@@ -190,12 +217,15 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
     choice('model', say.model, [model]),
     ...(shapes.length > 0 ? [choice('aspect-ratio', say.shape, shapes, shape)] : []),
     ...(kind === 'video' ? [choice('duration', say.duration, lengths, `${seconds}s`)] : []),
+    ...(size ? [choice('image-size', size, ['1K', '2K', '4K'], size)] : []),
+    ...(quality ? [choice('quality', quality, ['low', 'medium', 'high'], quality)] : []),
     ...(copies > 1 ? [choice('batch', say.copies, numbers, String(copies))] : []),
   ];
   const references = sources.map(({ nodeId, title }) => ({ nodeId, label: title }));
   const step = {
     id: stepId,
     title,
+    ...(note && { description: note }),
     prompt,
     references,
     tool: tools.generate,
@@ -205,14 +235,18 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
   return callTool(task, tools.ask, { title: say.newMedia[kind], steps: [step] });
 }
 
-type Conversation = Pick<Task, 'history' | 'language'>;
-
-/** The pictures that were generated in this conversation, each as the card on which it lies. */
-const picturesMade = ({ history }: Conversation, isPicture: (model: unknown) => boolean): CardInput[] =>
-  resultsOf({ events: history }, tools.generate).flatMap(({ arguments: { args }, result }) => {
+/** The pictures that were generated in this conversation, each as the card on which it lies, with all words that made it. */
+function picturesMade({ history }: Pick<Task, 'history'>, isPicture: (model: unknown) => boolean): CardInput[] {
+  const made: CardInput[] = [];
+  for (const { arguments: call, result } of resultsOf({ events: history }, tools.generate)) {
+    const { args, sourceNodeIds } = call;
     const { nodeId, artifactVersionIds } = result;
-    if (!Array.isArray(args) || !isPicture(args[0]) || !Array.isArray(artifactVersionIds)) return [];
+    if (!Array.isArray(args) || !isPicture(args[0]) || !Array.isArray(artifactVersionIds)) continue;
     const prompt = String(args[args.indexOf('--prompt') + 1]);
+    const source = made.findLast((card) => Array.isArray(sourceNodeIds) && sourceNodeIds.includes(card.nodeId));
+    const description = [...(source ? [source.description] : []), prompt].join('\n');
     const pictures = artifactVersionIds.map(String).slice(0, 1);
-    return [{ nodeId: String(nodeId), title: firstWords(prompt), description: prompt, pictures }];
-  });
+    made.push({ nodeId: String(nodeId), title: firstWords(prompt), description, pictures });
+  }
+  return made;
+}

@@ -13,7 +13,7 @@ export function keepPicture(task: Task): ChatPart[] {
   return (versionId && callTool(task, tools.keep, { versionId })) || [{ text: say.noAnswer }];
 }
 
-/** Nobody looks at the picture, but one that was made here comes with the words that it was made from. */
+/** One that was made here comes with the words that it was made from. */
 export function tellPrompt({ canvas, language }: Task): ChatPart[] {
-  return [{ text: canvas.selection[0]?.description || language.say.noAnswer }];
+  return [{ text: canvas.selection[0]?.description || language.say.cannotSee }];
 }

@@ -6,6 +6,7 @@ import {
   records,
   type ToolCall,
 } from '../chat/chat-request.js';
+import type { PictureMaker } from '../media/picture-maker.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
 import { chosenIdea } from './chosen-idea.js';
 import { areClear } from './clear-wishes.js';
@@ -42,6 +43,8 @@ export interface Task {
   /** The user speaks a language that the rules do not know. */
   isForeign: boolean;
   tools: readonly OfferedTool[];
+  /** Who makes the pictures that are ordered. */
+  pictures: PictureMaker;
   canvas: CanvasRequest;
   /** Only in a conversation about the material library. */
   library: LibraryView | undefined;
@@ -66,7 +69,7 @@ interface Exchange {
   isAfterStop: boolean;
 }
 
-export function readTask({ turns, tools, system }: ChatRequest): Task {
+export function readTask({ turns, tools, system }: ChatRequest, pictures: PictureMaker): Task {
   const exchanges = readExchanges(turns);
   // Newest first, and within one in order: it keeps the language in which it began.
   const said = exchanges.toReversed().flatMap(({ events }) => wordsIn(events));
@@ -109,7 +112,7 @@ export function readTask({ turns, tools, system }: ChatRequest): Task {
   const again = first && 'said' in first && !first.goal ? goalOfShot(tasks, first.said, language) : undefined;
   if (first && again) events[0] = { ...first, goal: again };
   const history = exchanges.flatMap((exchange) => exchange.events);
-  return { events, language, isForeign, tools, canvas, library, wantsTitle, isAutomatic, about, history };
+  return { events, language, isForeign, tools, pictures, canvas, library, wantsTitle, isAutomatic, about, history };
 }
 
 function readExchanges(turns: readonly ChatTurn[]): Exchange[] {

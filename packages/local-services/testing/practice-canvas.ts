@@ -1,4 +1,5 @@
 import type { ChatRequest, ChatTurn, OfferedTool } from '../chat/chat-request.js';
+import { illustrator, type PictureMaker } from '../media/picture-maker.js';
 import { answerByRules } from '../rules/chat-rules.js';
 
 const text = { type: 'string', minLength: 1, maxLength: 160 };
@@ -77,6 +78,7 @@ export class PracticeCanvas {
   /** The files by their paths. */
   readonly files = new Map<string, string>();
   system = '';
+  pictures: PictureMaker = illustrator;
   readonly #tools: OfferedTool[];
 
   constructor(names: readonly string[] = Object.keys(schemas)) {
@@ -98,7 +100,7 @@ export class PracticeCanvas {
         turns: this.turns,
         tools: this.#tools,
       };
-      const parts = answerByRules(request);
+      const parts = answerByRules(request, this.pictures);
       const calls = parts.flatMap((part, index) =>
         'toolCall' in part
           ? {

@@ -298,6 +298,11 @@ export const english: Language = {
     offer: (offers) => `I can ${offers}.`,
     whichOne: 'Which one would you like?',
     aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
+    keepsPicture:
+      'I cannot make that change. I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
+    noShape: 'I know no shape for any of these words. The picture would only show coloured paper.',
+    cannotSet: (setting) => `This cannot be ordered: ${setting}`,
+    cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',
     unsure:
       'I am not sure what you mean, because only a few simple rules are at work here. Tell me one thing at a time, such as “Draw a lighthouse at night”.',
     noAnswer: 'I cannot answer that, because only a few simple rules are at work here.',

@@ -224,6 +224,12 @@ export const french: Language = {
     whichOne: 'Que préfères-tu ?',
     aboutWhat:
       'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
+    keepsPicture:
+      'Je ne peux pas faire ce changement. Je peux changer ce que l’on voit, les couleurs, la lumière, la météo, la saison et le fond, mais les images d’ici ne comprennent que l’anglais et le chinois, par exemple « Make it night ».',
+    noShape:
+      'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
+    cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,
+    cannotSee: 'Je suis des règles simples et je ne vois pas les images : je ne peux donc pas décrire celle-ci.',
     unsure:
       'Je ne suis pas sûr de comprendre, car seules quelques règles simples travaillent ici. Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».',
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',

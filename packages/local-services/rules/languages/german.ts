@@ -216,6 +216,11 @@ export const german: Language = {
     whichOne: 'Was davon möchtest du?',
     aboutWhat:
       'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
+    keepsPicture:
+      'Das kann ich nicht ändern. Ändern kann ich, was zu sehen ist, Farben, Licht, Wetter, Jahreszeit und Hintergrund. Die Bilder hier verstehen aber nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
+    noShape: 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
+    cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
+    cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',
     unsure:
       'Ich bin nicht sicher, was du meinst, denn hier arbeiten nur ein paar einfache Regeln. Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.',
     noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',

@@ -122,6 +122,12 @@ export interface Language {
     whichOne: string;
     /** Asks for the subject of a film. */
     aboutWhat: string;
+    /** Says what can be changed in a picture instead. */
+    keepsPicture: string;
+    /** Warns whoever is about to pay for a picture of something that nobody here can draw. */
+    noShape: string;
+    cannotSet(setting: string): string;
+    cannotSee: string;
     /** Said in place of guessing what is worth points. */
     unsure: string;
     /** The answer to a question that rules cannot answer. */

@@ -217,6 +217,11 @@ export const spanish: Language = {
     whichOne: '¿Qué prefieres?',
     aboutWhat:
       '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
+    keepsPicture:
+      'No puedo hacer ese cambio. Puedo cambiar lo que se ve, los colores, la luz, el tiempo, la estación y el fondo, pero las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
+    noShape: 'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
+    cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
+    cannotSee: 'Sigo reglas sencillas y no veo las imágenes, así que no puedo describir esta.',
     unsure:
       'No estoy seguro de entenderte, porque aquí solo trabajan unas pocas reglas sencillas. Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».',
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
