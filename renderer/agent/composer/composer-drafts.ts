@@ -212,6 +212,7 @@ const withoutPreview = ({ previewUrl, ...reference }: ComposerReference): Compos
 /** A card leaves the message with the words that name it. */
 export function withText(draft: Draft, text: string, caret: number): Draft {
   const named = draft.attachments.filter((card) => text.includes(cardToken(card)));
-  const cards = new Map(named.map((card) => [card.token, card]));
+  // A selected card that is named here keeps its name when the selection has another order.
+  const cards = new Map(named.map(({ composerToken, ...card }) => [card.token, card]));
   return { text, caret, attachments: [...cards.values()] };
 }
