@@ -10,6 +10,7 @@ export function openOrderOf({ execution, targetNodeId }: LeftOrder): OpenOrder {
   return {
     id: execution.id,
     state: execution.externalExecutionId ? 'fetchable' : 'uncertain',
+    stepId: execution.agentToolCallId,
     ...(targetNodeId !== undefined && { targetNodeId }),
   };
 }

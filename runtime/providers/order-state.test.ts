@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { openAgentRunEndings } from '../testing/agent-run-endings-fixture.js';
-import { orderStateOf, orderStateOfRun } from './order-state.js';
+import { orderStateOf, orderStateOfCall } from './order-state.js';
 import { ProviderExecutionJournal } from './provider-execution-journal.js';
 import { noteSignedInAccount } from './signed-in-account.js';
 
@@ -23,7 +23,7 @@ it.each<[Partial<Parameters<typeof orderStateOf>[0]>, object]>([
   expect(orderStateOf(order as Parameters<typeof orderStateOf>[0], undefined)).toEqual(state);
 });
 
-it('tells a run of its order, also one that only fetches, and another account that it is not theirs', () => {
+it('tells a call of its order, also one that only fetches, and another account that it is not theirs', () => {
   const { startRun, toolCalls, toolCallReads, database, sessionId } = openAgentRunEndings();
   noteSignedInAccount(database, 'ada');
   const journal = new ProviderExecutionJournal({ database });
@@ -31,11 +31,14 @@ it('tells a run of its order, also one that only fetches, and another account th
     const runId = startRun({});
     const call = { toolCallId, toolName: 'ambrel.cli.execute', kind: 'creative', input: { args } } as const;
     const { step } = toolCalls.beginAgentToolCall(runId, call);
-    return { runId, agentToolCallId: step.id, steps: [toolCallReads.get(step.id)!] };
+    return { runId, agentToolCallId: step.id };
   };
   const ordering = callOf('order', ['z-image']);
   const fetching = callOf('fetch', ['status', 'remote-1']);
-  const state = () => [ordering, fetching].map((run) => orderStateOfRun(journal, run)?.is);
+  const state = () =>
+    [ordering, fetching].map(
+      ({ agentToolCallId }) => orderStateOfCall(journal, toolCallReads.get(agentToolCallId)!)?.is,
+    );
   expect(state()).toEqual([undefined, undefined]);
   const { id } = journal.createPreparedExecution({
     ...ordering,
@@ -52,4 +55,7 @@ it('tells a run of its order, also one that only fetches, and another account th
   expect(state()).toEqual(['ordered', 'ordered']);
   noteSignedInAccount(database, 'ben');
   expect(state()).toEqual(['ofOtherAccount', 'ofOtherAccount']);
+  const stopped = callOf('stopped', ['z-image']);
+  toolCalls.failAgentToolCall(stopped.agentToolCallId, 'The user stopped this before it ran.');
+  expect(orderStateOfCall(journal, toolCallReads.get(stopped.agentToolCallId)!)).toEqual({ is: 'unsent' });
 });

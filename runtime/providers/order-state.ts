@@ -1,4 +1,4 @@
-import type { AgentRun, OrderState } from '../../shared/contracts/agent-execution.js';
+import type { AgentToolCall, OrderState } from '../../shared/contracts/agent-execution.js';
 import { list, text } from '../../shared/contracts/value-tests.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { ProviderExecution, ProviderExecutionPhase } from './provider-execution.js';
@@ -35,13 +35,12 @@ export function orderStateOf(order: JournalEntry, signedInAccountId: string | un
   return { is: states[phase](order) };
 }
 
-/** The state of what a run has ordered last, or would have fetched; nothing before it has ordered. */
-export function orderStateOfRun(
+/** The state of what a tool call has ordered, or would have fetched; nothing before it has ordered. */
+export function orderStateOfCall(
   executions: Pick<ProviderExecutionQueries, 'list' | 'listByExternalExecution' | 'signedInAccountId'>,
-  { steps }: Pick<AgentRun, 'steps'>,
+  step: Pick<AgentToolCall, 'id' | 'sessionId' | 'toolName' | 'input' | 'status'>,
 ): OrderState | undefined {
-  const step = steps.findLast(({ toolName }) => toolName === 'ambrel.cli.execute');
-  if (!step) return undefined;
+  if (step.toolName !== 'ambrel.cli.execute') return undefined;
   const { args } = isRecord(step.input) ? step.input : {};
   const [command, fetchedId] = isTexts(args) ? args : [];
   const orders = executions.list(step.id);
@@ -50,7 +49,8 @@ export function orderStateOfRun(
     orders.push(...executions.listByExternalExecution(step.sessionId, step.toolName, fetchedId));
   }
   const order = orders.at(-1);
-  return order && orderStateOf(order, executions.signedInAccountId());
+  if (order) return orderStateOf(order, executions.signedInAccountId());
+  return step.status === 'failed' || step.status === 'cancelled' ? { is: 'unsent' } : undefined;
 }
 
 const phasesUnderWay: ReadonlySet<ProviderExecutionPhase> = new Set(['submitting', 'submitted', 'polling']);

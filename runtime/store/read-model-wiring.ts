@@ -12,7 +12,7 @@ import { SQLiteWorkspaceCatalogProjectionRepository } from '../modules/read-mode
 import { VersionUsageIndex } from '../modules/read-models/version-usage-index.js';
 import { WorkspaceCatalogQueryService } from '../modules/read-models/workspace-catalog-query-service.js';
 import { openOrderOf, paidResults } from '../providers/open-orders.js';
-import { orderStateOfRun } from '../providers/order-state.js';
+import { orderStateOfCall } from '../providers/order-state.js';
 import type { AgentExecutionServices } from './agent-execution-wiring.js';
 import type { AssetFoundationServices } from './asset-foundation-wiring.js';
 import type { AssetServices } from './asset-wiring.js';
@@ -58,7 +58,7 @@ export function wireReadModels(
   const activeSession = new ActiveSessionQueryService({
     repository: new SQLiteActiveSessionReadRepository(database),
     toolCalls: built.agentToolCallReads,
-    orderStateOf: (run) => orderStateOfRun(built.providerExecutions, run),
+    orderStateOf: (call) => orderStateOfCall(built.providerExecutions, call),
     listOpenOrders: (vevaviId) => built.providerExecutions.listLeftOrders(vevaviId).map(openOrderOf),
     createStreamId: createId,
   });

@@ -91,6 +91,8 @@ export interface AgentToolCall {
   vevaviNodeId?: string;
   externalExecutionId?: string;
   approvalScope?: 'once' | 'session';
+  /** What has become of that for which the call pays, unless it went well. */
+  order?: OrderState;
   dependsOnStepIds: [];
   createdAt: string;
   updatedAt: string;

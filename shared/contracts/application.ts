@@ -53,6 +53,8 @@ export interface OpenOrder {
   id: string;
   /** Either it can be fetched for nothing, or nobody can say whether it has arrived at the service. */
   state: 'fetchable' | 'uncertain';
+  /** The tool call that has ordered it. */
+  stepId: string;
   /** The card that it is for. Without one, the result becomes a card of its own. */
   targetNodeId?: string;
 }

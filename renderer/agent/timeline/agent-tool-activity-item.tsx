@@ -1,12 +1,16 @@
-import type { ReactNode } from 'react';
-import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
+import { type ReactNode, useState } from 'react';
+import type { AgentActivity, OrderState } from '../../../shared/contracts/agent-execution.js';
+import type { ActiveSession, OpenOrder } from '../../../shared/contracts/application.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
+import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { useClock } from '../../app/ui/use-clock.js';
 import { activityFailure, toolStatusText } from './activity-texts.js';
 import { FailureButton } from './agent-error-notice.js';
 import { activityElapsedSeconds, formatStepElapsed } from './elapsed-time.js';
+import { orderCopy } from './order-copy.js';
 import { PowerSpent } from './power-spent.js';
 import { commandIn, stepName, stepSubject } from './step-name.js';
 import { timeOf } from './time-of.js';
@@ -28,18 +32,59 @@ function toolState({ status, phase }: AgentActivity, awaitingApproval: boolean):
   return phase === 'queued_approval' ? phase : status;
 }
 
-/** One use of a tool: its name, how it stands, and on request what went in and came out. */
-export function AgentToolActivityItem({
-  activity,
-  awaitingApproval = false,
-  recovered = false,
-  onOpenMembership,
-}: {
+interface StepProps {
   activity: AgentActivity;
   awaitingApproval?: boolean;
   recovered?: boolean;
   onOpenMembership?(): void;
-}): ReactNode {
+}
+
+/** One use of a tool: its name, how it stands, and on request what went in and came out. */
+export function AgentToolActivityItem(props: StepProps): ReactNode {
+  return props.activity.toolName === 'ambrel_cli' ? <PaidStep {...props} /> : <Step {...props} />;
+}
+
+/** What has become of its order is newer than the error with which the call has ended. */
+function PaidStep(props: StepProps): ReactNode {
+  const { order, fetchable } = useWorkspace(({ snapshot }) => orderOf(props.activity, snapshot?.activeSession));
+  return (
+    <>
+      <Step {...props} order={order} />
+      {fetchable && <FetchButton order={fetchable} />}
+    </>
+  );
+}
+
+function orderOf({ id, runId }: AgentActivity, session: ActiveSession | undefined) {
+  const steps = session?.runs.find((run) => run.id === runId)?.steps;
+  const step = steps?.find(({ toolCallId }) => id.endsWith(`:${toolCallId}`));
+  const fetchable = session?.openOrders?.find(({ stepId, state }) => stepId === step?.id && state === 'fetchable');
+  return { order: step?.order, fetchable };
+}
+
+function FetchButton({ order }: { order: OpenOrder }): ReactNode {
+  const { t } = useLocale();
+  const replica = useWorkspaceReplica();
+  const [isBusy, setIsBusy] = useState(false);
+  const fetch = async () => {
+    setIsBusy(true);
+    await fetchPaidResult(replica, order);
+    setIsBusy(false);
+  };
+  return (
+    <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={() => void fetch()}>
+      {t('directGeneration.fetchPaid')}
+    </button>
+  );
+}
+
+function Step({
+  activity,
+  awaitingApproval = false,
+  recovered = false,
+  onOpenMembership,
+  order,
+}: StepProps & { order?: OrderState }): ReactNode {
   const { t, locale } = useLocale();
   const { status, input, output, toolName, powerConsumption } = activity;
   const now = useClock(status === 'running') ?? timeOf(activity.createdAt);
@@ -49,6 +94,9 @@ export function AgentToolActivityItem({
   const failureCopy = failure && agentErrorCopy(failure, t);
   // It is stored as a failure, but nothing has gone wrong when the user wanted that.
   const stopped = failure?.category === 'cancelled' ? failureCopy : undefined;
+  // Why nothing was ordered is worth more than that.
+  const told = order && (stopped || order.is !== 'unsent') ? orderCopy(order, t) : undefined;
+  const reason = told ?? (stopped ? undefined : failureCopy);
   const state = stopped ? 'stopped' : toolState(activity, awaitingApproval);
   const stateText = stopped?.title ?? toolStatusText({ activity, awaitingApproval, locale, recovered });
   return (
@@ -68,7 +116,7 @@ export function AgentToolActivityItem({
               {isDenied ? stateText : t('agent.tool.stateWithElapsed', { state: stateText, elapsed })}
             </span>
           </span>
-          {failureCopy && !stopped && <small>{failureCopy.title}</small>}
+          {failure && reason && <small>{told?.message ?? failureCopy?.title}</small>}
         </summary>
         <div className="step__detail">
           {input && <StepText label={t('agent.input')} text={commandIn(input) ?? input} />}
@@ -76,7 +124,7 @@ export function AgentToolActivityItem({
           {failureCopy && !stopped && (
             <StepText
               label={t('agent.errorDetails')}
-              text={[failureCopy.message, failureCopy.guidance, output && `\n${output}`].filter(Boolean).join('\n')}
+              text={[reason?.message, reason?.guidance, output && `\n${output}`].filter(Boolean).join('\n')}
             />
           )}
         </div>

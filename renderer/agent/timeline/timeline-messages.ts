@@ -45,6 +45,10 @@ export const timelineMessages = {
   'agent.power.consumed': ['消耗 {{amount}} 算力点', 'Used {{amount}} {{amount:point|points}}'],
   'agent.power.delta': ['-{{amount}} 算力点', '-{{amount}} {{amount:point|points}}'],
   'agent.power.topUp': ['充值', 'Top up'],
+  'agent.order.unsent': ['没有下单，未消耗算力点', 'Nothing was ordered'],
+  'agent.order.atWork': ['已下单，正在生成', 'Ordered, and being made'],
+  'agent.order.arrived': ['之后已取回', 'It has arrived since'],
+  'agent.order.givenUp': ['已放弃取回', 'You have given this up'],
   'agent.run.tryAgain': ['重试', 'Try again'],
   'agent.run.paused': ['任务已暂停，可以继续', 'The task is paused and can be resumed'],
   'agent.run.interrupted': [

@@ -1,16 +1,7 @@
 import type { OpenOrder } from '../../../shared/contracts/application.js';
+import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { WindowParts } from './window-parts.js';
-
-/** Gets what an order of the open canvas has made. It is paid for, so nobody is asked. */
-export async function fetchPaidResult(replica: WorkspaceReplica, { id, targetNodeId }: OpenOrder): Promise<void> {
-  const sessionId = replica.getState().snapshot?.activeSession?.id;
-  if (!sessionId) return;
-  await replica.invoke(
-    { type: 'vevavi.fetchPaidResult', sessionId, orderId: id },
-    targetNodeId === undefined ? {} : { failureTarget: { kind: 'card', nodeId: targetNodeId } },
-  );
-}
 
 /** Frees the card, or the canvas, for another order of the same. */
 export async function giveUpPaidResult(replica: WorkspaceReplica, { id }: OpenOrder): Promise<void> {

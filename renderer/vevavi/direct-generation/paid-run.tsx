@@ -4,6 +4,7 @@ import type { AgentRun, ApprovalDecision, OrderState } from '../../../shared/con
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
 import { FailureButton } from '../../agent/timeline/agent-error-notice.js';
+import { orderCopy } from '../../agent/timeline/order-copy.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -158,14 +159,14 @@ export function DirectGenerationFailureStrip({
   // Such an error only says that there was something to fetch, and what has become of that the order tells.
   const isOnlyLate = failure?.detail?.code === 'ambrel_remote_recovery_required';
   const saysWhy = failure && !isOnlyLate && (failure.category !== 'unknown' || failure.detail !== undefined);
-  const orderCopy = failure && copyOfOrder(run?.order, t);
+  const lastWord = failure && run?.order && finalStates.has(run.order.is) ? orderCopy(run.order, t) : undefined;
   const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
   if (openOrder === 'uncertain') return <UncertainOrderStrip />;
   if (partlyMade && !isFetchable) return <PartlyMadeStrip {...partlyMade} />;
   // Nobody is to change their words, and pay again, for a result that only has to be fetched.
-  const isFailed = failure && failure.category !== 'cancelled' && (saysWhy || orderCopy || !isFetchable);
-  if (!isFetchable && (!isFailed || isSettled(run?.order) || (isOnlyLate && !orderCopy))) return null;
-  const { message, guidance } = orderCopy ?? (saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) });
+  const isFailed = failure && failure.category !== 'cancelled' && (saysWhy || lastWord || !isFetchable);
+  if (!isFetchable && (!isFailed || isSettled(run?.order) || (isOnlyLate && !lastWord))) return null;
+  const { message, guidance } = lastWord ?? (saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) });
   const note = isFetchable ? isFailed && t('directGeneration.notHereYet') : guidance;
   return (
     <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
@@ -187,12 +188,8 @@ export function DirectGenerationFailureStrip({
 
 const isSettled = (order: OrderState | undefined): boolean => order?.is === 'arrived' || order?.is === 'givenUp';
 
-/** What the order itself says of its end. It is newer than the error with which the run has ended. */
-function copyOfOrder(order: OrderState | undefined, t: Translate): { message: string; guidance?: string } | undefined {
-  if (order?.is === 'refused' && order.reasons.length > 0) return { message: order.reasons.join(' ') };
-  if (order?.is !== 'expired' && order?.is !== 'ofOtherAccount') return undefined;
-  return { message: t(`directGeneration.${order.is}`), guidance: t('directGeneration.costsAgain') };
-}
+/** States that say why nothing comes, and are newer than the error with which the run has ended. */
+const finalStates: ReadonlySet<OrderState['is'] | undefined> = new Set(['refused', 'expired', 'ofOtherAccount']);
 
 function PartlyMadeStrip({ arrived, ordered, reasons }: PartlyMade): ReactNode {
   const { t } = useLocale();

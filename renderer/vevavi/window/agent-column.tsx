@@ -3,11 +3,12 @@ import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
 import type { PanelMessage, PanelSurface } from '../../agent/panel/agent-workspace-props.js';
 import { vevaviNodeReferences } from '../../agent/references/vevavi-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
 import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
 import type { AgentCommands, VevaviInitialPrompt } from '../context/agent-commands.js';
-import { fetchPaidResult, giveUpPaidResult } from '../context/paid-results.js';
+import { giveUpPaidResult } from '../context/paid-results.js';
 import { vevaviSessionsByMembership } from '../context/shown-conversation.js';
 import { useMaterialLibraryState, useWindowParts, type WindowParts } from '../context/window-parts.js';
 

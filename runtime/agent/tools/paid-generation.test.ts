@@ -547,7 +547,7 @@ it('tells every conversation of the canvas what can be fetched, and what nobody 
   await expect(again).rejects.toThrow('declined');
   // Its result becomes a card of its own.
   services.vevaviNodeTrash.remove(sessionId, [boat]);
-  expect(openOrders()?.[1]).toEqual({ id: expect.any(String), state: 'fetchable' });
+  expect(openOrders()?.[1]).toEqual({ id: expect.any(String), stepId: expect.any(String), state: 'fetchable' });
 });
 
 it('keeps what the user has stopped for when they want it after all', async () => {

@@ -1,4 +1,4 @@
-import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execution.js';
+import type { AgentRun, AgentToolCall, OrderState } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AgentRunDelta, OpenOrder, SessionWork } from '../../../shared/contracts/application.js';
 import { inCreationOrder } from '../../../shared/replica/creation-order.js';
 import type { AgentToolCallReadRepository } from '../agent-execution/ports/agent-tool-call-repository.js';
@@ -8,8 +8,8 @@ import { RevisionStream } from './revision-stream.js';
 export interface ActiveSessionQueryDependencies {
   repository: ActiveSessionReadRepository;
   toolCalls: Pick<AgentToolCallReadRepository, 'listByRunIds'>;
-  /** Asked for the latest run of each card, unless it went well. */
-  orderStateOf(run: AgentRun): OrderState | undefined;
+  /** Asked for each call unless both it and its run went well. */
+  orderStateOf(call: AgentToolCall): OrderState | undefined;
   listOpenOrders(vevaviId: string): OpenOrder[];
   createStreamId: () => string;
 }
@@ -77,14 +77,19 @@ export class ActiveSessionQueryService {
 
   #runs(sessionId: string): AgentRun[] {
     const runs = this.#deps.repository.listRuns(sessionId);
-    const steps = this.#deps.toolCalls.listByRunIds(runs.map(({ id }) => id));
+    const calls = this.#deps.toolCalls.listByRunIds(runs.map(({ id }) => id));
     const described = new Set<string>();
     return runs.map((listed) => {
-      const run = { ...listed, steps: steps.get(listed.id) ?? [] };
-      const { vevaviNodeId } = run;
+      const { vevaviNodeId, status } = listed;
+      const steps = (calls.get(listed.id) ?? []).map((call) => {
+        const wentWell = status === 'completed' && call.status === 'completed';
+        const order = wentWell ? undefined : this.#deps.orderStateOf(call);
+        return order ? { ...call, order } : call;
+      });
+      const run = { ...listed, steps };
       if (!vevaviNodeId || described.has(vevaviNodeId)) return run;
       described.add(vevaviNodeId);
-      const order = run.status === 'completed' ? undefined : this.#deps.orderStateOf(run);
+      const { order } = (status !== 'completed' && steps.findLast((step) => step.order)) || {};
       return order ? { ...run, order } : run;
     });
   }

@@ -1,0 +1,68 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { expect, test, vi } from 'vitest';
+import type { OrderState } from '../../../shared/contracts/agent-execution.js';
+import type { OpenOrder } from '../../../shared/contracts/application.js';
+import { AgentToolActivityItem } from '../../agent/timeline/agent-tool-activity-item.js';
+import { done, run } from '../../testing/conversation-states.js';
+import { HeldReplica, InWindow } from '../../testing/in-window.js';
+import { previewSnapshot } from '../../testing/preview-workspace.js';
+import { renderPage } from '../../testing/render-page.js';
+import { DirectGenerationFailureStrip } from './paid-run.js';
+
+/** An error of old, which need not be true any more. */
+const detail = JSON.stringify({ runtimeError: { code: 'ambrel_remote_recovery_required' } });
+const uncertain = ['请求可能已经提交', 'The request may already have been submitted'];
+const gone = ['服务上已没有这个结果。', 'The result no longer exists at the service.'];
+const another = ['这是另一个账户下的单', 'Another account has ordered this'];
+const paid = ['已付费，尚未取回', 'Paid for, not here yet'];
+const refused = ['No faces', 'No faces'];
+
+/** What the line of the stopped call says in the conversation, and what its card says, if anything. */
+test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
+  [{ is: 'unsent' }, ['没有下单', 'Nothing was ordered']],
+  [{ is: 'ordered' }, ['已下单', 'Ordered, and being made']],
+  [{ is: 'atWork' }, ['已下单', 'Ordered, and being made']],
+  [{ is: 'outOfReach' }, ['没有连接，正在重试', 'No connection. Trying again']],
+  [{ is: 'uncertain' }, uncertain, uncertain],
+  [{ is: 'fetchable' }, paid, paid],
+  [{ is: 'arrived' }, ['之后已取回', 'It has arrived since']],
+  [{ is: 'givenUp' }, ['已放弃取回', 'You have given this up']],
+  [{ is: 'expired' }, gone, gone],
+  [{ is: 'ofOtherAccount' }, another, another],
+  [{ is: 'refused', reasons: ['No faces'] }, refused, refused],
+])('conversation and card say the same of an order that is %j', async (order, inLine, atCard) => {
+  const openOrders: OpenOrder[] =
+    order.is === 'fetchable' || order.is === 'uncertain' ? [{ id: 'order', stepId: 'step', state: order.is }] : [];
+  const step = { id: 'step', toolCallId: 'call', order } as ReturnType<typeof run>['steps'][number];
+  const stopped = run('failed', 1, { detail, order, steps: [step] });
+  const snapshot = previewSnapshot();
+  const replica = new HeldReplica({
+    ...snapshot,
+    activeSession: { ...snapshot.activeSession!, runs: [stopped], openOrders },
+  });
+  const invoke = vi.spyOn(replica, 'invoke');
+  const error = { category: 'cancelled', source: 'tool' } as const;
+  const activity = done(2, 1, { id: 'tool:call', toolName: 'ambrel_cli', status: 'failed', error });
+  for (const [index, locale] of (['zh-CN', 'en-US'] as const).entries()) {
+    const line = renderPage(
+      <InWindow replica={replica}>
+        <AgentToolActivityItem activity={activity} />
+      </InWindow>,
+      { locale },
+    );
+    expect(line.container.querySelector('small')?.textContent).toContain(inLine[index]);
+    const fetch = line.container.querySelector('button');
+    expect(fetch?.textContent).toBe(order.is === 'fetchable' ? ['免费取回', 'Fetch it for nothing'][index] : undefined);
+    await act(async () => fetch?.click());
+    line.unmount();
+    const card = renderPage(<DirectGenerationFailureStrip run={stopped} openOrder={openOrders[0]?.state} />, {
+      locale,
+    });
+    const { textContent } = card.container;
+    if (atCard) expect(textContent).toContain(atCard[index]);
+    else expect(textContent).toBe('');
+    card.unmount();
+  }
+  expect(invoke).toHaveBeenCalledTimes(order.is === 'fetchable' ? 2 : 0);
+});
