@@ -61,7 +61,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (skill) return skill;
   const { wishes, task: current } = currentWishes(task);
   // Else only a script calls such a tool, and the rules know nothing that would follow from it.
-  const isKnown = !latest || 'said' in latest || isKnownTool(latest.call.name) || wishes[0]?.goal === 'page';
+  const isKnown =
+    !latest || 'said' in latest || isKnownTool(latest.call.name) || wishes.some(({ goal }) => goal === 'page');
   if (!isKnown) return [{ text: say.done }];
   if (task.isForeign) return [{ text: spokenLanguages }];
   const words = wordsIn(events).at(-1) ?? '';

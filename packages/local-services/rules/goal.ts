@@ -26,8 +26,11 @@ const quoted = /["“„«「『](?<content>.+?)["”“»」』]/s;
 export const contentIn = (words: string): string | undefined =>
   (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
 
+/** Names and titles, which tell nothing of what is wanted: 《工作总结》 asks for no summary. */
+const names = /["“„«「『《].+?["”“»」』》]/gs;
+
 /** What is to be done with the content. */
-export const instructionIn = (words: string): string => words.replace(quoted, '').replace(afterColon, '');
+export const instructionIn = (words: string): string => words.replace(names, '').replace(afterColon, '');
 
 /** The answer to a question about the application, which may name things that could be wanted: "How do I add a picture?" */
 export const helpFor = (words: string, { help }: Language): string | undefined =>
@@ -80,10 +83,14 @@ function worksIn(words: string, language: Language): Wish[] {
   const goal = goalIn(words, language);
   if (!goal) return [];
   let whole: Wish[] = [{ goal, said: words }];
-  if (wishOfPage(words) || contentIn(words)) return whole;
+  if (wishOfPage(words) || afterColon.test(words)) return whole;
+  const named = words.match(names) ?? [];
+  const withNames = (said: string) => said.replace(/“(\d+)”/g, (_, index) => named[index] ?? '');
+  let count = 0;
+  const masked = words.replace(names, () => `“${count++}”`);
   const steps: Wish[] = [];
   let open = '';
-  for (const part of wantedIn(words, language).split(language.grammar.next)) {
+  for (const part of wantedIn(masked, language).split(language.grammar.next)) {
     const said = `${open} ${part}`.trim();
     // "A boat sinks, then rises" names nothing to be made.
     const step = goalOfPart(said, language) && goalIn(said, language);
@@ -96,7 +103,7 @@ function worksIn(words: string, language: Language): Wish[] {
     open = step ? '' : said;
   }
   // "Paint a man who wakes up and then sleeps" is one.
-  return open || steps.length < 2 ? whole : steps;
+  return open || steps.length < 2 ? whole : steps.map((step) => ({ ...step, said: withNames(step.said) }));
 }
 
 /** What a dialog of the application has written, which may say more of the pictures than the user has. */
@@ -108,7 +115,7 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   if (wished || helpFor(words, language)) return wished;
   const instruction = instructionIn(words);
   if (language.grammar.howTo.test(instruction)) return undefined;
-  const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words, language);
+  const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words.replace(names, '“…”'), language);
   // "Shot 3: it begins to rain"
   if (!goal && instruction !== words && instruction.search(language.film.shot) >= 0) return 'change';
   // "Make it six shots", "make it a minute long"
