@@ -129,18 +129,13 @@ it('goes on with its work while a colleague changes the project', async () => {
   const before = owned.map((table) => me.app.rows(table));
   handOver(atStudio, atHome);
   expect(owned.map((table) => me.app.rows(table))).toEqual(before);
-  expect([...me.lookAt(vevaviId).keys()]).toEqual(
-    expect.arrayContaining(['Shot', 'Bluer', 'Sea', 'Sea-processed.png']),
-  );
+  expect([...me.lookAt(vevaviId).keys()]).toEqual(expect.arrayContaining(['Shot', 'Bluer', 'Sea']));
+  const pictures = () => me.cardsOf(vevaviId).filter(({ data }) => data.title.startsWith('Sea'));
+  expect(pictures()).toHaveLength(3);
   expect(me.app.services.agentRunReads.get(asking)).toMatchObject({ status: 'waiting_approval' });
   me.answer(asking);
   await transform(half(0));
-  expect(
-    me
-      .cardsOf(vevaviId)
-      .map(({ data }) => data.title)
-      .filter((title) => title === 'Sea-processed.png'),
-  ).toHaveLength(3);
+  expect(pictures()).toHaveLength(4);
 });
 
 it('shows a picture that a colleague has thrown away in the trash alone, also before its file has left the canvas', () => {

@@ -49,12 +49,6 @@ export interface PortableProjectRestoreRepository {
     ids: readonly string[],
     options?: { replacedProjectId?: string },
   ): ReadonlySet<string>;
-  /**
-   * What users have made in the project: the ids of its messages and of what its cards show, the digests of the files that
-   * were brought into its library, and the names of its collections. What other programs have put into the folder lies
-   * there. With a time, only what came later.
-   */
-  listMadeThings(projectId: string, since?: string): string[];
   /** The conversations of the project in which an agent works, or waits for the user. */
   listBusySessions(projectId: string): string[];
   /** Where the files of its cards lie. */

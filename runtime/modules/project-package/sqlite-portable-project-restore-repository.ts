@@ -109,23 +109,6 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     return new Set(this.#sql.values(`SELECT value FROM json_each(?) WHERE value IN (${union})`, wanted));
   }
 
-  listMadeThings(projectId: string, since = ''): string[] {
-    return this.#sql.values(
-      `SELECT messages.id FROM messages JOIN sessions ON sessions.id = session_id
-       WHERE project_id = ? AND role <> 'system' AND messages.created_at > ?
-       UNION ALL SELECT coalesce(revision.id, node.id) FROM vevavi_nodes AS node
-       JOIN canvases ON canvases.id = node.vevavi_id LEFT JOIN node_revisions AS revision ON revision.id = current_revision_id
-       WHERE project_id = ? AND kind NOT IN ('group', 'operation')
-         AND (revision.id IS NULL OR revision.created_at > ? AND origin <> 'external')
-       UNION ALL SELECT content_hash FROM project_artifact_deliveries
-       WHERE project_id = ? AND role = 'source' AND status = 'completed' AND created_at > ?
-       UNION ALL SELECT folder.name FROM asset_fabric_folders AS folder
-       JOIN asset_fabric_scopes AS scope ON scope.id = scope_id
-       WHERE kind = 'project' AND scope.name = 'Project ' || ? AND folder.created_at > ?`,
-      ...[projectId, since, projectId, since, projectId, since, projectId, since],
-    );
-  }
-
   listBusySessions(projectId: string): string[] {
     return this.#sql.values(
       `SELECT DISTINCT session_id FROM agent_runs WHERE ${portableSelections.agent_runs} AND ${isUnderWay}`,

@@ -4,6 +4,7 @@ import { canonicalPath } from '../../../platform/canonical-path.js';
 import { isNativePathInside } from '../../../platform/native-path.js';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
+import { withoutPackageNews } from '../../infrastructure/sqlite/without-package-news.js';
 import { holdsAnotherProject } from '../../project-folder/require-project-folder.js';
 import { rewriteProjectRoot } from './sqlite-stored-vevavi-paths.js';
 import type { WorkspaceCatalogRepository } from './workspace-catalog-repository.js';
@@ -41,7 +42,9 @@ export function followMovedData({ database, catalog, managedProjectsRoot, now }:
     const sql = new SQLiteStatements(database);
     for (const sourceRoot of earlierRoots) {
       for (const { projectId, path } of projects) {
-        rewriteProjectRoot(sql, { projectId, sourceRoot, targetRoot: dataRoot, timestamp: now() });
+        withoutPackageNews(database, projectId, () =>
+          rewriteProjectRoot(sql, { projectId, sourceRoot, targetRoot: dataRoot, timestamp: now() }),
+        );
         if (!isNativePathInside(sourceRoot, path)) continue;
         const moved = join(dataRoot, relative(sourceRoot, path));
         sql.change('UPDATE project_folder_bindings SET canonical_path = ? WHERE project_id = ?', moved, projectId);

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { type SQLiteConnection, withImmediateTransaction } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
+import { withoutPackageNews } from '../../infrastructure/sqlite/without-package-news.js';
 import type { SessionActivationResult } from '../conversation/session-records.js';
 import type { SessionActivationRecord } from '../conversation/session-selection.js';
 import { isPlainSession, vevaviHasActiveTask } from './sqlite-conditions.js';
@@ -135,7 +136,10 @@ export class SQLiteWorkspaceCatalogRepository implements WorkspaceCatalogReposit
       if (earlier === undefined || resolve(earlier) === resolve(path)) return;
       const [sourceRoot, targetRoot] = [resolve(earlier), resolve(path)];
       const isAlone = this.listProjectFolders().every((other) => resolve(other.path) !== sourceRoot);
-      rewriteProjectRoot(this.#sql, { projectId, sourceRoot, targetRoot, timestamp, isAlone });
+      // A package names no place outside its folder. Counted as a change, the move would stand against those of a colleague.
+      withoutPackageNews(this.#database, projectId, () =>
+        rewriteProjectRoot(this.#sql, { projectId, sourceRoot, targetRoot, timestamp, isAlone }),
+      );
     });
   }
 
