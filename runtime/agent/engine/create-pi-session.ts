@@ -31,6 +31,7 @@ import { isLeftToNextStart } from './pi-run-engine.js';
 import type { PiSession } from './pi-session-cleanup.js';
 import { ownWords } from './run-instructions.js';
 import { tellMissedTasks } from './tell-missed-tasks.js';
+import { tellStoppedOrders } from './tell-stopped-orders.js';
 
 export type { PiSession } from './pi-session-cleanup.js';
 
@@ -58,6 +59,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const modelSupportsImages = model.input.includes('image');
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);
+  tellStoppedOrders(context, sessionManager);
   tellMissedTasks(context, sessionManager);
   context.knownCards.open(sessionManager);
   // After all that may fail, as on a full disk: it can have a page open, and nobody else would end it.
