@@ -2,12 +2,14 @@ import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { secondsIn, shotsIn } from './goal.js';
-import type { Language, Shot } from './languages/language.js';
+import type { Language } from './languages/language.js';
 import { type Frame, overlap } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 import { blankIn, capitalized, topicOf } from './topic.js';
+
+type Shot = [title: string, seen: string, made: string];
 
 const column = 284;
 const shotsInRow = 4;
@@ -83,7 +85,7 @@ function shotsOf(topic: string, task: Task): Shot[] {
   const told = beginning ? partsOf(topic, beginning, language, chosen.length) : [];
   const begin = Math.min(chosen.indexOf(firstSight), chosen.length - told.length);
   const shots = chosen.map((shot, index): Shot => {
-    const [title, seen, made] = written[shot]!;
+    const [, title = '', seen = '', made = ''] = /^(.+?) \| (.+) \| (.+)$/s.exec(written[shot]!) ?? [];
     // The end of the story comes at the end of the film.
     const part = index === begin ? told[0] : told.slice(1)[index - chosen.length + told.length - 1];
     return [title, part ?? capitalized(seen), made];

@@ -93,8 +93,11 @@ export interface Language {
     look: string;
     lookText(topic: string): string;
     script: string;
-    /** Twelve. The first ones may name the topic as something new, the later ones as known: "a boat", then "the boat". */
-    shots(topic: string): Shot[];
+    /**
+     * Twelve: title, what is seen, and how, with its seconds last. The first ones may name the topic as something new, the later ones
+     * as known: "a boat", then "the boat".
+     */
+    shots(topic: string): string[];
     /** Begins a story with whom it is about, in the group `hero`: "a paper boat | drifts through the rain". */
     hero: RegExp;
     /** Where the same one does the next thing: "and comes to rest". */
@@ -205,8 +208,5 @@ export interface Language {
 }
 
 export type Answer = [question: RegExp, answer: string];
-
-/** What is seen, then how, with its seconds last. */
-export type Shot = [title: string, seen: string, made: string];
 
 export type Offer = 'picture' | 'board' | 'film';
