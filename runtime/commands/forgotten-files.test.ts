@@ -133,7 +133,6 @@ it.each(['backups/workspace-daily-1.sqlite', 'damaged/2027/workspace.sqlite'])(
     mkdirSync(dirname(kept), { recursive: true });
     if (name.startsWith('backups')) await database.backup(kept);
     else writeFileSync(kept, 'damaged');
-    utimesSync(kept, new Date(), new Date());
     await deleteProject();
     expect(await tidy()).toBe(true);
     rmSync(kept);

@@ -25,14 +25,15 @@ export async function deleteForgottenFiles(
   signal: AbortSignal,
 ): Promise<void> {
   const named = new Set<string>();
-  // What cannot be read may name all that was there when it was written.
+  // What cannot be read may name all that was there when it was put aside. Its last changes may stand in its log alone, so
+  // the time of its content says less.
   let unknownUntilMs = Number.NEGATIVE_INFINITY;
   for (const { path, isDamaged } of keptWorkspaceDatabases(database.name)) {
     await letOthersWork();
     if (signal.aborted) return;
     const names = isDamaged ? undefined : namesIn(path);
     for (const name of names ?? []) named.add(name);
-    if (!names) unknownUntilMs = Math.max(unknownUntilMs, statSync(path).mtimeMs);
+    if (!names) unknownUntilMs = Math.max(unknownUntilMs, statSync(path).ctimeMs);
   }
   // From here on nobody else gets a turn who could begin to use one.
   for (const name of listNames(database)) named.add(name);
