@@ -53,7 +53,7 @@ it('tells pages of changes to projects, canvases and conversations', async () =>
   ]);
 });
 
-it('tells pages of changes to a canvas, and of its lists only when cards come or go', async () => {
+it('tells pages of changes to a canvas, and which canvas changed last', async () => {
   const project = await openProject();
   const { sessionId, vevaviId, note, send, services } = project;
   const [a, b, c] = [await note('A'), await note('B'), await note('C')];
@@ -91,20 +91,20 @@ it('tells pages of changes to a canvas, and of its lists only when cards come or
     ['vevavi.redo', 'vevavi.document catalog', { sessionId }],
     ['vevavi.node.remove', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
     ['vevavi.node.restore', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
-    ['vevavi.node.update', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.node.update', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
     ['vevavi.node.update', '', { sessionId, nodeIds: [a] }],
-    ['vevavi.node.resize', 'vevavi.document', { sessionId, nodeIds: [a] }],
-    ['vevavi.nodes.move', 'vevavi.document', { sessionId, nodeIds: [a] }],
-    ['vevavi.moveNode', 'vevavi.document', { sessionId, nodeIds: [a] }],
+    ['vevavi.node.resize', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
+    ['vevavi.nodes.move', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
+    ['vevavi.moveNode', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
     ['vevavi.viewport.persist', '', { sessionId }],
-    ['vevavi.edge.connect', 'vevavi.document', { sessionId }],
-    ['vevavi.edge.disconnect', 'vevavi.document', { sessionId }],
-    ['vevavi.group.updateMembers', 'vevavi.document', { sessionId, nodeIds: [a] }],
-    ['vevavi.group.dropNode', 'vevavi.document', { sessionId, nodeIds: [a] }],
-    ['vevavi.group.resize', 'vevavi.document', { sessionId, nodeIds: [groupId] }],
-    ['vevavi.group.setCollapsed', 'vevavi.document', { sessionId, groupIds: [groupId] }],
-    ['vevavi.group.remove', 'vevavi.document', { sessionId, groupIds: [groupId] }],
-    ['vevavi.autoLayout', 'vevavi.document', { sessionId }],
+    ['vevavi.edge.connect', 'vevavi.document catalog', { sessionId }],
+    ['vevavi.edge.disconnect', 'vevavi.document catalog', { sessionId }],
+    ['vevavi.group.updateMembers', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
+    ['vevavi.group.dropNode', 'vevavi.document catalog', { sessionId, nodeIds: [a] }],
+    ['vevavi.group.resize', 'vevavi.document catalog', { sessionId, nodeIds: [groupId] }],
+    ['vevavi.group.setCollapsed', 'vevavi.document catalog', { sessionId, groupIds: [groupId] }],
+    ['vevavi.group.remove', 'vevavi.document catalog', { sessionId, groupIds: [groupId] }],
+    ['vevavi.autoLayout', 'vevavi.document catalog', { sessionId }],
     ['vevavi.history.restore', 'vevavi.document catalog', { sessionId }],
   ]);
 });

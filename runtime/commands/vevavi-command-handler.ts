@@ -36,14 +36,19 @@ export interface VevaviCommandDependencies {
   >;
 }
 
-/** Edits of a canvas. The services tell pages of the document; what they list of canvases is published here. */
+/**
+ * Edits of a canvas. The services tell pages of the document; what they list of canvases and projects is published here:
+ * how many cards there are, and which of them changed last.
+ */
 export function createVevaviCommandHandler(dependencies: VevaviCommandDependencies) {
-  return createCommandHandler({
-    ...publishAfter(dependencies.notifyWorkspaceSnapshot, countingActions(dependencies)),
-    ...nodeActions(dependencies),
-    ...geometryActions(dependencies),
-    ...groupActions(dependencies),
-  });
+  return createCommandHandler(
+    publishAfter(dependencies.notifyWorkspaceSnapshot, {
+      ...countingActions(dependencies),
+      ...nodeActions(dependencies),
+      ...geometryActions(dependencies),
+      ...groupActions(dependencies),
+    }),
+  );
 }
 
 /** Actions that change how many cards a canvas has. */

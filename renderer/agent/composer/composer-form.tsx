@@ -74,6 +74,10 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
         props.onSubmit();
       }}
       onPointerDown={focusText}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        // Another window may have the focus for a moment.
+        if (document.hasFocus() && !currentTarget.contains(relatedTarget)) menus.controls.onClose();
+      }}
     >
       {props.notices}
       <ComposerReferenceList

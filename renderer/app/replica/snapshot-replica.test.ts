@@ -95,6 +95,20 @@ test('a change of the canvas waits for the conversation that is being opened, an
   expect(desktop.commands.at(-1)).toEqual({ type: 'vevavi.undo', sessionId: 'session-2' });
 });
 
+test('who opens another canvas and goes on at once means that one', async () => {
+  const desktop = new FakeAmbrelDesktop();
+  const replica = startReplica(desktop);
+  await settled();
+  let open = () => {};
+  desktop.answerCommand('vevavi.setActive', () => new Promise<void>((resolve) => (open = resolve)));
+  const opened = replica.invoke({ type: 'vevavi.setActive', vevaviId: 'vevavi-2' });
+  expect(replica.opening).toBeDefined();
+  open();
+  await opened;
+  await settled();
+  expect(replica.opening).toBeUndefined();
+});
+
 test('several gaps cost one fresh snapshot, which takes back nothing that was shown', async () => {
   const desktop = new FakeAmbrelDesktop();
   const replica = startReplica(desktop);

@@ -50,7 +50,6 @@ export class SnapshotReplica implements WorkspaceReplica {
   #published: WorkspaceState;
   #frame: number | undefined;
   #sessionStatuses: ReadonlyMap<string, string> = new Map();
-  /** Another conversation is being opened. */
   #opening: Promise<unknown> | undefined;
   #invocations = 0;
   #failures = 0;
@@ -73,6 +72,10 @@ export class SnapshotReplica implements WorkspaceReplica {
   }
 
   readonly getState = (): WorkspaceState => this.#published;
+
+  get opening(): Promise<unknown> | undefined {
+    return this.#opening;
+  }
 
   readonly subscribe = this.#listeners.subscribe;
 
@@ -180,9 +183,11 @@ export class SnapshotReplica implements WorkspaceReplica {
 
   readonly invoke: InvokeCommand = (command, options) => {
     const opening = this.#opening;
-    if (opening && command.type.startsWith('vevavi.')) return this.#sendAfter(opening, command, options?.failureTarget);
-    const answer = this.#send(command, options?.failureTarget);
-    if (command.type === 'session.setActive') {
+    const answer =
+      opening && command.type.startsWith('vevavi.')
+        ? this.#sendAfter(opening, command, options?.failureTarget)
+        : this.#send(command, options?.failureTarget);
+    if (openers.has(command.type)) {
       this.#opening = answer;
       void answer.then(() => {
         if (this.#opening === answer) this.#opening = undefined;
@@ -297,6 +302,14 @@ export class SnapshotReplica implements WorkspaceReplica {
     this.#publish();
   }
 }
+
+/** The commands after which another canvas or conversation is open. */
+const openers: ReadonlySet<RuntimeCommand['type']> = new Set([
+  'session.create',
+  'session.setActive',
+  'vevavi.create',
+  'vevavi.setActive',
+]);
 
 function withoutKey<Value>(map: ReadonlyMap<string, Value>, key: string): ReadonlyMap<string, Value> {
   return map.has(key) ? new Map([...map].filter(([other]) => other !== key)) : map;

@@ -25,6 +25,8 @@ export interface WorkspaceState {
 export interface WorkspaceReplica extends Store<WorkspaceState> {
   /** The open conversation, for callbacks that outlive a render. Whoever opens another one sets it at once. */
   readonly activeSessionId: { current: string | undefined };
+  /** While another canvas or conversation is being opened: until it is. */
+  readonly opening?: Promise<unknown>;
   setAuthSnapshot: Update<AuthSnapshot>;
   setError: Update<string | null>;
   setBusySessionIds: Update<ReadonlySet<string>>;

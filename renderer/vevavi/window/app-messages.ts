@@ -34,7 +34,6 @@ export const appMessages = {
   'app.error.vevaviExport': ['导出画布失败', 'Exporting the canvas failed'],
   'app.error.vevaviImport': ['导入画布失败', 'Importing the canvas failed'],
   'app.error.relatedAssetImport': ['导入关联素材失败', 'Importing the related assets failed'],
-  'app.error.vevaviViewport': ['保存画布视图失败', 'Saving the canvas viewport failed'],
   'app.error.openTools': ['无法打开 Ambrel 工具页面', 'The Ambrel tools page cannot be opened'],
   'app.error.openCommunity': ['无法打开社区页面', 'The community page cannot be opened'],
   'app.error.openMembership': ['无法打开 Ambrel 充值页面', 'The Ambrel top-up page cannot be opened'],

@@ -40,7 +40,7 @@ test('a piece of an answer draws the conversation, and neither canvas nor sideba
   await page.settle();
   const drawn = await page.drawnBy(() => page.write('Once upon'));
   expect(page.text()).toContain('Once upon');
-  expect(names(drawn.filter(({ showsText }) => !showsText))).toEqual(['PanelTimeline', 'AgentTimeline']);
+  expect(names(drawn.filter(({ showsText }) => !showsText))).toEqual(['PanelTimeline', 'AgentTimeline', 'TryAgain']);
 });
 
 test('a selected card draws itself and what speaks of the selection', async () => {

@@ -27,7 +27,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
         shortcut(context, event) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       const opensOnRelease = event.key === ' ' && intent.current !== undefined;
       if (act || opensOnRelease) event.preventDefault();
-      act?.();
+      if (act) void onceOpen(context, act);
     };
     const onKeyUp = (event: KeyboardEvent) => {
       if (event.key !== ' ') return;
@@ -63,6 +63,20 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
   return () => {
     intent.current = consumeSpacePreviewIntent(intent.current);
   };
+}
+
+/** Who has just chosen another canvas means that one with the next key, however soon it comes. */
+async function onceOpen(context: VevaviContext, act: () => void): Promise<void> {
+  const { replica, snapshot, flow: left } = context;
+  if (!replica.opening) return act();
+  await replica.opening;
+  if (context.snapshot?.activeVevaviId !== snapshot?.activeVevaviId) {
+    // Cards are pasted into what the user sees, and nothing is seen before the graph view has begun.
+    for (let frames = 0; frames < 60 && (!context.flow || context.flow === left); frames++) {
+      await new Promise((resolve) => requestAnimationFrame(resolve));
+    }
+  }
+  act();
 }
 
 /** Keys belong to the canvas while it shows and nobody writes, uses a button or copies a marked text. */

@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -49,7 +50,7 @@ export function useVevaviViewport(
 }
 
 async function persist(
-  { conversation, activeSessionId, view, setError, errorMessage }: VevaviContext,
+  { conversation, activeSessionId, view }: VevaviContext,
   stored: StoredViewports,
   { x, y, zoom }: VevaviViewport,
 ): Promise<void> {
@@ -60,7 +61,8 @@ async function persist(
   try {
     await ambrelDesktop()?.persistVevaviViewport(conversation.id, viewport);
   } catch (error) {
-    setError(errorMessage(error, 'app.error.vevaviViewport'));
+    // The canvas may be gone by now. Nobody misses more than the place where they looked.
+    reportClientError('renderer.viewport-not-saved', error);
   }
 }
 
