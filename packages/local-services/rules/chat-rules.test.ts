@@ -341,9 +341,7 @@ describe('other wishes', () => {
     const canvas = new PracticeCanvas();
     const boat = { title: 'Boat', description: 'A boat at night', assets: [{ kind: 'image', assetVersionId: 'v1' }] };
     const ask = (wish: string) => canvas.say(wish + selection(boat));
-    expect(ask('Save the selected image to the personal asset library.\nUse asset_catalog_collect.')).toBe(
-      'That is done.',
-    );
+    expect(ask('Add “Boat” to the library')).toBe('That is done.');
     expect(canvas.turns.at(-3)).toMatchObject({ calls: [{ arguments: { versionId: 'v1' } }] });
     for (const wish of [
       'Analyze the selected image and write an English generation prompt. Do not add anything.',

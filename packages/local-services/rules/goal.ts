@@ -41,7 +41,7 @@ const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
   [/^Create a genuine new camera view|^为同一主体换一个真实的新机位/, 'edit'],
   [/\nApply this edit only within the black mask area|\n只在黑色蒙版区域内修改/, 'edit'],
   [/\nSettings: .+ result\(s\)\.$|\n设置：.+ 个结果。$/, 'edit'],
-  [/^Save the selected image to the personal asset library|^把选中的图片存入个人素材库/, 'keep'],
+  [/^Add “.+” to the library$|^把“.+”存入素材库$/, 'keep'],
   [/^Analyze the selected image and write an English generation prompt|^分析选中的图片，写出一段英文提示词/, 'prompt'],
 ];
 

@@ -232,7 +232,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       icon: 'library',
       dividerBefore: true,
       when: image !== undefined,
-      onSelect: ask(t('vevavi.ask.collect', { versionId })),
+      onSelect: ask(t('vevavi.ask.collect', { name: title })),
     },
     {
       id: 'copy',

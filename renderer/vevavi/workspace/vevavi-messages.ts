@@ -16,10 +16,8 @@ export const vevaviMessages = {
     '分析选中的图片，写出一段英文提示词，要能重现它的主体、构图、镜头、光线、材质和颜色。\n只回复分析和提示词。不要生成、修改或删除任何内容，也不要存入素材库。',
     'Analyze the selected image and write an English generation prompt that reproduces its subject, composition, camera, lighting, materials, and colors.\nReturn only the analysis and prompt. Do not generate, transform, delete, or add anything to the asset library.',
   ],
-  'vevavi.ask.collect': [
-    '把选中的图片存入个人素材库。\n只处理这一个素材版本：{{versionId}}。\n使用 asset_catalog_collect。不要重新生成、修改或删除画布上的原素材，需要确认时照常询问。',
-    'Save the selected image to the personal asset library.\nProcess only this exact Asset Version ID: {{versionId}}.\nUse asset_catalog_collect. Do not regenerate, modify, or delete the source Vevavi asset, and preserve existing approval behavior.',
-  ],
+  // The selection tells the rest: which version that is, and of which card.
+  'vevavi.ask.collect': ['把“{{name}}”存入素材库', 'Add “{{name}}” to the library'],
   'vevavi.menu.downloadMany': ['下载所选内容', 'Download selected'],
   'vevavi.menu.saveAs': ['另存为', 'Save as'],
   'vevavi.menu.saveMany': ['所选内容另存为', 'Save selected as'],
