@@ -30,6 +30,12 @@ import {
  */
 type Reach = 'anywhere' | 'here' | 'nowhere';
 
+/**
+ * What a member says something about: the card itself, its content, or the file that holds the content. Undo takes back what
+ * was done to the card, also after another program has written the content.
+ */
+type Subject = 'card' | 'content' | 'file';
+
 interface CardMember {
   /** A file from elsewhere must pass it. Of stored data only the kind is asked, and what is of another kind is left out. */
   readonly test: ValueTest;
@@ -92,33 +98,41 @@ export const cardItem = record({
 export const cardTitleLength = 300;
 /** Everything that a card holds. Types and checks come from here; members that nobody describes stay as they are. */
 export const cardMembers = {
-  title: { test: text(cardTitleLength), reach: 'anywhere' },
-  description: { test: anyText, reach: 'anywhere' },
-  eyebrow: { test: anyText, reach: 'anywhere' },
-  badge: { test: anyText, reach: 'anywhere' },
-  prompt: { test: anyText, reach: 'anywhere' },
-  width: { test: length, reach: 'anywhere' },
-  height: { test: length, reach: 'anywhere' },
-  resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere' },
-  generation: { test: unsure(isImageGenerationBrief), reach: 'anywhere' },
-  contentKind: { test: leftToService(oneOf(...requestedKinds, 'file'), anyText), reach: 'anywhere' },
-  draft: { test: leftToService(shaped<VevaviNodeDraft>(optionalMembers(draftMembers)), anyRecord), reach: 'anywhere' },
-  items: { test: shaped<ArtifactItem[]>(list(cardItem)), reach: 'anywhere' },
-  previewUrl: { test: unsure<string>(), reach: 'nowhere' },
-  localPath: { test: unsure<string>(), reach: 'nowhere' },
+  title: { test: text(cardTitleLength), reach: 'anywhere', of: 'content' },
+  description: { test: anyText, reach: 'anywhere', of: 'content' },
+  eyebrow: { test: anyText, reach: 'anywhere', of: 'content' },
+  badge: { test: anyText, reach: 'anywhere', of: 'content' },
+  prompt: { test: anyText, reach: 'anywhere', of: 'content' },
+  width: { test: length, reach: 'anywhere', of: 'card' },
+  height: { test: length, reach: 'anywhere', of: 'card' },
+  resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere', of: 'card' },
+  generation: { test: unsure(isImageGenerationBrief), reach: 'anywhere', of: 'content' },
+  contentKind: { test: leftToService(oneOf(...requestedKinds, 'file'), anyText), reach: 'anywhere', of: 'content' },
+  draft: {
+    test: leftToService(shaped<VevaviNodeDraft>(optionalMembers(draftMembers)), anyRecord),
+    reach: 'anywhere',
+    of: 'content',
+  },
+  items: { test: shaped<ArtifactItem[]>(list(cardItem)), reach: 'anywhere', of: 'file' },
+  previewUrl: { test: unsure<string>(), reach: 'nowhere', of: 'content' },
+  localPath: { test: unsure<string>(), reach: 'nowhere', of: 'file' },
   // Of groups.
-  collapsed: { test: unsure(flag), reach: 'anywhere' },
-  groupMemberCount: { test: leftToService(wholeNumber(0), Number.isFinite), reach: 'anywhere' },
+  collapsed: { test: unsure(flag), reach: 'anywhere', of: 'card' },
+  groupMemberCount: { test: leftToService(wholeNumber(0), Number.isFinite), reach: 'anywhere', of: 'card' },
   // Of cards that show the work of an agent, or came from it.
-  status: { test: unsure<string>(), reach: 'anywhere' },
-  progress: { test: unsure<number>(), reach: 'anywhere' },
-  tool: { test: unsure<string>(), reach: 'anywhere' },
-  provider: { test: unsure<string>(), reach: 'anywhere' },
-  agentRunId: { test: unsure<string>(), reach: 'nowhere' },
-  agentToolCallId: { test: unsure<string>(), reach: 'nowhere' },
-  referenceArtifactItemId: { test: unsure<string>(), reach: 'here' },
-} as const satisfies Record<string, CardMember>;
+  status: { test: unsure<string>(), reach: 'anywhere', of: 'content' },
+  progress: { test: unsure<number>(), reach: 'anywhere', of: 'content' },
+  tool: { test: unsure<string>(), reach: 'anywhere', of: 'content' },
+  provider: { test: unsure<string>(), reach: 'anywhere', of: 'content' },
+  agentRunId: { test: unsure<string>(), reach: 'nowhere', of: 'content' },
+  agentToolCallId: { test: unsure<string>(), reach: 'nowhere', of: 'content' },
+  referenceArtifactItemId: { test: unsure<string>(), reach: 'here', of: 'content' },
+} as const satisfies Record<string, CardMember & { readonly of: Subject }>;
 export type VevaviNodeData = ValuesIn<typeof cardMembers> & { title: string };
+
+export function cardMembersOf(subject: Subject): readonly string[] {
+  return Object.entries(cardMembers).flatMap(([name, { of }]) => (of === subject ? [name] : []));
+}
 
 /** How far each member of an item travels: most hold only where its file lies. */
 const itemReach: Readonly<Record<keyof ArtifactItem, Reach>> = {

@@ -1,3 +1,4 @@
+import { cardMembersOf } from '../../../../shared/contracts/card-data.js';
 import type { VevaviNodeDraft } from '../../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
@@ -91,19 +92,18 @@ function withPresentFile(present: VevaviHistoryNode, stored: VevaviHistoryNode):
   if (filePath === undefined && currentRevisionId === undefined) return stored;
   if (stored.filePath === undefined || currentRevisionId !== stored.currentRevisionId) {
     // Since then something else has written the file, which has a history of its own. Kind and data belong to its content.
-    const dataJson = withMembersOf(stored.dataJson, frameMembers, present.dataJson);
+    const dataJson = withMembersOf(stored.dataJson, membersOfCard, present.dataJson);
     // So does the size that pages have measured, as long as nobody has chosen another one.
     const { width, height } = dataJson === present.dataJson ? present : stored;
     return { ...stored, kind: present.kind, filePath, currentRevisionId, dataJson, width, height };
   }
   if (filePath === stored.filePath) return stored;
-  return { ...stored, filePath, dataJson: withMembersOf(present.dataJson, fileMembers, stored.dataJson) };
+  return { ...stored, filePath, dataJson: withMembersOf(present.dataJson, membersOfFile, stored.dataJson) };
 }
 
-/** How large a card is drawn: part of the canvas, not of the file. */
-const frameMembers = ['width', 'height', 'resizeMode'];
-/** Members that name the file, which may have got another name since. */
-const fileMembers = ['items', 'localPath'];
+const membersOfCard = cardMembersOf('card');
+/** The file may have got another name since. */
+const membersOfFile = cardMembersOf('file');
 
 function withMembersOf(source: string, members: readonly string[], target: string): string {
   if (source === target) return target;
