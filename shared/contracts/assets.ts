@@ -129,6 +129,8 @@ export interface MaterialLibraryItem {
   lastUsedAt?: string;
   favorite: boolean;
   collectionIds: string[];
+  /** Further libraries that list the material. */
+  otherScopeIds?: string[];
   sourceLabel: string;
   usedByVevavies: { vevaviId: string; title: string }[];
   previewUrl?: string;

@@ -25,6 +25,7 @@ import { MaterialSources } from './material-sources.js';
 import { useKeysInViewer } from './use-keys-in-viewer.js';
 import { addingSelection, type LibraryWork, useLibraryWork } from './use-library-work.js';
 import { useMaterialSelection } from './use-material-selection.js';
+import { useLibraryNames } from './use-scope-name.js';
 
 /** The material library, in the place of the canvas. */
 export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): ReactNode {
@@ -37,6 +38,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const [form, setForm] = useState<'search' | 'collection'>();
   const [collectionName, setCollectionName] = useState('');
   const [menu, setMenu] = useState<OpenMaterialMenu>();
+  const libraryNames = useLibraryNames(page);
   const toggleForm = (wanted: typeof form) => setForm(form === wanted ? undefined : wanted);
   const conditions = conditionCount(page);
 
@@ -155,6 +157,7 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           collections={page.collections}
           adding={work.adding === addingSelection}
           busy={work.busy}
+          libraryNames={(items) => libraryNames(items.map(({ scopeId }) => scopeId))}
           onPut={() => void work.putOnVevavi(selection.items)}
           onFavorite={(items) => void work.run(() => library.setFavorite(items, true))}
           onAddTo={({ id, scopeId }) => {
@@ -165,13 +168,14 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
           onClear={selection.clear}
         />
       )}
-      <RemovedNotice work={work} />
+      <RemovedNotice work={work} libraryNames={libraryNames} />
       <PresenceLayer value={menu}>
         {(shown, phase) => (
           <MaterialMenu
             menu={shown}
             phase={phase}
             busy={work.busy}
+            libraryName={libraryNames([shown.item.scopeId])[0]}
             onTakeFromCollection={
               page.collectionId !== undefined && shown.item.collectionIds.includes(page.collectionId)
                 ? () => void work.run(() => library.removeFromCollection(page.collectionId!, [shown.item]))
@@ -187,9 +191,21 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   );
 }
 
-/** Offers to bring back what was just removed. */
-function RemovedNotice({ work }: { work: LibraryWork }): ReactNode {
+/** Says where materials are still listed that were just removed, and offers to bring them back. */
+function RemovedNotice({
+  work,
+  libraryNames,
+}: {
+  work: LibraryWork;
+  libraryNames: ReturnType<typeof useLibraryNames>;
+}): ReactNode {
   const { t } = useLocale();
+  const remains = (items: readonly MaterialLibraryItem[]) => {
+    const scopeIds = items.flatMap(({ otherScopeIds = [] }) => otherScopeIds);
+    const library = libraryNames(scopeIds).join(' · ');
+    if (library) return t('material.remainsIn', { library });
+    return scopeIds.length > 0 && t('material.remainsElsewhere');
+  };
   return (
     <PresenceLayer value={work.removed}>
       {(items) => (
@@ -198,6 +214,7 @@ function RemovedNotice({ work }: { work: LibraryWork }): ReactNode {
             {items.length === 1
               ? t('material.removed', { name: items[0]!.name })
               : t('material.removedMany', { count: items.length })}
+            {remains(items) && <small>{remains(items)}</small>}
           </p>
           <button
             type="button"

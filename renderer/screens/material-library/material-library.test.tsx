@@ -199,12 +199,24 @@ test('a removed material can be brought back for a while', async () => {
   expect(names()).toContain('Cy');
 });
 
+test('a removed material says from which library, and where it remains', async () => {
+  const { user, pressAt, text } = await openLibrary([
+    material('Ada', { otherScopeIds: ['library-personal'] }),
+    material('Bo'),
+  ]);
+  await pressAt('Ada', 'Select');
+  await user.press('Remove from "Spring tea"');
+  await settle();
+  expect(text()).toContain('"Ada" removed');
+  expect(text()).toContain('Still in "Personal"');
+});
+
 test('several materials are removed and brought back together, but for those that are read only', async () => {
   const { user, pressAt, names, selected, text } = await openLibrary(
     cats.map((name) => material(name, { deletable: name !== 'Bo' })),
   );
   for (const name of ['Ada', 'Bo', 'Di']) await pressAt(name, 'Select');
-  await user.press('Remove from this library');
+  await user.press('Remove from "Spring tea"');
   await settle();
   expect(names()).toEqual(['Bo', 'Cy', 'Ed']);
   expect(selected()).toEqual(['Bo']);

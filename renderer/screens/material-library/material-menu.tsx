@@ -15,6 +15,7 @@ export function MaterialMenu({
   menu: { item, place },
   phase,
   busy,
+  libraryName,
   onTakeFromCollection,
   onSave,
   onRemove,
@@ -23,6 +24,8 @@ export function MaterialMenu({
   menu: OpenMaterialMenu;
   phase: PresencePhase;
   busy: boolean;
+  /** Names the library from which the material is removed. */
+  libraryName?: string;
   /** Only where a collection is shown. */
   onTakeFromCollection?(): void;
   /** Only where files can be saved. */
@@ -37,7 +40,7 @@ export function MaterialMenu({
       id: 'remove',
       icon: 'trash',
       label: t('common.delete'),
-      hint: t(deletable ? 'material.removeFromLibrary' : 'material.readOnlyLibrary'),
+      hint: deletable ? t('material.removeFromLibrary', { library: libraryName ?? '' }) : t('material.readOnlyLibrary'),
       intent: 'danger',
       dividerBefore: onSave !== undefined || onTakeFromCollection !== undefined,
       disabled: !deletable || busy,

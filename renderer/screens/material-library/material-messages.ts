@@ -74,7 +74,8 @@ export const materialMessages = {
   'material.moreActions': ['更多操作：{{name}}', 'More actions: {{name}}'],
   'material.moreActionsFor': ['{{name}} 的更多操作', 'More actions for {{name}}'],
   'material.removeFromCollection': ['移出收藏集', 'Remove from collection'],
-  'material.removeFromLibrary': ['移出当前素材库', 'Remove from this library'],
+  'material.removeFromLibrary': ['移出“{{library}}”素材库', 'Remove from "{{library}}"'],
+  'material.removeFromLibraries': ['移出所在的素材库', 'Remove from their libraries'],
   'material.readOnlyLibrary': ['当前素材库为只读', 'This library is read only'],
   'material.empty.collection': [
     '这个收藏集还没有素材，可以从“全部素材”中加入。',
@@ -101,4 +102,6 @@ export const materialMessages = {
   'material.loadingMore': ['正在读取更多素材…', 'Loading more assets…'],
   'material.removed': ['“{{name}}”已移除', '"{{name}}" removed'],
   'material.removedMany': ['已移除 {{count}} 个素材', '{{count}} assets removed'],
+  'material.remainsIn': ['仍保留在“{{library}}”素材库中', 'Still in "{{library}}"'],
+  'material.remainsElsewhere': ['仍保留在其他项目的素材库中', 'Still in the library of another project'],
 } as const satisfies MessageFamily;

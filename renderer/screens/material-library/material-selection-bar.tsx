@@ -10,6 +10,7 @@ export function MaterialSelectionBar({
   collections,
   adding,
   busy,
+  libraryNames,
   onPut,
   onFavorite,
   onAddTo,
@@ -20,6 +21,8 @@ export function MaterialSelectionBar({
   collections: MaterialLibraryCollection[];
   adding: boolean;
   busy: boolean;
+  /** Names the libraries of these materials. */
+  libraryNames(items: readonly MaterialLibraryItem[]): string[];
   onPut(): void;
   /** Stars the materials; absent where the library is read only, as are those below. */
   onFavorite(items: MaterialLibraryItem[]): void;
@@ -38,6 +41,8 @@ export function MaterialSelectionBar({
   const changeable = items.filter(({ deletable }) => deletable);
   const isReadOnly = changeable.length === 0;
   const reason = isReadOnly ? t('material.readOnlyLibrary') : undefined;
+  const [library = '', another] = libraryNames(changeable);
+  const removal = another ? t('material.removeFromLibraries') : t('material.removeFromLibrary', { library });
   return (
     <div className="selection-bar bar" role="toolbar" aria-label={t('material.batchActions')}>
       <span>{t('material.selectedCount', { count: items.length })}</span>
@@ -80,7 +85,7 @@ export function MaterialSelectionBar({
       <span className="bar__rule" />
       <IconButton
         icon="trash"
-        label={reason ?? t('material.removeFromLibrary')}
+        label={reason ?? removal}
         disabled={busy || isReadOnly}
         onClick={() => onRemove(changeable)}
       />

@@ -1,4 +1,4 @@
-import type { MaterialLibraryScope } from '../../../shared/contracts/assets.js';
+import type { MaterialLibraryPage, MaterialLibraryScope } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownProjectName } from '../../app/locale/sample-names.js';
 
@@ -6,4 +6,12 @@ import { shownProjectName } from '../../app/locale/sample-names.js';
 export function useScopeName(): (scope: MaterialLibraryScope) => string {
   const { t } = useLocale();
   return ({ kind, name }) => (kind === 'personal' ? t('common.personal') : shownProjectName(name, t));
+}
+
+/** Names the libraries with these ids that the page offers. */
+export function useLibraryNames({
+  scopes,
+}: Pick<MaterialLibraryPage, 'scopes'>): (scopeIds: readonly string[]) => string[] {
+  const scopeName = useScopeName();
+  return (scopeIds) => scopes.filter(({ id }) => scopeIds.includes(id)).map(scopeName);
 }

@@ -179,7 +179,17 @@ describe('searching', () => {
     const collect = { effectId: 'e', sourceVersionIds: [assets.bear.versionId] };
     fabric.collectToPersonalCatalog('atlas/1', { ...collect, inputHash: assetCollectInputHash(collect) });
     expect(names(fabric, 'atlas/1', { query: 'bear' })).toHaveLength(2);
-    expect(fabric.searchAssets('atlas/1', { query: 'bear', once: true }).items).toMatchObject([{ scopeId }]);
+    const find = () => fabric.searchAssets('atlas/1', { query: 'bear', once: true }).items;
+    expect(find()).toMatchObject([{ scopeId }]);
+    // Its star is that of all of them.
+    const [{ otherScopeIds = [] } = {}] = find();
+    const star = (scope: string, favorite: boolean) =>
+      fabric.setCatalogFavorite({ sessionId: 'atlas/1', scopeId: scope, assetId: assets.bear.assetId, favorite });
+    expect(otherScopeIds).toHaveLength(1);
+    star(otherScopeIds[0]!, true);
+    expect(find()).toMatchObject([{ scopeId, favorite: true }]);
+    star(scopeId, false);
+    expect(find()).toMatchObject([{ scopeId, favorite: false }]);
   });
 
   test('pages, and says when there is no more', () => {

@@ -2,7 +2,7 @@ import { preparedStatement } from '../../infrastructure/sqlite/prepared-statemen
 import type { ArrangedCatalogEntry } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { fittingTitle } from './asset-names.js';
-import { isReadableScope, requireOwnScope, requireScope } from './asset-scopes.js';
+import { isReadableScope, ownedScopes, requireOwnScope, requireScope } from './asset-scopes.js';
 import { requireVersionRef } from './asset-version-access.js';
 
 /*
@@ -85,6 +85,15 @@ export function setCatalogFavorite(
     )
     .run(favorite ? 1 : 0, scopeId, assetId);
   if (!changes) throw new Error('Material Library item does not exist or is not editable');
+  if (!favorite) {
+    // The star is shown wherever the material is listed, and goes everywhere.
+    context.database
+      .prepare(
+        `UPDATE asset_fabric_catalog_entries SET favorite = 0, revision = revision + 1
+         WHERE asset_id = @assetId AND favorite = 1 AND scope_id IN (${ownedScopes})`,
+      )
+      .run({ sessionId, assetId });
+  }
   return { scopeId, assetId, favorite };
 }
 

@@ -79,9 +79,11 @@ export interface AssetSummary {
   lastUsedAt?: string;
   favorite: boolean;
   collectionIds: string[];
+  /** Further libraries that list the material. */
+  otherScopeIds?: string[];
 }
 
-export interface AssetVersionDetail extends Omit<AssetSummary, 'updatedAt' | 'lastUsedAt'> {
+export interface AssetVersionDetail extends Omit<AssetSummary, 'updatedAt' | 'lastUsedAt' | 'otherScopeIds'> {
   versionNumber: number;
   members: AssetMember[];
 }

@@ -3,7 +3,7 @@ import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js
 import type { AssetMember, AssetSearchOptions, AssetSummary, AssetVersionDetail } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { storedMetadata } from './asset-json.js';
-import { assertSession, ownedScopes, readableScopes, requireScope } from './asset-scopes.js';
+import { assertSession, isReadableScope, ownedScopes, readableScopes, requireScope } from './asset-scopes.js';
 import { checkedSearch } from './asset-search-options.js';
 import { type AssetVersionRow, requireVersionAccess } from './asset-version-access.js';
 
@@ -16,6 +16,7 @@ export interface AssetSummaryRow extends AssetVersionRow {
   last_used_at: string | null;
   favorite: number;
   folder_ids_json: string;
+  other_scope_ids_json: string;
 }
 
 const entriesWithVersion = `
@@ -42,13 +43,19 @@ const orientation = `(
   FROM (SELECT version.metadata_json ->> '$.width' AS width, version.metadata_json ->> '$.height' AS height)
   WHERE typeof(width) IN ('integer', 'real') AND typeof(height) IN ('integer', 'real'))`;
 
+/** The other places where the session finds the material: libraries may share it, and a star belongs to all of them. */
+const sameMaterial = `
+  asset_fabric_catalog_entries AS other
+  WHERE other.asset_id = entry.asset_id AND other.removed_at IS NULL AND ${isReadableScope('other.scope_id')}`;
+const hasStar = `EXISTS (SELECT 1 FROM ${sameMaterial} AND other.favorite = 1)`;
+
 const filters = {
   scopeId: 'entry.scope_id = @scopeId',
   query: `holds_words(@query, entry.title || ' ' || coalesce(entry.description, '') || ' ' || entry.tags_json)`,
   kind: 'version.media_kind = @kind',
   orientation: `${orientation} = @orientation`,
   usage: `(entry.last_used_at IS NULL) = (@usage = 'unused')`,
-  favoriteOnly: 'entry.favorite = 1',
+  favoriteOnly: hasStar,
   collectionId: 'entry.asset_id IN (SELECT asset_id FROM asset_fabric_folder_members WHERE folder_id = @collectionId)',
 };
 
@@ -128,7 +135,9 @@ export function getAsset(context: AssetFabricContext, sessionId: string, assetId
 /** Apart from the search, which would otherwise collect the folders of every entry that it sorts. */
 function readSummaries({ database }: AssetFabricContext, entryIds: readonly number[]): AssetSummary[] {
   const read = database.prepare<[number], AssetSummaryRow>(`
-    SELECT version.*, asset.shape, entry.scope_id, entry.title, entry.updated_at, entry.last_used_at, entry.favorite, (
+    SELECT version.*, asset.shape, entry.scope_id, entry.title, entry.updated_at, entry.last_used_at, ${hasStar} AS favorite, (
+      SELECT json_group_array(other.scope_id) FROM ${sameMaterial} AND other.scope_id <> entry.scope_id
+    ) AS other_scope_ids_json, (
       SELECT json_group_array(folder.id) FROM asset_fabric_folders AS folder
       JOIN asset_fabric_folder_members AS member ON member.folder_id = folder.id
       WHERE folder.scope_id = entry.scope_id AND member.asset_id = entry.asset_id
@@ -145,6 +154,7 @@ export function mapSummary(row: AssetSummaryRow): AssetSummary {
     ...(row.last_used_at !== null && { lastUsedAt: row.last_used_at }),
     favorite: row.favorite === 1,
     collectionIds: folderIds(row.folder_ids_json),
+    ...(row.other_scope_ids_json !== '[]' && { otherScopeIds: JSON.parse(row.other_scope_ids_json) as string[] }),
   };
 }
 

@@ -112,7 +112,7 @@ function shownOptions(options: MaterialLibraryOptions) {
 
 function itemOf({ name, mediaKind, metadata, ...asset }: AssetSummary) {
   const { assetId, versionId, shape, totalBytes, itemCount, integrityStatus, scopeId } = asset;
-  const { createdAt, updatedAt, lastUsedAt, favorite, collectionIds } = asset;
+  const { createdAt, updatedAt, lastUsedAt, favorite, collectionIds, otherScopeIds } = asset;
   return {
     assetId,
     versionId,
@@ -131,6 +131,7 @@ function itemOf({ name, mediaKind, metadata, ...asset }: AssetSummary) {
     ...(lastUsedAt !== undefined && { lastUsedAt }),
     favorite,
     collectionIds,
+    ...(otherScopeIds && { otherScopeIds }),
   };
 }
 
