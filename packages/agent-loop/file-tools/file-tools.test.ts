@@ -39,6 +39,28 @@ describe('read', () => {
     await expect(run(read, { path: 'program' })).rejects.toThrow('no text file');
   });
 
+  it('gives the words of a page without the pictures in it', async () => {
+    const picture = 'iVBORw0KGgo+/'.repeat(10_000);
+    save('page.html', `<h1>Tea</h1>\n<img src="data:image/png;base64,${picture}">\n<p>4 euros</p>\n`);
+    const lines: unknown[] = [];
+    const read = createReadToolDefinition(folder, {
+      operations: {
+        access: async () => {},
+        readFile: async (path) => readFileSync(path),
+        detectImageMimeType: async () => undefined,
+        decodeText: (bytes) => Buffer.from(bytes).toString(),
+        noteShown: (_path, _bytes, shown) => lines.push(shown),
+      },
+    });
+    const shown = await run(read, { path: 'page.html' });
+    expect(shown).toMatch(
+      /^<h1>Tea<\/h1>\n<img src="data:image\/png;base64,\[98 KB left out\]">\n<p>4 euros<\/p>\n\n\[Embedded/,
+    );
+    expect(lines).toEqual([{ first: 1, last: 3, count: 3 }]);
+    const write = run(createWriteToolDefinition(folder), { path: 'page.html', content: shown });
+    await expect(write).rejects.toThrow('lose the embedded files');
+  });
+
   it('shows images by their content, or the note for a model that cannot see', async () => {
     save('picture.txt', Buffer.from('GIF89a...'));
     save('old.png', Buffer.from('BM......'));

@@ -21,6 +21,11 @@ export interface ReadOperations {
 
 const linesPerPage = 2_000;
 
+/** Pictures within a page say nothing to whoever reads its text, and a single one would fill the answer. */
+const embeddedFile = /(?<=;base64,)[\w+/=]{1000,}/g;
+/** What an answer holds in their place. */
+export const leftOutFile = /;base64,\[\d+ KB left out\]/;
+
 const parameters = Type.Object({
   path: Type.String({ minLength: 1, description: 'File to read, absolute or relative to the working folder' }),
   offset: Type.Optional(Type.Integer({ minimum: 1, description: 'First line to read, counted from 1' })),
@@ -97,7 +102,8 @@ function pageOf(
   page: { path: string; offset: number; limit: number },
 ): { text: string; first: number; last: number; count: number } {
   const { path, offset, limit } = page;
-  const lines = content.replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
+  const readable = content.replace(embeddedFile, (file) => `[${Math.ceil((file.length * 3) / 4_000)} KB left out]`);
+  const lines = readable.replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
   if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines`);
 
   const wanted = lines.slice(offset - 1, offset - 1 + limit);
@@ -105,6 +111,7 @@ function pageOf(
   const last = offset - 1 + (truncation?.outputLines ?? wanted.length);
   const isCut = text.length < (wanted[0]?.length ?? 0);
   const notes = [
+    ...(readable === content ? [] : ['Embedded files are left out. They stay when you change the file with edit']),
     ...(isCut ? [`Line ${offset} is too long; this is its beginning`] : []),
     ...(last < lines.length ? [`Lines ${offset} to ${last} of ${lines.length}; go on with offset ${last + 1}`] : []),
   ];

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import { type AgentTool, textResult } from '../agent-tool.js';
+import { leftOutFile } from './read-tool.js';
 
 /** How the tool reaches files. Every path is absolute. */
 export interface WriteOperations {
@@ -33,6 +34,9 @@ export function createWriteToolDefinition(cwd: string, options: { operations?: W
     parameters,
     async execute(_toolCallId, args) {
       const { path, content } = args as Static<typeof parameters>;
+      if (leftOutFile.test(content)) {
+        throw new Error('This would lose the embedded files. Use edit, or name each by the path of its own file');
+      }
       const absolutePath = resolve(cwd, path);
       await operations.mkdir(dirname(absolutePath));
       await operations.writeFile(absolutePath, content);
