@@ -43,7 +43,7 @@ export function describeNews(
       lettersLeft -= words.length;
       wholeTextIds.push(entry.node.id);
     }
-    return `${changesOf(entry).join(', ')} ${named(entry.node.data.title, entry.node.id)}${isShort ? `: ${promptJson(words)}` : versionOf(entry)}`;
+    return `${changesOf(entry).join(', ')} ${named(entry.node.data.title, entry.node.id)}${isShort ? `: ${promptJson(words)}` : versionOf(entry)}${settingsOf(entry)}`;
   });
   const omitted = told.length - lines.length;
   const text = promptBlock('AMBREL_VEVAVI_CHANGES', [
@@ -76,6 +76,12 @@ const named = (title: string | undefined, nodeId: string): string => `${promptJs
 function versionOf({ node, hasOtherContent }: CardNews): string {
   const versionId = node.data.items?.[0]?.assetRef?.versionId;
   return hasOtherContent && versionId ? `, now ${versionId}` : '';
+}
+
+/** The settings of a draft, as an order with others would be refused. */
+function settingsOf({ node, hasOtherSettings }: CardNews): string {
+  const { generation } = draftOf(node) ?? {};
+  return hasOtherSettings && generation ? `, now with ${promptJson(generation)}` : '';
 }
 
 export const draftOf = ({ data }: VevaviDocumentNode): VevaviNodeDraft | undefined =>

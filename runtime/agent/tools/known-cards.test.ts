@@ -49,12 +49,17 @@ it('tells what the user has changed since the last turn, once, and nothing of wh
     await make('Old'),
     await make('Placed'),
   ];
+  const cover = { title: 'Cover', requestedKind: 'image', prompt: 'Tea', generation: { kind: 'image' } };
+  const { nodeId: draft } = await call('vevavi_create_node', cover);
   expect(reopen()).toBeUndefined();
 
   write(invitation, 'Answer by 8 April');
   write(script, 'A long scene. '.repeat(60));
   services.vevaviNodeTrash.remove(vevaviId, [old]);
   move(placed, 900);
+  const picture = { kind: 'image', model: 'gpt-image-2', parameters: { 'aspect-ratio': '1:1' } } as const;
+  const updates = [{ nodeId: draft, generation: picture }];
+  services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates });
   const news = reopen()!.split('\n');
   expect(news).toEqual([
     '[AMBREL_VEVAVI_CHANGES]',
@@ -62,6 +67,7 @@ it('tells what the user has changed since the last turn, once, and nothing of wh
     `- changed the text of "Invitation" (${invitation}): "Answer by 8 April"`,
     `- changed the text of "Script" (${script})`,
     `- deleted "Old" (${old})`,
+    `- changed the settings of "Cover" (${draft}), now with ${JSON.stringify(picture)}`,
     `- moved "Placed" (${placed})`,
     '[/AMBREL_VEVAVI_CHANGES]',
   ]);
