@@ -66,9 +66,12 @@ function isRewritten({ data: before }: VevaviNode, { data }: VevaviNode): boolea
   return before.description !== data.description || before.items?.at(-1)?.id !== data.items?.at(-1)?.id;
 }
 
-function hasNewItem(before: VevaviNode | undefined, { data }: VevaviNode): boolean {
+function hasNewItem(before: VevaviNode | undefined, { data, file }: VevaviNode): boolean {
   const latest = data.items?.at(-1)?.id;
-  return latest !== undefined && latest !== before?.data.items?.at(-1)?.id;
+  if (latest === undefined || latest === before?.data.items?.at(-1)?.id) return false;
+  // What the user has changed in another program is often found when the agent begins.
+  const revision = file?.revisions.find(({ id }) => id === file.currentRevisionId);
+  return before === undefined || revision?.origin !== 'external';
 }
 
 function isArranged({ position, data }: VevaviNode, node: VevaviNode): boolean {
