@@ -57,6 +57,7 @@ export class AssetImport {
       owner: windows.mainWindow,
       title: text(target.destination === 'library' ? 'dialog.asset.library' : 'dialog.asset.vevavi'),
       choose: 'files',
+      placeName: 'files',
       filters: [
         { name: text('dialog.asset.mediaFilter'), extensions: mediaExtensions },
         { name: text('dialog.asset.allFiles'), extensions: ['*'] },

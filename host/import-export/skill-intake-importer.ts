@@ -58,6 +58,7 @@ export class SkillIntakeImporter {
       title: desktopHostCopy(windows.locale, choose === 'file' ? 'dialog.skill.file' : 'dialog.skill.folder'),
       buttonLabel: desktopHostCopy(windows.locale, 'dialog.skill.intake'),
       choose,
+      placeName: 'skill',
       ...(choose === 'file' && { filters: [{ name: 'Skill Markdown', extensions: ['md'] }] }),
     });
     return path;

@@ -57,6 +57,7 @@ export class VevaviTransferFiles {
       owner: windows.mainWindow,
       title: desktopHostCopy(windows.locale, 'dialog.vevavi.import'),
       choose: 'file',
+      placeName: 'canvas',
       filters: [transferFilter],
     });
     if (!path) return null;

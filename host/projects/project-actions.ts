@@ -73,6 +73,7 @@ export class ProjectActions {
       buttonLabel: desktopHostCopy(windows.locale, 'dialog.select'),
       choose: 'folder',
       createFolder: true,
+      placeName: 'project',
     });
     if (!chosen) return null;
     const path = await realpath(resolve(chosen));

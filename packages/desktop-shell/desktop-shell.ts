@@ -16,6 +16,7 @@ import { HostApplication } from './system/host-application.js';
 import { systemKeyStore } from './system/key-stores.js';
 import { QueuedDialogs } from './system/queued-dialogs.js';
 import { ScriptDialogs } from './system/script-dialogs.js';
+import { WindowDialogs } from './system/window-dialogs.js';
 import { ZenityDialogs } from './system/zenity-dialogs.js';
 import type { UpdateMechanism } from './update-mechanism.js';
 import { ApplicationBrowser } from './windows/application-browser.js';
@@ -89,11 +90,14 @@ export function createDesktopShell(options: DesktopShellOptions): DesktopShell {
     channels,
     schemes,
     offscreen,
-    dialogs: headless
-      ? new QueuedDialogs(dialogAnswersFile)
-      : process.platform === 'linux'
-        ? new ZenityDialogs(() => application.name)
-        : new ScriptDialogs(),
+    dialogs: new WindowDialogs(
+      headless
+        ? new QueuedDialogs(dialogAnswersFile)
+        : process.platform === 'linux'
+          ? new ZenityDialogs(() => application.name)
+          : new ScriptDialogs(),
+      () => application.folders.profile,
+    ),
     system: headless ? new HeadlessSystem() : new DesktopSystem(browserExecutable),
     clipboard: new PageClipboard(() => windows.focused),
     secrets: new KeyedSecrets(systemKeyStore(application)),

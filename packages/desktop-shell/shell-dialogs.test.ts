@@ -1,7 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
+import type { ShellDialogs } from './shell-dialogs.js';
+import type { ShellWindow } from './shell-window.js';
 import { QueuedDialogs } from './system/queued-dialogs.js';
+import { WindowDialogs } from './system/window-dialogs.js';
 import { ZenityDialogs } from './system/zenity-dialogs.js';
 import { fakeProgram } from './testing/fake-program.js';
 import { temporaryFolder } from './testing/temporary-folder.js';
@@ -20,6 +23,39 @@ it('answers headless dialogs from a file, one line each', async () => {
     undefined,
   ]);
   expect(readFileSync(file, 'utf8')).toBe('');
+});
+
+it('asks once at a time, begins where the user has last chosen, and gives saved files an ending', async () => {
+  const folder = temporaryFolder();
+  const chosen = join(folder, 'photo.png');
+  const begun: (string | undefined)[] = [];
+  const ignored: boolean[] = [];
+  const owner = { page: { ignoreInput: async (ignore: boolean) => void ignored.push(ignore) } } as ShellWindow;
+  const saved = ['Lake', undefined].map((name) => name && join(folder, name));
+  const system: ShellDialogs = {
+    async open({ defaultPath }) {
+      begun.push(defaultPath);
+      return [chosen];
+    },
+    async save({ defaultPath }) {
+      begun.push(defaultPath);
+      return saved.shift();
+    },
+    showError: async () => {},
+  };
+  const dialogs = new WindowDialogs(system, () => folder);
+  const ask = () => dialogs.open({ owner, title: 'Import', choose: 'files', placeName: 'files' });
+  expect(await Promise.all([ask(), ask()])).toEqual([[chosen], []]);
+  expect(ignored).toEqual([true, false]);
+  expect(await ask()).toEqual([chosen]);
+  expect(begun.splice(0)).toEqual([undefined, folder]);
+
+  const defaultPath = join(folder, 'picture.png');
+  expect(await dialogs.save({ title: 'Save', defaultPath })).toBe(join(folder, 'Lake.png'));
+  writeFileSync(join(folder, 'Lake.png'), '');
+  saved.unshift(join(folder, 'Lake'));
+  expect(await dialogs.save({ title: 'Save', defaultPath })).toBeUndefined();
+  expect(begun).toEqual([defaultPath, defaultPath, join(folder, 'Lake.png')]);
 });
 
 it('asks for files with the desktop dialog', async () => {

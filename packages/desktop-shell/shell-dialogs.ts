@@ -12,6 +12,8 @@ export interface OpenDialogOptions {
   createFolder?: boolean; // the dialog of Linux desktops always offers it
   buttonLabel?: string; // not on Linux
   defaultPath?: string;
+  /** The name under which the dialog finds the folder again from which the user has last chosen. */
+  placeName?: string;
   filters?: readonly FileFilter[];
 }
 
@@ -23,9 +25,9 @@ export interface SaveDialogOptions {
 }
 
 export interface ShellDialogs {
-  /** An empty list when the user cancels. */
+  /** An empty list when the user cancels, or has another dialog of that window open. */
   open(options: OpenDialogOptions): Promise<string[]>;
-  /** `undefined` when the user cancels. An existing file was confirmed. */
+  /** `undefined` in the same cases. An existing file was confirmed. */
   save(options: SaveDialogOptions): Promise<string | undefined>;
   showError(title: string, message: string): Promise<void>;
 }

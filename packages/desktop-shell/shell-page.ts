@@ -27,6 +27,8 @@ export interface ShellPage {
   push(channel: string, payload: unknown): void;
   run<Result>(script: string): Promise<Result>;
   sendInput(input: PageInput): Promise<void>;
+  /** Whether pointer and keys do nothing in it. */
+  ignoreInput(ignore: boolean): Promise<void>;
   /** The paths of files in the clipboard, which the browser tells only a page that the user works in. */
   readPastedFiles(): Promise<string[]>;
   /** The visible part as PNG. */

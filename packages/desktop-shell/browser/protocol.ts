@@ -35,6 +35,7 @@ export interface Commands {
     },
     None,
   ];
+  'Input.setIgnoreInputEvents': [{ ignore: boolean }, None];
   'Log.enable': [None, None];
   'Page.addScriptToEvaluateOnNewDocument': [{ source: string; worldName?: string; runImmediately?: boolean }, None];
   'Page.bringToFront': [None, None];

@@ -25,6 +25,8 @@ export function writeDesktopEntry({
     `StartupWMClass=${name}`,
     `Exec=${(launcher ?? process.argv.slice(0, 2)).map(quoted).join(' ')}`,
     `NoDisplay=${!launcher}`,
+    'Categories=Graphics;',
+    'StartupNotify=true',
   ];
   const entry = `${lines.join('\n')}\n`;
   if (readEntry(file) === entry) return;

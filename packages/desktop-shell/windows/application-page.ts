@@ -83,6 +83,10 @@ export class ApplicationPage implements ShellPage {
     await sendPageInput(await this.session(), input);
   }
 
+  async ignoreInput(ignore: boolean): Promise<void> {
+    await (await this.session()).send('Input.setIgnoreInputEvents', { ignore });
+  }
+
   async readPastedFiles(): Promise<string[]> {
     return readPastedFiles(await this.session());
   }

@@ -27,8 +27,9 @@ it.each([
 
 it.each([
   ['where the user has left it', { left: 1500, top: 40, width: 900, height: 700 }, {}],
-  ['with all of it on the screen', { left: 700, top: -20, width: 900, height: 700 }, { left: 380, top: 30 }],
-  ['no larger than a screen that has shrunk', { left: 0, top: 30, width: 1400, height: 700 }, { width: 1280 }],
+  ['with all of it on the screen', { left: 700, top: -20, width: 900, height: 700 }, { left: 380, top: 70 }],
+  ['no larger than a screen that has shrunk', { left: 0, top: 50, width: 1400, height: 700 }, { width: 1280 }],
+  ['with its title bar in sight', { left: 0, top: 30, width: 900, height: 770 }, { top: 70, height: 730 }],
   ['as a new one where its screen is gone', { left: 4000, top: 0, ...size }, { left: 1820, top: 270 }],
 ])('opens a window again %s', async (_, last, moved) => {
   const session = sessionWith({ 'Emulation.getScreenInfos': { screenInfos: [laptop, monitor] } });

@@ -47,12 +47,15 @@ function middleOf({ left, top, width, height }: Place): Pick<Place, 'left' | 'to
   return { left: left + width / 2, top: top + height / 2 };
 }
 
-function moveInto({ availLeft, availTop, availWidth, availHeight }: ScreenInfo, place: Place): Place {
-  const width = Math.min(place.width, availWidth);
-  const height = Math.min(place.height, availHeight);
+/** A place that fits stays to the pixel: with each start the window would creep otherwise. */
+function moveInto(screen: ScreenInfo, place: Place): Place {
+  const { availLeft, availTop, availWidth, availHeight } = screen;
+  const { width, height } = within(screen, place);
+  const isAsHigh = height === place.height && place.top + height <= availTop + availHeight;
   return {
     left: Math.min(Math.max(place.left, availLeft), availLeft + availWidth - width),
-    top: Math.min(Math.max(place.top, availTop), availTop + availHeight - height),
+    // Where it stands at the very top, its title bar is out of sight.
+    top: isAsHigh && place.top > availTop ? place.top : availTop + titleBarHeight,
     width,
     height,
   };
