@@ -12,7 +12,8 @@ describe('the manifest of a packaged build', () => {
     expect(compatibilityManifest({ appVersion: '1.2.0' }).buildNumber).toBe('1.2.0');
   });
 
-  const olderSchema = { readable: { min: 1, max: 11 }, writable: 10 };
+  const { readable, writable } = packaged.workspace;
+  const olderSchema = { readable, writable: writable - 1 };
   it.each<[string, object]>([
     ['schema invalid', { schema: 'ambrel.app-compatibility.v2' }],
     ['does not match current App build identity', { appVersion: '1.3.0' }],

@@ -13,6 +13,7 @@ import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { currentWorkspaceSchemaVersion } from '../../shared/compatibility/workspace-schema-version.js';
 import type { DesktopUpgradeFailureCode } from '../../shared/contracts/desktop.js';
 import { writeStorageV4Data } from '../data-root/storage-v4-fixture.js';
 import { restoreDesktopUpgradeBackup } from './restore-workspace-backup.js';
@@ -33,7 +34,7 @@ describe('a start', () => {
       status: 'prepared',
       attempt: 1,
       sourceVersions: { workspaceSchema: 0, storageLayout: 0 },
-      targetVersions: { workspaceSchema: 11, storageLayout: 5 },
+      targetVersions: { workspaceSchema: currentWorkspaceSchemaVersion, storageLayout: 5 },
       steps: [
         { status: 'completed' },
         { status: 'skipped', verification: { created: false } },
@@ -41,7 +42,7 @@ describe('a start', () => {
         { status: 'pending' },
       ],
     });
-    writeWorkspaceDatabase(first.layout.databasePath, { schema: 11 });
+    writeWorkspaceDatabase(first.layout.databasePath, { schema: currentWorkspaceSchemaVersion });
     startRuntime(first);
     expect(readStateFile(root).status).toBe('completed');
 
@@ -56,7 +57,9 @@ describe('a start', () => {
 
   it('takes over current data that have no upgrade record', async () => {
     const { state } = await prepare(dataRoot());
-    expect(state).toMatchObject({ sourceVersions: { workspaceSchema: 11, storageLayout: 5 } });
+    expect(state).toMatchObject({
+      sourceVersions: { workspaceSchema: currentWorkspaceSchemaVersion, storageLayout: 5 },
+    });
     expect(state.steps[2]?.verification?.migrations).toEqual([{ verifiedCurrentLayout: true }]);
   });
 
@@ -82,7 +85,10 @@ describe('an interrupted upgrade', () => {
   it.each([
     ['before the runtime made its database', () => undefined],
     ['while the runtime made it', (path: string) => new Database(path).close()],
-    ['after the runtime made it', (path: string) => writeWorkspaceDatabase(path, { schema: 11 })],
+    [
+      'after the runtime made it',
+      (path: string) => writeWorkspaceDatabase(path, { schema: currentWorkspaceSchemaVersion }),
+    ],
   ])('of a new data root goes on as the same plan: %s', async (_, makeDatabase) => {
     const root = join(temporaryFolder(), 'new');
     const first = await prepare(root);
@@ -278,13 +284,17 @@ describe('data that this build cannot work with', () => {
     writeFileSync(join(root, `state/storage-layout-v${version}.json`), JSON.stringify({ version }));
 
   it.each<[string, DesktopUpgradeFailureCode, () => string, ((root: string) => void)?]>([
-    ['a newer schema', 'data_too_new', () => dataRoot({ schema: 12 })],
-    ['a schema for newer readers', 'data_too_new', () => dataRoot({ schema: 11, reader: 12 })],
+    ['a newer schema', 'data_too_new', () => dataRoot({ schema: currentWorkspaceSchemaVersion + 1 })],
+    [
+      'a schema for newer readers',
+      'data_too_new',
+      () => dataRoot({ schema: currentWorkspaceSchemaVersion, reader: currentWorkspaceSchemaVersion + 1 }),
+    ],
     ['a newer layout', 'data_too_new', dataRoot, putMarker(6)],
     [
       'a newer schema with an upgrade record of its own kind',
       'data_too_new',
-      () => dataRoot({ schema: 12 }),
+      () => dataRoot({ schema: currentWorkspaceSchemaVersion + 1 }),
       (root) => writeFileSync(statePath(root), '{"schema":"ambrel.desktop-upgrade-state.v3"}'),
     ],
     [

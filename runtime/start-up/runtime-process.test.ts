@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it, vi } from 'vitest';
+import { currentWorkspaceSchemaVersion } from '../../shared/compatibility/workspace-schema-version.js';
 import { writeEarlierWorkspace } from '../testing/earlier-workspace.js';
 import { openDataRoot, runtimeProgram, startRuntime } from './runtime-process-fixture.js';
 
@@ -13,7 +14,10 @@ it('announces itself on a new data root and shows a new workspace', async () => 
   expect(await ready).toMatchObject({ protocolVersion: 2, sessionNonce: launchArguments[11] });
   expect(await snapshot()).toMatchObject({ projects: [{ name: 'Sample Workflows' }] });
   const report = await ask({ kind: 'query', query: { type: 'runtime.migration.report' } });
-  expect(report).toMatchObject({ ok: true, data: { resource: 'workspace-db', targetVersion: 11 } });
+  expect(report).toMatchObject({
+    ok: true,
+    data: { resource: 'workspace-db', targetVersion: currentWorkspaceSchemaVersion },
+  });
 });
 
 it('says on its error output why it does not start', async () => {
@@ -26,7 +30,7 @@ it('says on its error output why it does not start', async () => {
 it.each([
   [
     'newer',
-    "UPDATE metadata SET value = 12 WHERE key = 'workspace_schema_version'",
+    `UPDATE metadata SET value = ${currentWorkspaceSchemaVersion + 1} WHERE key = 'workspace_schema_version'`,
     'Workspace data version is too new',
   ],
   ['unknown', 'CREATE TABLE agent_runs (id)', 'detected unknown targets: agent_runs'],
@@ -51,7 +55,10 @@ it.each([1, 4, 9])('opens a workspace of schema %i, in which the user can go on'
   const { ready, ask, send, snapshot } = startRuntime(launchArguments.with(8, `${schemaVersion}`));
   await ready;
   const report = await ask({ kind: 'query', query: { type: 'runtime.migration.report' } });
-  expect(report).toMatchObject({ ok: true, data: { sourceVersion: schemaVersion, targetVersion: 11 } });
+  expect(report).toMatchObject({
+    ok: true,
+    data: { sourceVersion: schemaVersion, targetVersion: currentWorkspaceSchemaVersion },
+  });
 
   await send({ type: 'session.setActive', sessionId: 'talk' });
   const titles = async () => (await snapshot()).activeVevavi!.nodes.map(({ data }) => data.title);

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { currentWorkspaceSchemaVersion } from '../../shared/compatibility/workspace-schema-version.js';
 import type { ConversationTimelineDelta } from '../../shared/contracts/application.js';
 import { createDatabase } from '../testing/workspace-database.js';
 import { createWorkspaceRuntime, type WorkspaceRuntimeOptions } from './workspace-runtime.js';
@@ -11,15 +12,15 @@ function openRuntime(options: WorkspaceRuntimeOptions = {}) {
 }
 
 it('brings the workspace to the version that the host has announced, and to no other', () => {
-  const { migrationReport } = openRuntime({ migration: { runId: 'run', sourceVersion: 11, targetVersion: 11 } });
+  const versions = { sourceVersion: currentWorkspaceSchemaVersion, targetVersion: currentWorkspaceSchemaVersion };
+  const { migrationReport } = openRuntime({ migration: { runId: 'run', ...versions } });
   expect(migrationReport).toEqual({
     resource: 'workspace-db',
-    sourceVersion: 11,
-    targetVersion: 11,
+    ...versions,
     steps: [],
     planHash: expect.any(String),
   });
-  const migration = { runId: 'run', sourceVersion: 9, targetVersion: 10 };
+  const migration = { runId: 'run', sourceVersion: 9, targetVersion: currentWorkspaceSchemaVersion - 1 };
   expect(() => openRuntime({ migration })).toThrow('targetVersion must be the current Schema');
 });
 

@@ -7,7 +7,7 @@ import { fillEarlierWorkspace } from './earlier-workspace-rows.js';
 import { installLegacyTables } from './legacy-workspace-tables.js';
 
 export interface EarlierWorkspaceOptions {
-  /** 1 to 10. */
+  /** From 1 to the one before the present schema. */
   schemaVersion: number;
   /** The folder of its one project, which is made. Without it there is none on the disk. */
   projectFolder?: string;

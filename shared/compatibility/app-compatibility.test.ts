@@ -92,7 +92,12 @@ describe('the app compatibility manifest', () => {
 });
 
 describe('assessing installed data', () => {
-  const installed = { runtimeProtocol: 2, workspaceSchema: 11, storageLayout: 5, transcriptFormats: ['pi-jsonl-v1'] };
+  const installed = {
+    runtimeProtocol: 2,
+    workspaceSchema: current.workspace.writable,
+    storageLayout: 5,
+    transcriptFormats: ['pi-jsonl-v1'],
+  };
 
   it.each([
     [{}, 'compatible', []],
@@ -101,7 +106,11 @@ describe('assessing installed data', () => {
       'migration-required',
       ['workspace_migration_required', 'storage_migration_required'],
     ],
-    [{ workspaceSchema: 12, storageLayout: 4 }, 'unsupported', ['workspace_too_new', 'storage_migration_required']],
+    [
+      { workspaceSchema: current.workspace.writable + 1, storageLayout: 4 },
+      'unsupported',
+      ['workspace_too_new', 'storage_migration_required'],
+    ],
     [
       { runtimeProtocol: 1, workspaceSchema: 0, transcriptFormats: ['x', 'y'] },
       'unsupported',

@@ -2,6 +2,7 @@ import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import {
   assertWorkspaceSchemaReadable,
+  currentWorkspaceSchemaVersion as current,
   readWorkspaceSchemaCompatibility,
   recordCurrentWorkspaceSchema,
   WorkspaceSchemaTooNewError,
@@ -28,13 +29,13 @@ describe('the workspace schema record', () => {
   });
 
   it('reads a missing value as 0', () => {
-    store('11');
-    expect(assertWorkspaceSchemaReadable(database)).toEqual({ schemaVersion: 11, minimumReaderVersion: 0 });
+    store(`${current}`);
+    expect(assertWorkspaceSchemaReadable(database)).toEqual({ schemaVersion: current, minimumReaderVersion: 0 });
   });
 
   it.each([
-    ['12', '6'],
-    ['11', '12'],
+    [`${current + 1}`, '6'],
+    [`${current}`, `${current + 1}`],
   ])('refuses newer data: schema %s, reader %s', (schema, reader) => {
     store(schema, reader);
     const check = () => assertWorkspaceSchemaReadable(database);
@@ -55,7 +56,7 @@ describe('the workspace schema record', () => {
     recordCurrentWorkspaceSchema(database);
     recordCurrentWorkspaceSchema(database);
     expect(database.prepare('SELECT key, value FROM metadata ORDER BY value').all()).toEqual([
-      { key: 'workspace_schema_version', value: '11' },
+      { key: 'workspace_schema_version', value: `${current}` },
       { key: 'workspace_minimum_reader_version', value: '6' },
     ]);
   });

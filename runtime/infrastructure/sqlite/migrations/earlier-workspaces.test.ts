@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { temporaryFolder } from '../../../../platform/temporary-folder.js';
+import { currentWorkspaceSchemaVersion } from '../../../../shared/compatibility/workspace-schema-version.js';
 import { writeEarlierWorkspace } from '../../../testing/earlier-workspace.js';
 import { insertEarlierRow } from '../../../testing/earlier-workspace-rows.js';
 import { createWorkspaceDatabase } from '../../../testing/workspace-database.js';
@@ -52,11 +53,12 @@ const newWorkspace = createWorkspaceDatabase();
 const newSchemaDigest = schemaDigest(newWorkspace.connection);
 newWorkspace.dispose();
 
-describe.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10])('a workspace of schema %i', (version) => {
+const earlierVersions = Array.from({ length: currentWorkspaceSchemaVersion - 1 }, (_, index) => index + 1);
+describe.each(earlierVersions)('a workspace of schema %i', (version) => {
   it('gets the schema of a new one and keeps what the user has made', () => {
     const { connection } = earlierWorkspace(version);
     const { steps } = upgrade(connection);
-    expect(steps).toHaveLength(11 - version);
+    expect(steps).toHaveLength(currentWorkspaceSchemaVersion - version);
     expect(schemaDigest(connection)).toBe(newSchemaDigest);
     expect(connection.pragma('foreign_key_check')).toEqual([]);
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
 import { MigrationRegistry } from '../../../../shared/compatibility/migration-registry.js';
+import { currentWorkspaceSchemaVersion as current } from '../../../../shared/compatibility/workspace-schema-version.js';
 import {
   createDatabase,
   createWorkspaceDatabase,
@@ -13,6 +14,9 @@ import { MigrationPlanningService } from '../migration-engine/migration-planning
 import { recordDiskStates, writeDiskState } from './disk-states-fixture.js';
 import type { MigrationExecutionContext } from './workspace-migration-descriptor.js';
 import { WorkspaceMigrationService } from './workspace-migration-service.js';
+
+const previous = current - 1;
+const newer = current + 1;
 
 const opened: TestWorkspaceDatabase[] = [];
 const open = (database: TestWorkspaceDatabase) => {
@@ -30,25 +34,29 @@ const schema = (database: SQLiteConnection) =>
   database.prepare('SELECT type, name, sql FROM sqlite_schema ORDER BY type, name').all();
 
 describe('a new database', () => {
-  it('gets the tables of schema 11, its version record and an empty journal', () => {
+  it('gets its tables, its version record and an empty journal', () => {
     const { connection } = open(createDatabase());
-    const service = new WorkspaceMigrationService({ database: connection, runId: 'first-start', sourceVersion: 11 });
+    const service = new WorkspaceMigrationService({
+      database: connection,
+      runId: 'first-start',
+      sourceVersion: current,
+    });
 
-    expect(service.migrate()).toBe('11');
+    expect(service.migrate()).toBe(`${current}`);
     const tables = connection
       .prepare<[], string>("SELECT name FROM pragma_table_list WHERE type IN ('table', 'virtual') AND schema = 'main'")
       .pluck()
       .all();
-    expect(tables.filter((name) => !name.startsWith('sqlite_')).sort()).toEqual(tablesOfSchema11);
+    expect(tables.filter((name) => !name.startsWith('sqlite_')).sort()).toEqual(tablesOfNewDatabase);
     expect(metadata(connection)).toMatchObject({
-      workspace_schema_version: '11',
+      workspace_schema_version: `${current}`,
       workspace_minimum_reader_version: '6',
     });
     expect(connection.prepare('SELECT count(*) FROM migration_journal').pluck().get()).toBe(0);
     expect(service.lastReport()).toEqual({
-      sourceVersion: 11,
-      targetVersion: 11,
-      planHash: sha256Hex('ambrel.migration-plan.v1\nworkspace-db\n11->11'),
+      sourceVersion: current,
+      targetVersion: current,
+      planHash: sha256Hex(`ambrel.migration-plan.v1\nworkspace-db\n${current}->${current}`),
       steps: [],
     });
   });
@@ -63,7 +71,7 @@ describe('a new database', () => {
       writeDiskState(path, state);
       const connection = openSQLiteConnection(path);
       try {
-        expect(migrate(connection)).toBe('11');
+        expect(migrate(connection)).toBe(`${current}`);
         expect(schema(connection)).toEqual(schema(first.connection));
       } finally {
         connection.close();
@@ -115,11 +123,11 @@ describe('a database at the present schema', () => {
 
 describe('data that this version cannot take', () => {
   it.each([
-    ['a newer schema', 'workspace_schema_version', '12', 'Workspace data version is too new: schema=12, reader=6'],
-    ['a newer reader', 'workspace_minimum_reader_version', '12', 'too new: schema=11, reader=12'],
-  ])('is refused before anything is written: %s', (_, key, version, message) => {
+    ['a newer schema', 'workspace_schema_version', `Workspace data version is too new: schema=${newer}, reader=6`],
+    ['a newer reader', 'workspace_minimum_reader_version', `too new: schema=${current}, reader=${newer}`],
+  ])('is refused before anything is written: %s', (_, key, message) => {
     const { connection, path } = open(createWorkspaceDatabase());
-    connection.prepare('UPDATE metadata SET value = ? WHERE key = ?').run(version, key);
+    connection.prepare('UPDATE metadata SET value = ? WHERE key = ?').run(`${newer}`, key);
     connection.exec('DROP TRIGGER trg_sessions_owner_insert;');
     connection.pragma('wal_checkpoint(TRUNCATE)');
     const before = readFileSync(path);
@@ -133,7 +141,7 @@ describe('data that this version cannot take', () => {
 describe('an existing database', () => {
   it('goes through its steps before the new version is recorded', () => {
     const { connection } = open(createWorkspaceDatabase());
-    connection.exec("UPDATE metadata SET value = '10' WHERE key = 'workspace_schema_version'");
+    connection.exec(`UPDATE metadata SET value = '${previous}' WHERE key = 'workspace_schema_version'`);
     const seen: unknown[] = [];
     const registry = new MigrationRegistry<MigrationExecutionContext>([
       {
@@ -143,8 +151,8 @@ describe('an existing database', () => {
         mode: 'transactional',
         startupBudget: 'blocking-short',
         backup: 'database',
-        from: 10,
-        to: 11,
+        from: previous,
+        to: current,
         introducedIn: '0.1.0',
         checksum: sha256Hex('some-step'),
         preflight: () => ({
@@ -166,24 +174,28 @@ describe('an existing database', () => {
       database: connection,
       planning,
       runId: 'upgrade',
-      sourceVersion: 9,
+      sourceVersion: previous - 1,
     });
 
     expect(service.preflight()).toMatchObject({
-      plan: { sourceVersion: 10 },
+      plan: { sourceVersion: previous },
       requiredFreeBytes: 7,
       steps: [{ descriptor: { id: 'some-step' } }],
     });
-    expect(service.migrate()).toBe('11');
+    expect(service.migrate()).toBe(`${current}`);
     const report = service.lastReport();
-    expect(report).toMatchObject({ sourceVersion: 10, targetVersion: 11, steps: [{ id: 'some-step', ordinal: 0 }] });
-    expect(seen).toEqual([{ runId: 'upgrade', planHash: report?.planHash, version: '10' }]);
+    expect(report).toMatchObject({
+      sourceVersion: previous,
+      targetVersion: current,
+      steps: [{ id: 'some-step', ordinal: 0 }],
+    });
+    expect(seen).toEqual([{ runId: 'upgrade', planHash: report?.planHash, version: `${previous}` }]);
   });
 
   it('must lie between the versions that the host has declared', () => {
     const { connection } = open(createWorkspaceDatabase());
     connection.exec("UPDATE metadata SET value = '4' WHERE key = 'workspace_schema_version'");
-    const service = new WorkspaceMigrationService({ database: connection, sourceVersion: 5, targetVersion: 11 });
+    const service = new WorkspaceMigrationService({ database: connection, sourceVersion: 5, targetVersion: current });
     expect(() => service.migrate()).toThrow('Current Workspace version is outside the declared migration plan');
   });
 });
@@ -193,14 +205,14 @@ it.each([
   [{ runId: 'x'.repeat(129) }, 'Workspace migration runId is invalid'],
   [{ sourceVersion: 0, targetVersion: 0 }, 'Workspace migration sourceVersion is invalid'],
   [{ targetVersion: 1.5 }, 'Workspace migration targetVersion is invalid'],
-  [{ targetVersion: 10 }, 'Workspace migration targetVersion must be the current Schema'],
-  [{ sourceVersion: 12, targetVersion: 11 }, 'Workspace migration sourceVersion must not exceed targetVersion'],
+  [{ targetVersion: previous }, 'Workspace migration targetVersion must be the current Schema'],
+  [{ sourceVersion: newer, targetVersion: current }, 'Workspace migration sourceVersion must not exceed targetVersion'],
 ])('refuses a declaration that cannot hold: %o', (options, message) => {
   const { connection } = open(createDatabase());
   expect(() => new WorkspaceMigrationService({ database: connection, ...options })).toThrow(message);
 });
 
-const tablesOfSchema11 = `
+const tablesOfNewDatabase = `
   agent_activity_events agent_approval_decisions agent_approval_session_grants agent_inputs agent_runs
   agent_tool_batch_items agent_tool_batches agent_tool_calls agent_turns artifact_lineage artifact_object_manifests
   artifact_verifications artifact_versions asset_fabric_catalog_entries asset_fabric_collect_effects
