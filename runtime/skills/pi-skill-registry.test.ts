@@ -77,7 +77,11 @@ it('runs the scripts of a skill by its name', () => {
     writable: true,
     root: join(places.custom, 'hidden'),
   });
-  expect(() => target('../hidden')).toThrow('Skill name is invalid');
+  for (const name of ['写-海报', 'My_Posters', 'Posters for spring']) {
+    addSkill('custom', name);
+    expect(target(name)).toMatchObject({ name, root: join(places.custom, name) });
+  }
+  expect(() => target('../hidden')).toThrow('Skill was not found');
   expect(() => target('other')).toThrow('Skill was not found in the current context: other');
 
   const outside = join(places.elsewhere, 'other.md');

@@ -85,7 +85,6 @@ export function buildPiSkillRegistrySnapshot(roots: SkillRoots): PiSkillRegistry
  */
 export function resolvePiSkillExecutionTarget(input: SkillRoots & { skillName: string }): PiSkillExecutionTarget {
   const name = input.skillName.trim();
-  if (!/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)) throw new Error('Skill name is invalid');
   const entry = buildPiSkillRegistrySnapshot(input).entries.find(({ skill }) => skill.name === name);
   if (!entry) throw new Error(`Skill was not found in the current context: ${name}`);
   const status = lstatSync(entry.skill.filePath, { throwIfNoEntry: false });

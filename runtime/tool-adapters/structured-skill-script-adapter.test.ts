@@ -26,6 +26,7 @@ it.each<[string, object]>([
   ['absolute directory', { ...run, permissions: { filesystem: [folder('relative')] } }],
   ['at most 8', { ...run, permissions: { filesystem: Array(9).fill(folder('/x')) } }],
   ['skillName is invalid', { ...run, skillName: '../posts' }],
+  ['skillName is invalid', { ...run, skillName: 'posts\nand more' }],
 ])('refuses a call: %s', (message, input) => {
   expect(() => normalizeStructuredSkillScriptInput(input)).toThrow(message);
 });

@@ -14,8 +14,9 @@ export const STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME = 'skill_script';
 export const STRUCTURED_SKILL_SCRIPT_ITEM_ID = 'execute';
 export const STRUCTURED_SKILL_SCRIPT_SPEC_VERSION = 1;
 
-/** Chinese names too, as users give them to their own skills. */
-export const skillNamePattern = '^[a-z0-9\u4e00-\u9fff]+(?:-[a-z0-9\u4e00-\u9fff]+)*$';
+/** Users call their own skills what they like. A name is only looked up among those of the skills that there are. */
+export const skillNamePattern = '^[^./\\\\\\s][^/\\\\\\n\\r]*$';
+export const longestSkillName = 200;
 const defaultSkillScriptTimeoutMs = 30_000;
 const sha256 = /^[a-f0-9]{64}$/;
 const maxArgumentBytes = 16 * 1024;
@@ -156,7 +157,7 @@ export const structuredSkillScriptToolDefinition: ToolDefinition = {
         required: ['action', 'skillName', 'language'],
         properties: {
           action: { type: 'string', enum: ['prepare', 'run'] },
-          skillName: { type: 'string', maxLength: 128, pattern: skillNamePattern },
+          skillName: { type: 'string', maxLength: longestSkillName, pattern: skillNamePattern },
           language: { type: 'string', enum: ['javascript', 'python'] },
           entry: text(512),
           arguments: { type: 'array', maxItems: 32, items: { type: 'string', maxLength: 2_048 } },

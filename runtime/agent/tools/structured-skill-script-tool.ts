@@ -6,6 +6,7 @@ import type {
 } from '../../modules/skill-runtime/structured-skill-script-service.js';
 import { showOutput } from '../../project-tools/show-output.js';
 import {
+  longestSkillName,
   normalizeStructuredSkillScriptInput,
   STRUCTURED_SKILL_SCRIPT_AGENT_TOOL_NAME,
   STRUCTURED_SKILL_SCRIPT_CAPABILITY,
@@ -19,7 +20,7 @@ import { executePiHostCapability } from './vevavi-tool-steps.js';
 
 const parameters = closedObject({
   action: oneOf(['prepare', 'run']),
-  skillName: Type.String({ minLength: 1, maxLength: 128, pattern: skillNamePattern }),
+  skillName: Type.String({ minLength: 1, maxLength: longestSkillName, pattern: skillNamePattern }),
   language: oneOf(['javascript', 'python']),
   entry: Type.Optional(textOf(1, 512)),
   arguments: Type.Optional(listOf(Type.String({ maxLength: 2_048 }), 0, 32)),
