@@ -27,7 +27,7 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
     onFetchPaidResults: vi.fn(),
   };
   const actions = { openMembership: vi.fn(), openTools: vi.fn(), openCommunity: vi.fn(), openSettings: vi.fn() };
-  const page = renderPage(
+  const sidebar = (now: typeof change) => (
     <WorkspaceSidebar
       projectName="Spring tea"
       canvases={canvases}
@@ -39,10 +39,11 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
       profile={{ signedIn: true, identity: 'someone.long@example.com', remainingUsage: 12.345 }}
       actions={actions}
       {...handlers}
-      {...change}
-    />,
+      {...now}
+    />
   );
-  return { ...handlers, actions, container: page.container, user: pageUser() };
+  const { container, rerender } = renderPage(sidebar(change));
+  return { ...handlers, actions, container, show: (now: typeof change) => rerender(sidebar(now)), user: pageUser() };
 }
 
 test('canvases with news come first, and each says what goes on in it', () => {
@@ -67,6 +68,15 @@ test('a canvas whose agent waits for an answer is marked, and comes first unless
   const running = 'A, This conversation is working on a task';
   expect(names('B')).toEqual(['D, Waiting for confirmation', running, 'B', 'C']);
   expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
+});
+
+test('canvases keep their places while the user works, and new ones come first', () => {
+  const { container, show } = openSidebar();
+  const names = () => [...container.querySelectorAll('.vevavi-row__open .cut')].map((row) => row.textContent);
+  const before = names();
+  const added = { ...canvases[0]!, id: 'E', title: 'E' };
+  show({ canvases: [...canvases.toReversed(), added], unreadSessionIds: new Set(['session-B']) });
+  expect(names()).toEqual(['E', ...before]);
 });
 
 test('a paused task is marked, and one that waits in another project at the way there', () => {

@@ -13,6 +13,7 @@ import { IconButton } from '../../app/ui/icon-button.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { AccountProfile, WindowActions } from '../context/window-parts.js';
+import { useHeldOrder } from './use-held-order.js';
 import { VevaviDeleteDialog } from './vevavi-delete-dialog.js';
 import { VevaviMenu, vevaviMenuPlace } from './vevavi-menu.js';
 import { VevaviRow } from './vevavi-row.js';
@@ -50,6 +51,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
   const [renamed, setRenamed] = useState<Vevavi>();
   const [deleted, setDeleted] = useState<Vevavi>();
+  const listed = useHeldOrder(listedVevavies(props));
   const list = useActiveRowInView(props.activeVevaviId);
   const waitsElsewhere = [...waitingStates(props.sessions, 'vevaviId').keys()].some(
     (vevaviId) => !canvases.some(({ id }) => id === vevaviId),
@@ -84,13 +86,13 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
         />
       </header>
       <nav ref={list} className="sidebar__list" aria-label={t('workspace.canvasesOf', { project: projectName })}>
-        {listedVevavies(props).map((listed) => {
-          const { vevavi } = listed;
+        {listed.map((entry) => {
+          const { vevavi } = entry;
           const renaming = renamed?.id === vevavi.id;
           return (
             <Fragment key={vevavi.id}>
               <VevaviRow
-                listed={listed}
+                listed={entry}
                 title={titleOf(vevavi)}
                 active={!props.libraryOpen && vevavi.id === props.activeVevaviId}
                 hidden={renaming}

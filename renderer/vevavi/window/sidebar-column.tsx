@@ -42,6 +42,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
   };
   return (
     <WorkspaceSidebar
+      key={projectId}
       projectName={project?.name ?? t('projects.fallbackName')}
       canvases={listed}
       sessions={sessions}
