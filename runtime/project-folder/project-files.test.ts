@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import { copyFileAtomic, fileContentIdentity, writeJsonAtomic } from './atomic-files.js';
 import { withCopiesAhead } from './copies-ahead.js';
 import { copyContentAside } from './copy-content.js';
@@ -70,3 +71,24 @@ it('writes nothing through such a link', () => {
   for (const write of writers) expect(() => write('evil.desktop')).toThrow();
   expect(readdirSync(outside)).toEqual(['note.txt']);
 });
+
+// Root may write anywhere.
+it.skipIf(process.getuid?.() === 0)(
+  'says of a folder that it is read-only, and of a file that it cannot be read',
+  () => {
+    const folder = temporaryFolder();
+    const [closed, secret] = [join(folder, 'closed'), join(folder, 'secret')];
+    mkdirSync(closed, { mode: 0o500 });
+    writeFileSync(secret, 'secret');
+    const codeOf = (source: string, target: string) => {
+      try {
+        return void copyFileAtomic(source, target);
+      } catch (error) {
+        return presentAgentError(error).detail?.code ?? presentAgentError(error).category;
+      }
+    };
+    expect(codeOf(secret, join(closed, 'copy'))).toBe('storage_read_only');
+    chmodSync(secret, 0);
+    expect(codeOf(secret, join(folder, 'copy'))).toBe('permission_denied');
+  },
+);

@@ -1,4 +1,4 @@
-import { closeSync, constants, copyFileSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, closeSync, constants, copyFileSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import {
@@ -117,14 +117,36 @@ export function copyFile(source: string, target: string): void {
 /** Lets `work` make or replace the file, under a path that leads into no other folder than the one of the project. */
 export function inPlaceOf<T>(path: string, work: (path: string) => T): T {
   const place = locate(dirname(path));
-  if (!place || isClosedToCommands(place.inside)) return work(path);
+  if (!place || isClosedToCommands(place.inside)) return writingInto(dirname(path), () => work(path));
   const { at, close, explain } = openFolder(`${place.realRoot}${place.inside}`);
   try {
-    return work(at(basename(path)));
+    return writingInto(dirname(path), () => work(at(basename(path))));
   } catch (error) {
     throw explain(error);
   } finally {
     close();
+  }
+}
+
+/** The system says "open" of a file that may not be read as of one that may not be written, and users are to hear which. */
+function writingInto<T>(folder: string, work: () => T): T {
+  try {
+    return work();
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (error instanceof Error && (code === 'EACCES' || code === 'EPERM') && !mayWriteInto(folder)) {
+      error.message = error.message.replace(/, (?:open|copyfile) /, ', write ');
+    }
+    throw error;
+  }
+}
+
+function mayWriteInto(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
   }
 }
 

@@ -70,6 +70,8 @@ describe('the category of a failure', () => {
     ['当前操作受限', 'permission_denied'],
     ["EROFS: read-only file system, open 'a.md'", 'permission_denied'],
     ["EACCES: permission denied, open '/home/a/Cancelled shoot/Room 401.md'", 'permission_denied'],
+    ['Cannot write "Room 401"', 'unknown'],
+    ['{"message": "HTTP 401"}', 'auth_required'],
     ['Permission denied: /home/a/timeout/401.md', 'permission_denied'],
     ['x is not an input of the target', 'invalid_input'],
     ['缺少必要参数', 'invalid_input'],

@@ -65,6 +65,8 @@ describe('the detail code of a value', () => {
     ['SqliteError: database or disk is full', 'storage_full'],
     ["EROFS: read-only file system, open '[local-path]'", 'storage_read_only'],
     ["EACCES: permission denied, mkdir '[local-path]'", 'storage_read_only'],
+    ["EACCES: permission denied, write '[local-path]'", 'storage_read_only'],
+    ["EACCES: permission denied, open '[local-path]'", undefined],
     ['Project working directory is unavailable', 'project_folder_unavailable'],
     ['image.transform Durable Task failed: Project working directory is unavailable', 'project_folder_unavailable'],
     ['请先下载本地音乐包', 'music_package_missing'],

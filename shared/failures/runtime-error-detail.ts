@@ -81,7 +81,7 @@ const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
   ['shell_host_read_path_not_found', /shell host (?:读取路径不存在|read path (?:does not exist|was not found))/],
   // As the system, and the database for it, say it.
   ['storage_full', /\benospc\b|no space left on device|\bedquot\b|disk quota exceeded|database or disk is full/],
-  ['storage_read_only', /\berofs\b|\b(?:eacces|eperm): [a-z ]+, (?:mkdir|rename|unlink|rmdir|link)\b/],
+  ['storage_read_only', /\berofs\b|\b(?:eacces|eperm): [a-z ]+, (?:mkdir|rename|unlink|rmdir|link|write)\b/],
   // The texts of durable tasks lose their code.
   ['image_result_too_large', /\ban output image exceeds the 50 mb limit/],
   ['project_folder_unavailable', /^(?:[\w.]+ durable task failed: )?project working directory is unavailable$/],

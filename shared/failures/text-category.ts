@@ -87,7 +87,7 @@ const wordings: readonly (readonly [AgentErrorCategory, ...RegExp[]])[] = [
  */
 const namedThings = [
   /(?<![\p{L}\p{N}])'[^'\n]*'(?![\p{L}\p{N}])/gu,
-  /(?<![\p{L}\p{N}\\:{,[]\s?)"[^"\n]*"(?!\s*:)/gu,
+  /(?<![\p{L}\p{N}\\]|[:{,[]\s?)"[^"\n]*"(?!\s*:)/gu,
   /“[^“”\n]*”|「[^「」\n]*」|《[^《》\n]*》/g,
   /(?<![\p{L}\p{N}])(?:[a-z]:)?[\\/][^\s"'<>]+/gu,
 ];
