@@ -64,17 +64,22 @@ export interface ArtifactFamilyDetail {
   }[];
 }
 
-export interface MaterialLibraryOptions {
+/** What the material library can be narrowed to, and how it is ordered. */
+export const libraryChoices = {
+  orientation: ['landscape', 'portrait', 'square'],
+  usage: ['used', 'unused'],
+  sort: ['recent', 'last_used', 'name', 'size'],
+} as const;
+type LibraryChoices = { [Name in keyof typeof libraryChoices]?: (typeof libraryChoices)[Name][number] };
+
+export interface MaterialLibraryOptions extends LibraryChoices {
   scopeId?: string;
   query?: string;
   cursor?: number;
   limit?: number;
   kind?: MediaKind;
-  orientation?: 'landscape' | 'portrait' | 'square';
-  usage?: 'used' | 'unused';
   favoriteOnly?: boolean;
   collectionId?: string;
-  sort?: 'recent' | 'last_used' | 'name' | 'size';
 }
 
 export interface MaterialLibraryPage {

@@ -1,11 +1,12 @@
 import type { MigrationReport } from '../compatibility/migration.js';
 import { mediaKinds } from '../files/media-formats.js';
-import type {
-  ArtifactFamilyDetail,
-  ArtifactFamilyPage,
-  AssetAccessDescriptor,
-  AssetRef,
-  MaterialLibraryPage,
+import {
+  type ArtifactFamilyDetail,
+  type ArtifactFamilyPage,
+  type AssetAccessDescriptor,
+  type AssetRef,
+  libraryChoices,
+  type MaterialLibraryPage,
 } from './assets.js';
 import {
   anything,
@@ -54,11 +55,11 @@ export const runtimeQueries = {
   'material.library.list': {
     ...page,
     scopeId: optional(anyText),
-    orientation: optional(leftToService(oneOf('landscape', 'portrait', 'square'), anyText)),
-    usage: optional(leftToService(oneOf('used', 'unused'), anyText)),
+    orientation: optional(leftToService(oneOf(...libraryChoices.orientation), anyText)),
+    usage: optional(leftToService(oneOf(...libraryChoices.usage), anyText)),
     favoriteOnly: optional(flag),
     collectionId: optional(anyText),
-    sort: optional(leftToService(oneOf('recent', 'last_used', 'name', 'size'), anyText)),
+    sort: optional(leftToService(oneOf(...libraryChoices.sort), anyText)),
   },
   'material.library.access.resolve': { ...session, versionId: anyText },
   'vevavi.clipboard.files.resolve': { ...session, clipboardId: anyText },

@@ -1,4 +1,5 @@
-import type { MaterialLibraryOptions } from '../../../shared/contracts/assets.js';
+import { libraryChoices, type MaterialLibraryOptions } from '../../../shared/contracts/assets.js';
+import { mediaKinds } from '../../../shared/files/media-formats.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 
 type Filter = 'kind' | 'orientation' | 'usage' | 'sort';
@@ -12,27 +13,13 @@ export interface FilterOption<Name extends Filter> {
 const all = { value: undefined, label: 'common.all' } as const;
 
 export const materialFilterOptions: { readonly [Name in Filter]: readonly FilterOption<Name>[] } = {
-  kind: [
-    all,
-    { value: 'image', label: 'material.kind.image' },
-    { value: 'video', label: 'material.kind.video' },
-    { value: 'audio', label: 'material.kind.audio' },
-    { value: 'html', label: 'material.kind.html' },
-    { value: 'file', label: 'material.kind.file' },
-  ],
+  kind: [all, ...mediaKinds.map((value) => ({ value, label: `material.kind.${value}` as const }))],
   orientation: [
     all,
-    { value: 'landscape', label: 'material.orientation.landscape' },
-    { value: 'portrait', label: 'material.orientation.portrait' },
-    { value: 'square', label: 'material.orientation.square' },
+    ...libraryChoices.orientation.map((value) => ({ value, label: `material.orientation.${value}` as const })),
   ],
-  usage: [all, { value: 'used', label: 'material.usage.used' }, { value: 'unused', label: 'material.usage.unused' }],
-  sort: [
-    { value: 'recent', label: 'material.sort.recent' },
-    { value: 'last_used', label: 'material.sort.lastUsed' },
-    { value: 'name', label: 'material.sort.name' },
-    { value: 'size', label: 'material.sort.size' },
-  ],
+  usage: [all, ...libraryChoices.usage.map((value) => ({ value, label: `material.usage.${value}` as const }))],
+  sort: libraryChoices.sort.map((value) => ({ value, label: `material.sort.${value}` as const })),
 };
 
 /** How many wishes narrow or order the view. */

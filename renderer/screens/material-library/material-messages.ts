@@ -54,7 +54,7 @@ export const materialMessages = {
   'material.usage.used': ['已使用', 'Used'],
   'material.usage.unused': ['未使用', 'Unused'],
   'material.sort.recent': ['最近更新', 'Recently updated'],
-  'material.sort.lastUsed': ['最近使用', 'Recently used'],
+  'material.sort.last_used': ['最近使用', 'Recently used'],
   'material.sort.name': ['名称', 'Name'],
   'material.sort.size': ['大小', 'File size'],
   'material.thumbnail': ['{{name}} 的{{media}}缩略图', '{{media}} thumbnail of {{name}}'],

@@ -1,6 +1,6 @@
 import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { Size } from '../../../shared/contracts/foundation.js';
+import type { MediaKind, Size } from '../../../shared/contracts/foundation.js';
 import { codePreviewLanguage } from '../../../shared/files/code-preview.js';
 import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { vevaviItemAspectRatio } from '../../../shared/vevavi/vevavi-node-geometry.js';
@@ -70,11 +70,12 @@ function TileContent({
 }): ReactNode {
   // A wave says all there is to see, whether the file can be read or not.
   if (kind === 'audio') return <AudioWaveform label={name} />;
-  const hasPicture = previewUrl !== undefined && !failed && ['image', 'video', 'html'].includes(kind);
-  if (!hasPicture || triesAgain) {
+  // Older records may name a kind that there is no more.
+  const { icon, hasPicture } = looks[kind] ?? looks.file;
+  if (!hasPicture || previewUrl === undefined || failed || triesAgain) {
     return (
       <>
-        <Icon name={kindIcons[kind] ?? 'file'} />
+        <Icon name={icon} />
         <span className="asset-tile__name" lang={textLanguage(name)}>
           {name}
         </span>
@@ -114,7 +115,13 @@ function TileContent({
   );
 }
 
-const kindIcons: Readonly<Partial<Record<ArtifactItem['kind'], IconName>>> = { image: 'image', video: 'video' };
+/** `icon` stands for a file as long as it shows nothing of itself. */
+const looks: Readonly<Record<Exclude<MediaKind, 'audio'>, { icon: IconName; hasPicture: boolean }>> = {
+  image: { icon: 'image', hasPicture: true },
+  video: { icon: 'video', hasPicture: true },
+  html: { icon: 'file', hasPicture: true },
+  file: { icon: 'file', hasPicture: false },
+};
 
 /** Older records name a colour that stands for a picture. */
 function toneOf(item: ArtifactItem): string | undefined {

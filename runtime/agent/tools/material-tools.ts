@@ -1,5 +1,6 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { mediaKinds } from '../../../shared/files/media-formats.js';
 import { runApproved } from './approved-call.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
@@ -30,7 +31,7 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
       promptSnippet: 'Search material versions',
       parameters: closedObject({
         query: Type.Optional(textOf(0, 120)),
-        kind: Type.Optional(oneOf(['image', 'video', 'audio', 'html', 'file'])),
+        kind: Type.Optional(oneOf([...mediaKinds])),
         scopeId: Type.Optional(Type.String({ minLength: 1 })),
         cursor: Type.Optional(Type.Integer({ minimum: 0 })),
         limit,

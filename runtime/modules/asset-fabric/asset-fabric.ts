@@ -1,4 +1,4 @@
-import type { AssetRef } from '../../../shared/contracts/assets.js';
+import type { AssetRef, MaterialLibraryOptions } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 
 /** One file, an ordered set of files, or files that each have a path. */
@@ -88,17 +88,7 @@ export interface AssetVersionDetail extends Omit<AssetSummary, 'updatedAt' | 'la
   members: AssetMember[];
 }
 
-export interface AssetSearchOptions {
-  cursor?: number;
-  limit?: number;
-  scopeId?: string;
-  kind?: MediaKind;
-  orientation?: 'landscape' | 'portrait' | 'square';
-  usage?: 'used' | 'unused';
-  sort?: 'recent' | 'last_used' | 'name' | 'size';
-  query?: string;
-  favoriteOnly?: boolean;
-  collectionId?: string;
+export interface AssetSearchOptions extends MaterialLibraryOptions {
   /** Lists a version once, also when several libraries hold it: as that of the project where it can be. */
   once?: boolean;
 }

@@ -1,14 +1,10 @@
+import { libraryChoices } from '../../../shared/contracts/assets.js';
 import { mediaKinds } from '../../../shared/files/media-formats.js';
 import type { AssetSearchOptions } from './asset-fabric.js';
 import type { AssetFabricContext } from './asset-fabric-context.js';
 import { readableScopes, requireScope } from './asset-scopes.js';
 
-const choices = {
-  kind: mediaKinds,
-  orientation: ['landscape', 'portrait', 'square'],
-  usage: ['used', 'unused'],
-  sort: ['recent', 'last_used', 'name', 'size'],
-} as const;
+const choices = { kind: mediaKinds, ...libraryChoices };
 
 type CheckedSearch = AssetSearchOptions & Required<Pick<AssetSearchOptions, 'cursor' | 'limit' | 'sort'>>;
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { mediaKinds } from '../../../shared/files/media-formats.js';
 import { isText } from '../../project-folder/outside-values.js';
 import type { PortableVevaviNode } from '../../project-folder/portable-manifests.js';
 import { isDateText } from '../../project-folder/project-package.js';
@@ -40,7 +41,7 @@ export function insertPortableRevisions(
 }
 
 const origins: readonly unknown[] = ['user', 'agent', 'external', 'import'];
-const vevaviContentKinds: readonly unknown[] = ['text', 'image', 'audio', 'video', 'html', 'file'];
+const vevaviContentKinds: readonly unknown[] = ['text', ...mediaKinds];
 
 /** Where the content of the revision can still be had. The reader of the manifest has resolved its place. */
 function placeOf(
