@@ -178,7 +178,13 @@ const lifecycle = new RuntimeLifecycleCoordinator({
 
 const handleCommand: HandleCommand = createHandleCommand({
   snapshot: publisher.snapshot,
-  setAppLocale: services.setAppLocale,
+  setAppLocale(locale) {
+    if (services.workspaceCatalog.getMetadata('app_locale') === locale) return;
+    services.setAppLocale(locale);
+    // The sample project follows, unless somebody has worked in it.
+    services.sampleWorkspaceBootstrap.run();
+    publisher.notifySnapshot();
+  },
   handlers: composeCommandHandlers(parts, engine, lifecycle),
 });
 const handleQuery = composeQueryHandler(parts);
