@@ -86,8 +86,8 @@ test.each(supportedLocales)('what a crash has left says in %s what happened and 
     'approval.interrupted',
   ] as const) {
     const { message, guidance } = agentErrorCopy(activityFailure(left('failed', key)), t);
-    expect(message).toBe(t('agentError.detail.agentRunInterrupted.message'));
-    expect(guidance).toBe(t('agentError.detail.agentRunInterrupted.guidance'));
+    expect(message).toBe(t('agentError.detail.agent_run_interrupted.message'));
+    expect(guidance).toBe(t('agentError.detail.agent_run_interrupted.guidance'));
   }
 });
 

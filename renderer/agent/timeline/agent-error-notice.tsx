@@ -37,7 +37,7 @@ export function FailureButton({
   if (failure.detail?.code === 'music_package_missing') {
     return (
       <button type="button" className="btn btn--small btn--line" onClick={openMusicPackageSettings}>
-        {t('agentError.detail.musicPackageMissing.action')}
+        {t('agentError.detail.music_package_missing.action')}
       </button>
     );
   }

@@ -88,7 +88,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
 function useAwayFolder({ setError }: VevaviContext): void {
   const { t } = useLocale();
   const awayId = useActiveVevavi(({ id, isFolderAway }) => (isFolderAway ? id : undefined));
-  const tell = useEffectEvent(() => setError(t('agentError.detail.projectFolderUnavailable.message')));
+  const tell = useEffectEvent(() => setError(t('agentError.detail.project_folder_unavailable.message')));
   useEffect(() => {
     if (awayId !== undefined) tell();
   }, [awayId]);
