@@ -135,6 +135,22 @@ describe('the sample project', () => {
           content: 'Nice',
         }),
     ],
+    [
+      'has a star',
+      ({ assetFabric, ...services }) => {
+        const sessionId = selection(services as Services)!;
+        const [{ assetId }] = assetFabric.searchAssets(sessionId).items as [{ assetId: string }];
+        const scopeId = assetFabric.ensureSessionProject(sessionId);
+        assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite: true });
+      },
+    ],
+    [
+      'has a collection',
+      ({ assetFabric, ...services }) => {
+        const sessionId = selection(services as Services)!;
+        assetFabric.createCatalogFolder(sessionId, assetFabric.ensureSessionProject(sessionId), 'Skies');
+      },
+    ],
     ['has a file of the user', () => writeFileSync(workspace.path(sampleName, 'notes.txt'), 'mine')],
     [
       'was edited by another program',

@@ -34,8 +34,8 @@ export class SQLiteSampleWorkspaceRepository {
   }
 
   /**
-   * Changes with whatever a user does in the project: with its canvases, conversations or files, but not by looking at
-   * it. Nothing while its folder is away.
+   * Changes with whatever a user does in the project: with its canvases, conversations, materials or files, but not by
+   * looking at it. Nothing while its folder is away.
    */
   readProjectState(projectId: string): string | undefined {
     const row = this.#database
@@ -51,7 +51,21 @@ export class SQLiteSampleWorkspaceRepository {
         WHERE projects.id = ?`)
       .get(projectId);
     const files = row && (row.folder === null ? [] : describeFiles(row.folder));
-    return files && sha256Hex(JSON.stringify([row.rows, files]));
+    return files && sha256Hex(JSON.stringify([row.rows, files, ...this.#listMarkedMaterials(projectId)]));
+  }
+
+  /** Stars, collections and what was removed. None in a new sample, whose state is the same as before they counted. */
+  #listMarkedMaterials(projectId: string): string[] {
+    return this.#database
+      .prepare<[{ projectId: string }], string>(`
+        WITH library AS (SELECT id FROM asset_fabric_scopes WHERE kind = 'project' AND name = 'Project ' || @projectId)
+        SELECT json_array(asset_id, favorite, removed_at IS NULL) AS mark FROM asset_fabric_catalog_entries
+        WHERE scope_id IN library AND (favorite = 1 OR removed_at IS NOT NULL)
+        UNION ALL SELECT json_array(name, (
+          SELECT json_group_array(asset_id) FROM asset_fabric_folder_members WHERE folder_id = asset_fabric_folders.id
+        )) FROM asset_fabric_folders WHERE scope_id IN library ORDER BY mark`)
+      .pluck()
+      .all({ projectId });
   }
 
   /** Judges a project of which nobody has noted how it was when it was new. In doubt, the user has worked in it. */
