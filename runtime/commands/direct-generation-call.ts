@@ -11,6 +11,7 @@ import { directVideoModels } from '../../shared/generation/direct-video-models.j
 import { generationArguments, mediaForModel } from '../../shared/generation/generation-arguments.js';
 import { type NamedCard, promptForModel } from '../../shared/generation/prompt-references.js';
 import { DomainError } from '../kernel/domain-error.js';
+import { titleFromNodeText } from '../modules/vevavi/domain/vevavi-node-text.js';
 import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
@@ -50,6 +51,7 @@ export function directGenerationCall(
     cards.flatMap(({ items }) => items),
   );
   const prompt = promptForModel(written, { cards, media });
+  const readable = promptForModel(written, { cards, media: [] });
 
   const { label } = model;
   const mediaWord = model.mediaType ?? 'image';
@@ -60,9 +62,8 @@ export function directGenerationCall(
     input: paidInput({
       args: generationArguments(model, { prompt, media, options }),
       assetVersionIds: media.map(({ versionId }) => versionId),
-      title: copy('artifact.modelGeneratedTitle', { model: label }),
-      description:
-        promptForModel(written, { cards, media: [] }) || copy('artifact.directGeneratedDescription', { model: label }),
+      title: firstWords(readable) || copy('artifact.modelGeneratedTitle', { model: label }),
+      description: readable || copy('artifact.directGeneratedDescription', { model: label }),
       ...(prompt !== written && { writtenPrompt: written }),
       sourceNodeIds: references.map(({ id }) => id).filter((id) => id !== target.id),
       targetNodeId: target.id,
@@ -74,6 +75,13 @@ export function directGenerationCall(
       batch: Number(batch),
     },
   };
+}
+
+/** What the results are called, so that the user finds them again. It ends with a whole word where there is one. */
+function firstWords(text: string): string {
+  const line = titleFromNodeText(text);
+  const [words = cutText(line, 60)] = /^.{1,60}(?=[\s,.;:!?，。；：！？、]|$)/.exec(line) ?? [];
+  return words.replace(/[\s,.;:!?，。；：！？、]+$/, '');
 }
 
 function namedCard({ id, data: { title, items = [] } }: VevaviNode): NamedCard {

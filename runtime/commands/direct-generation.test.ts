@@ -15,7 +15,12 @@ const copy = (key: keyof typeof workspaceCopyEnUs) => workspaceCopyEnUs[key];
 
 const card = (id: string, data: object, kind = 'instruction', file?: object) =>
   ({ id, kind, data: { title: id, ...data }, file }) as unknown as VevaviNode;
-const item = (kind: string, versionId: string, size?: object) => ({ kind, assetRef: { versionId }, ...size });
+const item = (kind: string, versionId: string, size?: object) => ({
+  kind,
+  name: `${versionId}.png`,
+  assetRef: { versionId },
+  ...size,
+});
 const toolCard = (id: string, kind: string) => card(id, { draft: { apiTool: { kind, sourceVersionId: 'photo-1' } } });
 const nodes = [
   card('empty', {}),
@@ -93,6 +98,17 @@ it('fetches what an earlier order has made when the same is asked for again', ()
   expect(words({ input: fetched! })).toBe('status remote-1');
   expect(fetched).toMatchObject({ targetNodeId: 'empty' });
   expect(fetchUndelivered(call.input, [ship])).toBeUndefined();
+});
+
+it.each([
+  [
+    'A **jar** by the window, in the light of a morning in spring, with steam',
+    'A jar by the window, in the light of a morning in spring',
+  ],
+  ['春天的茶，装在铁罐里。', '春天的茶，装在铁罐里'],
+  ['x'.repeat(80), 'x'.repeat(60)],
+])('calls what is made of %j after its first words', (prompt, title) => {
+  expect(generation({ prompt }).input.title).toBe(title);
 });
 
 it('takes long prompts, of which the description keeps the beginning', () => {

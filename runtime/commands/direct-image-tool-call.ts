@@ -3,6 +3,7 @@ import type { RuntimeCommandOf } from '../../shared/contracts/runtime-commands.j
 import { wholeNumber } from '../../shared/contracts/value-tests.js';
 import type { DraftApiTool } from '../../shared/contracts/vevavi.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
+import { withoutFileEnding } from '../../shared/files/without-file-ending.js';
 import { assetPlaceholder } from '../../shared/generation/generation-arguments.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { draftOf } from '../modules/vevavi-agent/inspected-content.js';
@@ -31,7 +32,8 @@ export function removeBackgroundCall(
       'The background-removal target or source revision changed',
     );
   }
-  if (!findImage(nodes, sourceNodeId, sourceVersionId)) {
+  const image = findImage(nodes, sourceNodeId, sourceVersionId);
+  if (!image) {
     throw new DomainError(
       'direct_remove_background_source_unavailable',
       'The source image for background removal is unavailable',
@@ -50,7 +52,7 @@ export function removeBackgroundCall(
         ...['--batch', String(batch)],
       ],
       assetVersionIds: [sourceVersionId, ...(mask ? [mask.versionId] : [])],
-      title: copy('artifact.modelGeneratedTitle', { model: removeBackgroundLabel }),
+      title: copy('artifact.removeBackgroundTitle', { title: withoutFileEnding(image.name) }),
       description: copy('artifact.removeBackgroundDescription'),
       sourceNodeIds: [sourceNodeId, ...(mask ? [mask.nodeId] : [])],
       targetNodeId,
@@ -91,7 +93,7 @@ export function expandImageCall(
         ...['--batch', String(batch)],
       ],
       assetVersionIds: [sourceVersionId],
-      title: copy('artifact.modelGeneratedTitle', { model: expandImageLabel }),
+      title: copy('artifact.expandImageTitle', { title: withoutFileEnding(image.name) }),
       description: copy('artifact.expandImageDescription', { width, height }),
       sourceNodeIds: [sourceNodeId],
       targetNodeId,

@@ -277,7 +277,7 @@ it('names the new picture after the card that is changed, not after the first im
   const targetNodeId = await draft('crop', nodeIds[0]);
   await transform({ targetNodeId, rotate: 90 });
   const { items } = canvas().nodes.find(({ id }) => id === targetNodeId)!.data;
-  expect(items).toMatchObject([{ name: 'poster final-processed.png' }]);
+  expect(items).toMatchObject([{ name: 'poster final 翻转.png' }]);
 });
 
 it('says at the card that the picture is damaged', async () => {

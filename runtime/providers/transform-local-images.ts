@@ -18,6 +18,8 @@ export interface LocalImageTransformOptions extends ImageTransform {
   artifactRoot: string;
   /** The id of the execution: the same one gives the same images again. */
   executionId: string;
+  /** What the names say after those of the sources. */
+  nameEnd?: string;
   manifestLifecycle?: ArtifactManifestLifecycle;
   signal?: AbortSignal;
 }
@@ -51,7 +53,7 @@ function assertSources(sources: readonly LocalSourceImage[]): void {
 }
 
 async function transformBatch(options: LocalImageTransformOptions): Promise<LocalImageArtifact[]> {
-  const { sources, artifactRoot, executionId, manifestLifecycle, signal, format } = options;
+  const { sources, artifactRoot, executionId, manifestLifecycle, signal, format, nameEnd = '-processed' } = options;
   const { contentType: mediaType, extensions } = mediaFormats.find(({ name }) => name === format)!;
   const extension = extensions[0]!;
   const writer = new ArtifactWriter({
@@ -69,7 +71,7 @@ async function transformBatch(options: LocalImageTransformOptions): Promise<Loca
         throw new DomainError('image_result_too_large', 'An output image exceeds the 50 MB limit');
       }
       await session.writeBytes({ ordinal, bytes, extension, mediaType });
-      written.push({ name: `${artifactFileStem(name, 120) || 'image'}-processed${extension}`, width, height });
+      written.push({ name: `${artifactFileStem(name, 120) || 'image'}${nameEnd}${extension}`, width, height });
     }
     return written;
   });

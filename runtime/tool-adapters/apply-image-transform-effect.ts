@@ -1,6 +1,7 @@
 import type { AgentRun } from '../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { imageTransformLimits } from '../../shared/contracts/image-transform.js';
+import { withoutFileEnding } from '../../shared/files/without-file-ending.js';
 import type { ArtifactTool, MadeArtifact } from '../modules/tool-effects/artifact-effect-service.js';
 import type { PicturePiece } from '../modules/vevavi/application/vevavi-node-placement-service.js';
 import { draftOf } from '../modules/vevavi-agent/inspected-content.js';
@@ -56,7 +57,7 @@ export async function applyImageTransformEffect(
   await services.piArtifactCollectionDelivery.deliver(
     execution.sessionId,
     {
-      title: services.safeAssetLabel(image.name),
+      title: withoutFileEnding(services.safeAssetLabel(image.name)),
       description,
       prompt: description,
       items: [image],
@@ -87,8 +88,27 @@ export async function applyImageTransformEffect(
   return outcome!;
 }
 
+/** What the name of the new picture says beside that of its source. */
+export function findNameEnd(
+  { agentRunReads, workspaceCopy }: Pick<ImagePublicationServices, 'agentRunReads' | 'workspaceCopy'>,
+  call: Pick<TransformedImage, 'agentRunId' | 'agentToolCallId' | 'input'>,
+): string | undefined {
+  const { crop, width, height, rotate, flipHorizontal, flipVertical } = call.input;
+  const piece = findPiece(agentRunReads.get(call.agentRunId), call);
+  if (piece) {
+    const { index, pieces } = piece;
+    return ` ${workspaceCopy('asset.pieceNameEnd', { number: index + 1, count: pieces.length })}`;
+  }
+  if (crop) return ` ${workspaceCopy('asset.croppedNameEnd')}`;
+  if (width ?? height) return ` ${workspaceCopy('asset.resizedNameEnd')}`;
+  return rotate || flipHorizontal || flipVertical ? ` ${workspaceCopy('asset.turnedNameEnd')}` : undefined;
+}
+
 /** The piece of a split picture that it is, if it is one. */
-function findPiece(run: AgentRun | undefined, { agentToolCallId }: TransformedImage): PicturePiece | undefined {
+function findPiece(
+  run: AgentRun | undefined,
+  { agentToolCallId }: Pick<TransformedImage, 'agentToolCallId'>,
+): PicturePiece | undefined {
   const calls = run?.steps.filter(({ toolCallId }) => isPieceCall(toolCallId)) ?? [];
   const index = calls.findIndex(({ id }) => id === agentToolCallId);
   if (index < 0 || !run?.vevaviNodeId) return undefined;

@@ -77,8 +77,9 @@ export interface ArtifactEffectParts {
 /** How and where the file is written. */
 export interface ArtifactPlace {
   sessionId: string;
-  /** The run for which it is made. */
+  /** The run for which it is made, and its call. */
   agentRunId: string;
+  agentToolCallId: string;
   artifactRoot: string;
   executionId: string;
   manifestLifecycle: ArtifactManifestLifecycle;
@@ -123,6 +124,7 @@ export function createArtifactEffectHandler<Input extends ToolJson, Artifact ext
       const artifact = await making.make(input, {
         sessionId,
         agentRunId,
+        agentToolCallId,
         artifactRoot,
         executionId: artifactExecutionId,
         manifestLifecycle: services.artifactObjectManifestService.lifecycle({

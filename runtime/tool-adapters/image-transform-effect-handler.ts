@@ -7,6 +7,7 @@ import type { ToolAdapter } from '../tool-runtime/tool-adapter.js';
 import type { ToolEffectHandler } from '../tool-runtime/tool-effects.js';
 import {
   applyImageTransformEffect,
+  findNameEnd,
   findNameOnCanvas,
   type ImagePublicationServices,
   imageTransformTool,
@@ -35,11 +36,12 @@ export function createImageTransformEffectHandler(
     adapter,
     capability: IMAGE_TRANSFORM_CAPABILITY,
     normalizeInput: normalizeImageTransformInput,
-    async make(input, { sessionId, agentRunId, ...place }) {
+    async make(input, { sessionId, agentRunId, agentToolCallId, ...place }) {
       const { versionId } = input;
       const source = await readSource(services.runtimeAssetAccess, sessionId, versionId);
       const name = findNameOnCanvas(services, { sessionId, agentRunId, versionId }) ?? source.name;
-      const [image] = await transformLocalImages({ ...input, ...place, sources: [{ ...source, name }] });
+      const nameEnd = findNameEnd(services, { agentRunId, agentToolCallId, input });
+      const [image] = await transformLocalImages({ ...input, ...place, nameEnd, sources: [{ ...source, name }] });
       return image!;
     },
     requirementOf: (input) => ({

@@ -338,13 +338,15 @@ export class PiArtifactCollectionDeliveryService {
     item: ArtifactItem,
     target: Partial<VevaviNodeData> = {},
   ): VevaviNodeData {
-    const { draft: _filled, ...kept } = target;
+    const { draft: filled, ...kept } = target;
+    // The draft of a tool is called by the name of the tool, which says nothing of the picture.
+    const isOfTool = Boolean(filled?.imageTransform ?? filled?.apiTool);
     const ownTitle = items.length > 1 ? item.name : title.trim() || item.name;
     const { verificationStatus: status } = item;
     return {
       ...kept,
       eyebrow: 'NODE FILE',
-      title: (!replaceTargetTitle && target.title) || ownTitle,
+      title: (!replaceTargetTitle && !isOfTool && target.title) || ownTitle,
       description,
       badge: this.#deps.host.copy(status ? `artifact.badge.${status}` : 'asset.badge.savedLocal'),
       items: [item],

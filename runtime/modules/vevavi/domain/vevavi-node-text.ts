@@ -7,23 +7,36 @@ export function singleLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
-/** The first line with text, without the marks that make it a heading or a list item. */
+/** What makes letters bold, slanted, struck out, code or a link. Within a word or a sum these marks are what they seem. */
+const inlineMarks: readonly [RegExp, string][] = [
+  [/!?\[([^\]]*)\]\([^()\s]*\)/g, '$1'],
+  [/(\*\*|~~|`)(?=\S)(.+?)(?<=\S)\1/g, '$2'],
+  [/(?<![\p{L}\p{N}*_])([*_]{1,3})(?=\S)(.+?)(?<=\S)\1(?![\p{L}\p{N}*_])/gu, '$2'],
+  [/\\([*_`~#[\]])/g, '$1'],
+];
+
+/** The first line with text, without the marks of Markdown. */
 export function titleFromNodeText(text: string): string {
   const firstLine = text
     .split(/\r?\n/)
     .map((line) => line.trim())
     .find((line) => line !== '');
-  const title = singleLine(
-    (firstLine ?? '')
-      .replace(/^#{1,6}\s*/, '')
-      .replace(/^[-*+]\s+/, '')
-      .replace(/^\d+[.)]\s+/, ''),
-  ).slice(0, longestDerivedTitle);
+  const line = (firstLine ?? '')
+    .slice(0, 10 * longestDerivedTitle)
+    .replace(/^(?:>\s*)+/, '')
+    .replace(/^#{1,6}\s*/, '')
+    .replace(/^[-*+]\s+/, '')
+    .replace(/^\d+[.)]\s+/, '');
+  const words = inlineMarks.reduce((text, [marks, kept]) => text.replace(marks, kept), line);
+  const title = singleLine(words).slice(0, longestDerivedTitle);
   // Half of a character that the cut went through.
   return title.replace(/[\uD800-\uDBFF]$/, '');
 }
 
 /** The title of a card that gets another text. One that was taken from its text follows; any other somebody has given. */
 export function titleForNodeText(text: string, { title, description }: VevaviNodeData): string {
-  return title && title !== titleFromNodeText(description ?? '') ? title : titleFromNodeText(text);
+  const derived = titleFromNodeText(description ?? '');
+  // Earlier versions left the marks in.
+  const isDerived = !title || title === derived || titleFromNodeText(title) === derived;
+  return isDerived ? titleFromNodeText(text) : title;
 }
