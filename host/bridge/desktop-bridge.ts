@@ -59,8 +59,8 @@ export function createDesktopBridge(page: PageBridge): AmbrelDesktop {
     selectAssets: (sessionId, sourceNodeIds, destination, position) =>
       ask('selectAssets', sessionId, sourceNodeIds, destination, position),
     subscribeAssetImport: (listener) => listen('subscribeAssetImport', listener),
-    importDroppedAssets: async (sessionId, files, position) =>
-      ask('importDroppedAssets', sessionId, await pathsOf(page, files), position),
+    importDroppedAssets: async (sessionId, files, place) =>
+      ask('importDroppedAssets', sessionId, await pathsOf(page, files), place),
     importGeneratedImage: (sessionId, name, dataUrl, sourceNodeIds) =>
       ask('importGeneratedImage', sessionId, name, dataUrl, sourceNodeIds),
     exportVevavi: (sessionId) => ask('exportVevavi', sessionId),

@@ -21,7 +21,7 @@ export interface FileTransfers {
       destination?: unknown;
       position?: unknown;
     }): Promise<RuntimeCommandCompleted | null>;
-    importDroppedAssets(sessionId: unknown, paths: unknown, position: unknown): Promise<RuntimeCommandCompleted | null>;
+    importDroppedAssets(sessionId: unknown, paths: unknown, place: unknown): Promise<RuntimeCommandCompleted | null>;
     importGeneratedImage(input: {
       sessionId: unknown;
       name: unknown;
@@ -76,9 +76,9 @@ function moveFiles(pages: TrustedChannels, dependencies: DesktopNativeDependenci
     assertActive(sessionId);
     return assets.selectAssets({ sessionId, sourceNodeIds, destination, position });
   });
-  pages.handle('importDroppedAssets', (_window, sessionId, paths, position) => {
+  pages.handle('importDroppedAssets', (_window, sessionId, paths, place) => {
     assertActive(sessionId);
-    return assets.importDroppedAssets(sessionId, paths, position);
+    return assets.importDroppedAssets(sessionId, paths, place);
   });
   pages.handle('importGeneratedImage', (_window, sessionId, name, dataUrl, sourceNodeIds) =>
     assets.importGeneratedImage({ sessionId, name, dataUrl, sourceNodeIds }),

@@ -8,6 +8,7 @@ import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-com
 import { mayHavePictureCopy, smallestPictureCopy } from '../../shared/files/picture-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
+import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import type { PictureCopies } from '../previews/picture-copies.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
@@ -65,44 +66,67 @@ export class AssetImport {
     });
     if (!paths.length) return null;
     audience.assertUnchanged('Session or window grant changed during asset selection');
-    const tellLeft = (fileCount: number) => pushToWindows([windows.mainWindow], 'desktop:assetImport.left', fileCount);
-    tellLeft(paths.length);
-    let pictures: ExactFile[] = [];
-    const added = await this.#dependencies.copies.finish(async () => {
-      const assets = await inspectLocalAssets(paths);
-      pictures = picturesOf(assets);
-      const sources = target.destination === 'vevavi' ? { sourceNodeIds } : {};
-      const add = (some: LocalAssetImport[]) =>
-        runtime.invoke({ type: 'asset.addMany', sessionId, assets: some, ...target, ...sources });
-      if (target.destination === 'vevavi') return add(assets);
-      // The library shows the newest first. So the last one goes first, and they stand there as they were chosen.
-      assets.reverse();
-      while (assets.length > libraryFilesAtOnce) {
-        await add(assets.splice(0, libraryFilesAtOnce));
-        tellLeft(assets.length);
-      }
-      return add(assets);
-    });
-    void this.#dependencies.pictureCopies.makeAhead(pictures);
-    return added;
+    this.#tellLeft(paths.length);
+    return this.#add(paths, (assets) =>
+      target.destination === 'library'
+        ? this.#addToLibrary(runtime, sessionId, assets)
+        : runtime.invoke({ type: 'asset.addMany', sessionId, assets, ...target, sourceNodeIds }),
+    );
   }
 
   async importDroppedAssets(
     sessionId: unknown,
     paths: unknown,
-    position: unknown,
+    place: unknown,
   ): Promise<RuntimeCommandCompleted | null> {
-    const { getRuntime, grants, copies, pictureCopies } = this.#dependencies;
+    const { getRuntime, grants } = this.#dependencies;
     const runtime = getRuntime();
     if (!runtime) return null;
-    const audience = takeSessionAudience(grants, sessionId);
-    if (!isImportPosition(position)) throw new Error('Drop position is invalid');
-    return copies.finish(async () => {
-      const assets = await inspectLocalAssets(await collectImportedAssetFiles(paths));
-      const added = await runtime.invoke({ type: 'asset.addMany', sessionId: audience.sessionId, assets, position });
-      void pictureCopies.makeAhead(picturesOf(assets));
-      return added;
+    const { sessionId: ownId } = takeSessionAudience(grants, sessionId);
+    if (place === 'library') {
+      const files = await collectImportedAssetFiles(paths);
+      this.#tellLeft(files.length);
+      return this.#add(files, (assets) => this.#addToLibrary(runtime, ownId, assets));
+    }
+    if (!isImportPosition(place)) throw new Error('Drop position is invalid');
+    return this.#add(await collectImportedAssetFiles(paths), (assets) =>
+      runtime.invoke({ type: 'asset.addMany', sessionId: ownId, assets, position: place }),
+    );
+  }
+
+  async #add(
+    paths: string[],
+    add: (assets: LocalAssetImport[]) => Promise<RuntimeCommandCompleted>,
+  ): Promise<RuntimeCommandCompleted> {
+    const { copies, pictureCopies } = this.#dependencies;
+    let pictures: ExactFile[] = [];
+    const added = await copies.finish(async () => {
+      const assets = await inspectLocalAssets(paths);
+      pictures = picturesOf(assets);
+      return add(assets);
     });
+    void pictureCopies.makeAhead(pictures);
+    return added;
+  }
+
+  async #addToLibrary(
+    runtime: RuntimeLink,
+    sessionId: string,
+    assets: LocalAssetImport[],
+  ): Promise<RuntimeCommandCompleted> {
+    const add = (some: LocalAssetImport[]) =>
+      runtime.invoke({ type: 'asset.addMany', sessionId, assets: some, destination: 'library' });
+    // The library shows the newest first. So the last one goes first, and they stand there as they were chosen.
+    const left = assets.toReversed();
+    while (left.length > libraryFilesAtOnce) {
+      await add(left.splice(0, libraryFilesAtOnce));
+      this.#tellLeft(left.length);
+    }
+    return add(left);
+  }
+
+  #tellLeft(fileCount: number): void {
+    pushToWindows([this.#dependencies.windows.mainWindow], 'desktop:assetImport.left', fileCount);
   }
 
   /** A picture that the page has drawn, next to the cards from which it was made. */

@@ -160,12 +160,12 @@ export interface AmbrelDesktop {
     destination: 'vevavi' | 'library',
     position?: Point,
   ): Promise<RuntimeCommandCompleted | null>;
-  /** Tells how many of the files that were chosen with `selectAssets` are still to come, first all of them. */
+  /** Tells how many files are still on their way to the library, first all of them. */
   subscribeAssetImport(listener: (fileCount: number) => void): () => void;
   importDroppedAssets(
     sessionId: string,
     files: readonly DroppedFile[],
-    position: Point,
+    place: Point | 'library',
   ): Promise<RuntimeCommandCompleted | null>;
   importGeneratedImage(
     sessionId: string,

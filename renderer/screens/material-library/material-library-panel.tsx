@@ -23,6 +23,7 @@ import { MaterialSearchForm } from './material-search-form.js';
 import { MaterialSelectionBar } from './material-selection-bar.js';
 import { MaterialSources } from './material-sources.js';
 import { useKeysInViewer } from './use-keys-in-viewer.js';
+import { useKeysOfLibrary } from './use-keys-of-library.js';
 import { addingSelection, type LibraryWork, useLibraryWork } from './use-library-work.js';
 import { useMaterialSelection } from './use-material-selection.js';
 import { useLibraryNames } from './use-scope-name.js';
@@ -35,6 +36,18 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const selection = useMaterialSelection(page.items);
   const work = useLibraryWork(library, selection);
   useKeysInViewer(page.items, library);
+  useKeysOfLibrary({
+    selectAll: () => void selectWholeView(),
+    removeSelected() {
+      const removable = selection.items.filter(({ deletable }) => deletable);
+      if (removable.length > 0 && !work.busy) void work.remove(removable);
+    },
+  });
+  const selectWholeView = async () => {
+    let read: MaterialLibraryPage | undefined = page;
+    while (read?.nextCursor !== undefined) read = await library.loadMore();
+    if (read) selection.selectAll(read.items);
+  };
   const [form, setForm] = useState<'search' | 'collection'>();
   const [collectionName, setCollectionName] = useState('');
   const [menu, setMenu] = useState<OpenMaterialMenu>();
@@ -83,7 +96,21 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   };
 
   return (
-    <div className="library artifact-library-panel">
+    // biome-ignore lint/a11y/noStaticElementInteractions: files may be dropped anywhere in it.
+    <div
+      className="library artifact-library-panel"
+      onDragOver={(event) => {
+        if (!event.dataTransfer.types.includes('Files')) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'copy';
+      }}
+      onDrop={(event) => {
+        const files = [...event.dataTransfer.files];
+        if (files.length === 0) return;
+        event.preventDefault();
+        void library.importAssets(files);
+      }}
+    >
       <div className="library__sources">
         <div className="library__actions" role="toolbar" aria-label={t('material.actions')}>
           <button

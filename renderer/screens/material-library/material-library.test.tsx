@@ -246,6 +246,23 @@ test('search and filters narrow the view, and can be taken back at once', async 
   expect(text()).not.toContain('Reset');
 });
 
+test('keys select and remove materials, and a search needs none', async () => {
+  const { user, names, selected } = await openLibrary(cats.map((name) => material(name)));
+  const press = (init: KeyboardEventInit) =>
+    act(async () => void document.body.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, ...init })));
+  await user.press('Search');
+  await user.write('Search assets', 'd');
+  await settle(400);
+  expect(names()).toEqual(['Ada', 'Di', 'Ed']);
+  await press({ key: 'a', ctrlKey: true });
+  expect(selected()).toEqual(['Ada', 'Di', 'Ed']);
+  await press({ key: 'Delete' });
+  await settle();
+  await user.press('Reset');
+  await settle();
+  expect(names()).toEqual(['Bo', 'Cy']);
+});
+
 test('what cannot be placed is not offered', async () => {
   const { user, cards } = await openLibrary([
     material('Lost', { integrityStatus: 'offline' }),

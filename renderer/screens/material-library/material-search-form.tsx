@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { MaterialLibraryOptions, MaterialLibraryPage } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
@@ -7,6 +7,8 @@ import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { conditionCount, type FilterOption, materialFilterOptions } from './material-filter-options.js';
 
 const longestQuery = 120;
+/** After a pause of this length the library shows what was written so far. */
+const writingPauseMs = 250;
 
 export function MaterialSearchForm({
   page,
@@ -18,12 +20,26 @@ export function MaterialSearchForm({
   const { t } = useLocale();
   useReturnedFocus(true);
   const { query = '' } = page;
-  const [written, setWritten] = useState({ text: query, from: query });
-  if (written.from !== query) setWritten({ text: query, from: query });
-  const write = (text: string) => setWritten({ text, from: query });
+  const [written, setWritten] = useState({ text: query, from: query, asked: query });
+  // What was asked for here arrives while the user writes on.
+  if (written.from !== query) {
+    setWritten(query === written.asked ? { ...written, from: query } : { text: query, from: query, asked: query });
+  }
+  const write = (text: string) => setWritten({ ...written, text });
   const text = written.text.trim();
+  const search = () => {
+    setWritten({ ...written, asked: text });
+    onQuery({ query: text || undefined });
+  };
+  const searchNow = useEffectEvent(search);
+  const isSearched = text === written.asked;
+  useEffect(() => {
+    void text;
+    const timer = isSearched ? undefined : setTimeout(() => searchNow(), writingPauseMs);
+    return () => clearTimeout(timer);
+  }, [text, isSearched]);
   const reset = () => {
-    write('');
+    setWritten({ ...written, text: '', asked: '' });
     onQuery({ query: undefined, kind: undefined, orientation: undefined, usage: undefined, sort: 'recent' });
   };
   return (
@@ -32,7 +48,7 @@ export function MaterialSearchForm({
       aria-label={t('material.searchForm')}
       onSubmit={(event) => {
         event.preventDefault();
-        onQuery({ query: text || undefined });
+        search();
       }}
     >
       <div className="library__query">

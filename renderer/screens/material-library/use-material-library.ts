@@ -114,7 +114,7 @@ export function materialLibrary(
     },
     hideMaterialLibrary: () => setOpen(false),
 
-    async importAssets() {
+    async importAssets(dropped) {
       const { current: sessionId } = activeSessionId;
       if (!sessionId) return;
       setError(null);
@@ -128,7 +128,8 @@ export function materialLibrary(
       // While the user still chooses, nothing is on its way.
       const stopHearing = ambrelDesktop()?.subscribeAssetImport(setCount);
       try {
-        await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
+        if (dropped) await ambrelDesktop()?.importDroppedAssets(sessionId, dropped, 'library');
+        else await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
       } catch (error) {
         setError(wording.errorMessage(error, 'app.error.assetImport'));
       } finally {

@@ -8,6 +8,7 @@ export interface MaterialSelection {
   has(item: MaterialLibraryItem): boolean;
   /** The one at this place of the page. With `extend`, all between it and the one before are added. */
   select(index: number, extend: boolean): void;
+  selectAll(items: readonly MaterialLibraryItem[]): void;
   clear(): void;
 }
 
@@ -39,6 +40,7 @@ export function useMaterialSelection(shown: readonly MaterialLibraryItem[]): Mat
       } else toggle(key);
       setAnchorKey(key);
     },
+    selectAll: (all) => setKeys(new Set(all.map(materialItemKey))),
     clear: () => setKeys(nothing),
   };
 }

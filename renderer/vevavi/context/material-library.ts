@@ -34,7 +34,8 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
   /** Goes back to the conversation that was open before. */
   closeMaterialLibraryWorkspace(): Promise<void>;
   hideMaterialLibrary(): void;
-  importAssets(): Promise<void>;
+  /** Brings in these files, or asks for some. */
+  importAssets(dropped?: File[]): Promise<void>;
   loadMore(): Promise<MaterialLibraryPage | undefined>;
   /** Says which places of the page the user sees. */
   lookAt(start: number, end: number): void;
