@@ -101,17 +101,19 @@ async function publish(
   { path, ownNodeId }: { path: string; ownNodeId: string | undefined },
   beforeCommit: (placed: PlacedCollection, page: MeasuredPage) => void,
 ): Promise<void> {
-  const { services, sessionId, runId: agentRunId, knownCards } = context;
+  const { services, sessionId, vevaviId, runId: agentRunId, knownCards } = context;
   const { folder } = services.projectWorkspaceQueries.get(sessionId);
   if (!folder) throw new Error('Current Project has no bound working directory');
-  const { projectRelativePath, title = posix.basename(projectRelativePath) } = input;
+  const { projectRelativePath } = input;
+  const targetNodeId = ownNodeId ?? scopedTarget(context, input.targetNodeId);
+  const target = services.vevaviDocuments.findActiveDocumentNode(vevaviId, targetNodeId ?? '');
+  const title = input.title ?? (target?.data.title || posix.basename(projectRelativePath));
   const file = { cwdId: folder.id, projectRelativePath: path };
   const item = await services.projectArtifactDeliveryService.readProjectFileArtifactCandidate(sessionId, {
     ...file,
     name: fileNameOf(input),
   });
   await assertWholeMedium(item.kind, item.localPath!, posix.basename(projectRelativePath));
-  const targetNodeId = ownNodeId ?? scopedTarget(context, input.targetNodeId);
   const options = {
     title,
     agentRunId,
