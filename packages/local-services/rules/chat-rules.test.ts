@@ -456,6 +456,14 @@ describe('other wishes', () => {
       batch: '2',
     });
     expect(step).toMatchObject({ prompt: 'A boat at night', description: expect.stringContaining('transparent') });
+
+    const mode = '[AMBREL_GENERATION_MODE]\nExecution mode stated by the user: automatic.\n[/AMBREL_GENERATION_MODE]';
+    canvas.say(`A boat at night\nSettings: 9:16, 2K, high, auto, 2 result(s).${selection(boat)}\n\n${mode}`);
+    const options = '--aspect-ratio 9:16 --image-size 2K --quality high --batch 2'.split(' ');
+    expect(promptOf(canvas)?.args).toEqual([
+      ...['gpt-image', '--prompt', 'A boat at night', '--image', '{{asset:0}}'],
+      ...options,
+    ]);
   });
 
   it('writes as many lines as were asked for', () => {

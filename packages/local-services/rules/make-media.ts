@@ -75,7 +75,7 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const [source] = kind === 'image' ? sources : [];
   if (isNew && source && !task.pictures.canChange(source.description, prompt)) return [{ text: say.keepsPicture }];
   const [answer] = resultsOf(task, tools.ask);
-  if (!answer && !task.isAutomatic) return ask(task, order) ?? [{ text: say.noAnswer }];
+  if (!answer && (!task.isAutomatic || order.note)) return ask(task, order) ?? [{ text: say.noAnswer }];
 
   const target = canvas.target?.nodeId ?? madeCards(task)[0]?.nodeId;
   const sourceNodeIds = [...(shot ? [shot] : []), ...sources].map(({ nodeId }) => nodeId);
@@ -87,7 +87,13 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   if (resultsOf(task, tools.generate).length > 0) return [{ text: say.mediaDone[kind] }];
   const assetVersionIds = sources.flatMap(({ pictures }) => pictures).slice(0, order.mostPictures);
   const inputs = assetVersionIds.flatMap((_, index) => ['--image', `{{asset:${index}}}`]);
-  const args = [model, '--prompt', prompt, ...inputs, ...chosenOptions(answer?.result.values)];
+  const args = [
+    model,
+    '--prompt',
+    prompt,
+    ...inputs,
+    ...chosenOptions(answer ? answer.result.values : usualValues(order, task)),
+  ];
   const call = { mode: 'execute', args, description: prompt, assetVersionIds, targetNodeId: target, sourceNodeIds };
   return callTool(task, tools.generate, call) ?? ready;
 }
@@ -201,9 +207,11 @@ const chosenOptions = (values: unknown): string[] =>
     return option === 'model' ? [] : [`--${option}`, String(value)];
   });
 
-function ask(task: Task, order: Order): ChatPart[] | undefined {
-  const { kind, model, shapes, shape, title, prompt, sources, copies, seconds, size, quality, note } = order;
-  const { say } = task.language;
+/** What the form would begin with, for whoever wants none. */
+const usualValues = (order: Order, task: Task) =>
+  Object.fromEntries(fieldsOf(order, task).map(({ id, value }) => [`${stepId}.${id}`, value]));
+
+function fieldsOf({ kind, model, shapes, shape, copies, seconds, size, quality }: Order, { language: { say } }: Task) {
   const choice = (id: string, label: string, values: readonly string[], value = values[0]) => ({
     id,
     type: 'select',
@@ -213,7 +221,7 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
   });
   const lengths = [shortClip, longClip].map((length) => `${length}s`);
   const numbers = Array.from({ length: mostCopies }, (_, index) => String(index + 1));
-  const fields = [
+  return [
     choice('model', say.model, [model]),
     ...(shapes.length > 0 ? [choice('aspect-ratio', say.shape, shapes, shape)] : []),
     ...(kind === 'video' ? [choice('duration', say.duration, lengths, `${seconds}s`)] : []),
@@ -221,6 +229,10 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
     ...(quality ? [choice('quality', quality, ['low', 'medium', 'high'], quality)] : []),
     ...(copies > 1 ? [choice('batch', say.copies, numbers, String(copies))] : []),
   ];
+}
+
+function ask(task: Task, order: Order): ChatPart[] | undefined {
+  const { kind, title, prompt, sources, note } = order;
   const references = sources.map(({ nodeId, title }) => ({ nodeId, label: title }));
   const step = {
     id: stepId,
@@ -230,9 +242,9 @@ function ask(task: Task, order: Order): ChatPart[] | undefined {
     references,
     tool: tools.generate,
     cost: 'paid',
-    fields,
+    fields: fieldsOf(order, task),
   };
-  return callTool(task, tools.ask, { title: say.newMedia[kind], steps: [step] });
+  return callTool(task, tools.ask, { title: task.language.say.newMedia[kind], steps: [step] });
 }
 
 /** The pictures that were generated in this conversation, each as the card on which it lies, with all words that made it. */

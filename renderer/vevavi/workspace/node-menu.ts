@@ -1,6 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
+import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
@@ -11,6 +12,7 @@ import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { isTooLargeForService } from '../rules/longest-service-side.js';
 import { nodeOpenMode, pickArtifactItem, transformableImageItem } from '../rules/node-content.js';
 import { nodeTitle } from '../rules/node-title.js';
+import { canBeGrouped, groupCards } from './group-cards.js';
 import {
   copyNodes,
   createGroup,
@@ -116,6 +118,8 @@ export function contextMenuActions(context: VevaviContext, shown: ShownMenu): Me
 export function multiSelectionMenuActions(input: {
   canSave: boolean;
   canReveal: boolean;
+  /** Absent where these cards cannot become a group. */
+  onGroup?(): void;
   onCopy(): void;
   onSave(): void;
   onReveal(): void;
@@ -123,7 +127,11 @@ export function multiSelectionMenuActions(input: {
   locale?: AppLocale;
 }): MenuAction[] {
   const text = (key: string) => translate(input.locale ?? DEFAULT_LOCALE, key);
+  const { onGroup } = input;
   return [
+    ...(onGroup
+      ? [{ id: 'group-many', label: text('vevavi.createGroup'), icon: 'collection' as const, onSelect: onGroup }]
+      : []),
     {
       id: 'copy-many',
       label: text('vevavi.menu.copyMany'),
@@ -155,12 +163,13 @@ export function multiSelectionMenuActions(input: {
   ];
 }
 
-function selectionActions(context: VevaviContext, { locale }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
+function selectionActions(context: VevaviContext, { locale, nodes }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
   const { downloadableItems, texts, fileNodes, selectedNodes } = target;
   const selectedIds = selectedNodes.map(({ id }) => id);
   return multiSelectionMenuActions({
     canSave: downloadableItems.length + texts.length > 0,
     canReveal: fileNodes.length > 0,
+    ...(canBeGrouped(selectedIds, nodes) && { onGroup: () => void groupCards(context, selectedIds) }),
     onCopy: () => void copyNodes(context, selectedIds),
     onSave: () => void saveItems(context, downloadableItems, texts),
     onReveal: () => void revealFiles(context, fileNodes),
@@ -186,7 +195,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       label: t('artifact.versionHistory'),
       icon: 'history',
       when: (node.file?.revisions.length ?? 0) > 1,
-      onSelect: () => void openNode(context, node, true),
+      onSelect: () => void openNode(context, node, { historyOnly: true }),
     },
     {
       id: 'rename',
@@ -232,7 +241,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       icon: 'library',
       dividerBefore: true,
       when: image !== undefined,
-      onSelect: ask(t('vevavi.ask.collect', { name: title })),
+      onSelect: ask(t('vevavi.ask.collect', { name: withoutFileEnding(title) })),
     },
     {
       id: 'copy',
