@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
+import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import { type DesktopStorageLayout, resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { RuntimeUpgradeFailedError } from '../runtime-link/runtime-handshake.js';
 import { SelfCheckError } from '../self-check/self-check-error.js';
@@ -76,7 +77,7 @@ function reasonWorthTelling({ code, cause, message }: DesktopUpgradeError, isDam
   if (cause instanceof RuntimeUpgradeFailedError) return cause.message;
   // Such as which file of the storage is in the way.
   if (code === 'migration_failed' && cause instanceof Error) return cause.message;
-  if (cause instanceof Error && /disk is full|no space left/i.test(cause.message)) return cause.message;
+  if (cause instanceof Error && presentAgentError(cause).detail?.code === 'storage_full') return cause.message;
   // The database is whole, so something else beside it is wrong, and users only read that nothing can be read.
   if (code !== 'data_unavailable' || isDamaged) return undefined;
   return cause instanceof Error ? `${message}: ${cause.message}` : message;

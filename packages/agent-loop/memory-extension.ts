@@ -10,7 +10,7 @@ import { promptElement } from './prompt-element.js';
 
 export type { AskFirst, MemoryQuestion } from './memory/ask-first.js';
 export type { MemoryCategory, MemoryDatabase, MemoryTarget } from './memory/memory-store.js';
-export type { MemoryToolArguments } from './memory/memory-tools.js';
+export type { MemoryFailureCode, MemoryToolArguments } from './memory/memory-tools.js';
 
 /** What the resource loader hands on as `extensionOptions`. */
 export interface MemoryExtensionOptions {

@@ -7,7 +7,7 @@ import { fillEarlierWorkspace } from './earlier-workspace-rows.js';
 import { installLegacyTables } from './legacy-workspace-tables.js';
 
 export interface EarlierWorkspaceOptions {
-  /** From 1 to the one before the present schema. */
+  /** Any but the present one. */
   schemaVersion: number;
   /** The folder of its one project, which is made. Without it there is none on the disk. */
   projectFolder?: string;

@@ -21,12 +21,16 @@ export function requireOutput(task: BoundTask): ToolJson {
       if (step.output !== undefined) return step.output;
       throw tool.executionError('invalid', `${subject} completed without output`);
     case 'failed': {
-      const { reason } = step;
-      const text = terminalStepErrorText(step) + (isInDoubt(task) ? adviceInDoubt : '');
+      const { reason, error, detail } = step;
+      const cause =
+        reason?.code === attemptLostCode
+          ? 'The application ended while this ran'
+          : (error ?? detail ?? 'Unknown error');
+      const text = cause + (isInDoubt(task) ? adviceInDoubt : '');
       throw tool.executionError('failed', toldFailure({ error: text, ...(reason && { reason }) }), text, reason);
     }
     case 'cancelled': {
-      const text = terminalStepErrorText(step);
+      const text = 'This was cancelled before it ended';
       throw tool.executionError('cancelled', text, text, { code: 'operation_aborted' });
     }
     default:
@@ -37,14 +41,6 @@ export function requireOutput(task: BoundTask): ToolJson {
 /** Did a crash come in the middle of a change? */
 function isInDoubt(task: BoundTask): boolean {
   return task.tool.stepKind !== 'read' && stepOf(task).reason?.code === attemptLostCode;
-}
-
-function terminalStepErrorText({ status, error, reason, detail }: DurableTaskStep): string {
-  if (reason?.code === attemptLostCode) return 'The application ended while this ran';
-  if (status === 'failed') return error ?? detail ?? 'Unknown error';
-  return error === 'Durable Task was cancelled'
-    ? 'This was cancelled before it ended'
-    : (detail ?? error ?? 'Cancelled by user');
 }
 
 /** The outcome of a task for the context of the run. */

@@ -7,7 +7,7 @@ export interface MemoryToolArguments {
   memory_add: { target: MemoryTarget; content: string; category?: MemoryCategory; failure_reason?: string };
   memory_replace: { target: MemoryTarget; old_text: string; content: string };
   memory_remove: { target: MemoryTarget; old_text: string };
-  /** The result's `details` are `{ success, count, message }`. */
+  /** The result's `details` are `{ success, count, message }`, and `code` for a failure that has one. */
   memory_search: {
     query: string;
     project?: string;
@@ -109,7 +109,7 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       }),
       async execute(toolCallId, args, signal) {
         const { project: wanted = project, ...search } = args as MemoryToolArguments['memory_search'];
-        if (store.isEmpty()) return report(0, 'No memories in extended store yet.', { success: false });
+        if (store.isEmpty()) return report(0, 'No memories in extended store yet.', 'memory_empty');
         const find = async () => {
           const everywhere = wanted === allProjects;
           const found = store.search({ limit: standardLimit, ...search, project: wanted, everywhere });
@@ -129,7 +129,10 @@ function describeMemory({ target, category, project, content, failure_reason, cr
   return `- [${origin}] ${content}${failure_reason ? ` (reason: ${failure_reason})` : ''}`;
 }
 
-/** Readers of the details rely on these three members. */
-export function report(count: number, message: string, { success = true } = {}): AgentToolResult {
-  return { ...textResult(message), details: { success, count, message } };
+/** Tells failures apart for whoever reads the details of a result. */
+export type MemoryFailureCode = 'memory_empty';
+
+/** Readers of the details rely on these members. */
+export function report(count: number, message: string, failure?: MemoryFailureCode): AgentToolResult {
+  return { ...textResult(message), details: { success: !failure, count, message, ...(failure && { code: failure }) } };
 }

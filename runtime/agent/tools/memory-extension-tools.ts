@@ -4,6 +4,7 @@ import type {
   AgentToolResult,
   BeforeAgentStartHandler,
   LoadedExtension,
+  MemoryFailureCode,
 } from '../../../packages/agent-loop/index.js';
 import type { memoryTools } from '../../../shared/agents/agent-tools.js';
 import {
@@ -79,14 +80,12 @@ function withOurText(tool: AgentTool, copy: ConversationCopy): AgentTool {
   };
 }
 
+const memoryEmpty: MemoryFailureCode = 'memory_empty';
+
 /** Nothing was remembered yet. That is an answer, not a failure for which the model should try again. */
 function withEmptyMemoryAsAnswer(result: AgentToolResult, copy: ConversationCopy): AgentToolResult {
   const { details } = result;
-  const isEmpty =
-    isRecord(details) &&
-    details.success === false &&
-    String(details.message).startsWith('No memories in extended store yet.');
-  if (!isEmpty) return result;
+  if (!isRecord(details) || details.code !== memoryEmpty) return result;
   return {
     content: [{ type: 'text', text: copy('tool.memory.noMatches') }],
     details: { ...details, success: true, count: 0 },
