@@ -139,7 +139,7 @@ describe('the sample project', () => {
       'has a star',
       ({ assetFabric, ...services }) => {
         const sessionId = selection(services as Services)!;
-        const [{ assetId }] = assetFabric.searchAssets(sessionId).items as [{ assetId: string }];
+        const { assetId } = assetFabric.searchAssets(sessionId).items[0]!;
         const scopeId = assetFabric.ensureSessionProject(sessionId);
         assetFabric.setCatalogFavorite({ sessionId, scopeId, assetId, favorite: true });
       },

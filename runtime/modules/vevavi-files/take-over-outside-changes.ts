@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { parse } from 'node:path';
+import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import { isTextFileName } from '../../../shared/files/node-text-files.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
@@ -25,7 +28,7 @@ export interface TakeOverDeps {
     | 'updateNodeFileBinding'
     | 'updateNodeFileBindingAndData'
   >;
-  nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'markWorkspaceRevisionMetadataOnly'>;
+  nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'find' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
   keeper: Pick<VevaviContentKeeper, 'keepWorkspaceRevision' | 'followFile'>;
   mutateVevavi: MutateVevavi;
@@ -129,7 +132,7 @@ function keepTexts(
 }
 
 function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner, file: EditedFile): void {
-  const { documents, foundFiles } = deps;
+  const { documents, foundFiles, host } = deps;
   const { card, mtimeMs, text } = file;
   const { data } = documents.findDocumentNode(vevaviId, card.nodeId)!;
   const item = foundFiles.record(owner, card.nodeId, file.item, data.items?.[0]?.id);
@@ -139,7 +142,8 @@ function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner,
       ...data,
       // The name of the file has not changed, but somebody may have renamed the card.
       title: data.title || item.name,
-      ...(text !== undefined && { description: text }),
+      // A text that has become too long for a card must not leave it the old one.
+      ...(isTextFileName(file.path) && { description: text ?? host.copy('asset.workspaceFileDescription') }),
       items: [item],
     },
     fileMtimeMs: mtimeMs,
@@ -176,9 +180,28 @@ function addCards(
   for (const [index, { id, kind, data, item, file }] of cards.entries()) {
     host.insertNode({ vevaviId, id, kind, ...positions[index]!, data });
     documents.updateNodeFileBinding({ vevaviId, nodeId: id, filePath: file.filePath, fileMtimeMs: file.mtimeMs });
-    recordRevision(deps, vevaviId, id, { ...file, item });
+    recordRevision(deps, vevaviId, id, { ...file, item }, { looks: looksOf(documents, vevaviId, id) });
   }
   return cards.map(({ id }) => id);
+}
+
+/**
+ * Programs put files there for a moment, such as the frames of a film. A card that nobody has touched goes with its file;
+ * any other keeps its place, and so does one whose file has never been on this machine.
+ */
+export function isAsMade(
+  { documents, nodeRevisions }: Pick<TakeOverDeps, 'documents' | 'nodeRevisions'>,
+  vevaviId: string,
+  { nodeId, revisionId, fileMtimeMs }: VevaviCardFile,
+): boolean {
+  const recipe = fileMtimeMs && revisionId ? nodeRevisions.find(nodeId, revisionId)?.recipe : undefined;
+  return isRecord(recipe) && recipe.looks === looksOf(documents, vevaviId, nodeId);
+}
+
+function looksOf(documents: TakeOverDeps['documents'], vevaviId: string, nodeId: string): string {
+  const { x, y, groupId, data } = documents.findDocumentNode(vevaviId, nodeId)!;
+  const relations = documents.listNodeRelations(vevaviId, nodeId);
+  return sha256Hex(JSON.stringify([x, y, groupId, data.title, data.description, relations]));
 }
 
 function recordRevision(
@@ -186,6 +209,7 @@ function recordRevision(
   vevaviId: string,
   nodeId: string,
   { filePath, contentHash, byteSize, item }: ExaminedFile,
+  facts: { looks?: string } = {},
 ): void {
   nodeRevisions.record(vevaviId, nodeId, {
     origin: 'external',
@@ -194,6 +218,6 @@ function recordRevision(
     byteSize,
     locator: filePath,
     artifactItemId: item.id,
-    recipe: foundFileRecipe,
+    recipe: { ...foundFileRecipe, ...facts },
   });
 }

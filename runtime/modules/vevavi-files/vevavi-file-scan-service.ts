@@ -3,7 +3,6 @@ import { basename } from 'node:path';
 import { replaceForbiddenCharacters } from '../../../platform/file-names.js';
 import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
-import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import { arrivalRowLength } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
@@ -17,6 +16,7 @@ import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './out
 import {
   type EditedFile,
   type ExaminedFile,
+  isAsMade,
   type RenamedFile,
   type TakeOverDeps,
   takeOverOutsideChanges,
@@ -56,8 +56,6 @@ export class VevaviFileScanService {
   /** How far the canvases are that got more files than one change takes. */
   readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
   readonly #goingOn = new Set<string>();
-  /** What the cards looked like that this process has made for files, by their ids. */
-  readonly #asMade = new Map<string, string>();
 
   constructor(deps: VevaviFileScanServiceDependencies) {
     this.#deps = deps;
@@ -82,7 +80,7 @@ export class VevaviFileScanService {
     );
     const renamed = renamedFiles(missing, newFiles);
     const isFound = new Set<VevaviCardFile | string>(renamed.flatMap(({ card, path }) => [card, path]));
-    const passed = missing.filter((card) => !isFound.has(card) && this.#isAsMade(vevaviId, card));
+    const passed = missing.filter((card) => !isFound.has(card) && isAsMade(this.#deps, vevaviId, card));
     for (const card of passed) isFound.add(card);
     const closed = noFiles;
     const changes = {
@@ -99,26 +97,9 @@ export class VevaviFileScanService {
     const arrival = this.#arrivals.get(vevaviId);
     const hasChanged = Object.values(changes).some((files) => files.length > 0);
     const addedNodeIds = hasChanged ? takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival }) : [];
-    for (const nodeId of addedNodeIds) this.#asMade.set(nodeId, this.#looksOf(vevaviId, nodeId));
     if (arrival)
       this.#goOnLater(vevaviId, addedNodeIds.length > 0 ? { ...arrival, earlierNodeIds: addedNodeIds } : arrival);
     return hasChanged;
-  }
-
-  /**
-   * Programs put files there for a moment, such as the frames of a film. A card that nobody has touched goes with its file;
-   * any other keeps its place.
-   */
-  #isAsMade(vevaviId: string, { nodeId }: VevaviCardFile): boolean {
-    const looks = this.#asMade.get(nodeId);
-    return looks !== undefined && looks === this.#looksOf(vevaviId, nodeId);
-  }
-
-  #looksOf(vevaviId: string, nodeId: string): string {
-    const { documents } = this.#deps;
-    const { x, y, groupId, currentRevisionId, data } = documents.findDocumentNode(vevaviId, nodeId)!;
-    const relations = documents.listNodeRelations(vevaviId, nodeId);
-    return sha256Hex(JSON.stringify([x, y, groupId, currentRevisionId, data.title, data.description, relations]));
   }
 
   /** Whoever writes the file by the name that the card has must not make a second one. */

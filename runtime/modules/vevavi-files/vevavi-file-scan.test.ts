@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
+import { startCanvasServices } from '../../testing/canvas-services.js';
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -145,6 +146,13 @@ describe('a file that is new in the folder', () => {
     expect(undoReasons()).toEqual([]);
   });
 
+  it('leaves its card no old text when it becomes too long to be shown', () => {
+    const { addText, read, pathOf } = openCanvasFolder();
+    addText('Plan', 'One');
+    writeFileSync(pathOf('Plan.md'), `Two ![photo](data:image/png;base64,${'A'.repeat(1024 ** 2)})`);
+    expect(read().nodes).toMatchObject([{ data: { title: 'Plan', description: 'Workspace file' } }]);
+  });
+
   it('is shown as text up to one mebibyte', () => {
     const { read, pathOf } = openCanvasFolder();
     const text = 'x'.repeat(1024 ** 2);
@@ -186,8 +194,11 @@ describe('a file that is new in the folder', () => {
     expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 
-  it('takes its card along when it goes again, unless somebody has touched that', () => {
-    const { read, pathOf, services, vevaviId, describe, undoReasons } = openCanvasFolder();
+  it.each([
+    ['', false],
+    [' after a restart', true],
+  ])('takes its card along when it goes again%s, unless somebody has touched that', (_, isRestarted) => {
+    const { read, pathOf, services, vevaviId, describe, undoReasons, database, folder } = openCanvasFolder();
     const names = ['frame-1.md', 'frame-2.md', 'moved.md', 'written.md'];
     for (const name of names) writeFileSync(pathOf(name), name);
     const idOf = (name: string) => read().nodes.find(({ file }) => file!.vevaviRelativePath === name)!.id;
@@ -199,9 +210,11 @@ describe('a file that is new in the folder', () => {
     describe(written, 'Mine');
     const reasons = undoReasons();
     for (const name of names) rmSync(pathOf(name));
+    const { vevaviFileScan } = isRestarted ? startCanvasServices(database, folder).services : services;
+    vevaviFileScan.scan(vevaviId);
     expect(read().nodes.map(({ id }) => id)).toEqual([moved, written]);
     expect(undoReasons()).toEqual(reasons);
-    expect(services.vevaviFileScan.scan(vevaviId)).toBe(false);
+    expect(vevaviFileScan.scan(vevaviId)).toBe(false);
   });
 
   it('joins the canvas in parts when there are very many, which stand in rows all the same', async () => {
