@@ -20,7 +20,11 @@ export interface RuntimeModuleContract {
 /** Raised with every change of the table. */
 export const runtimeModuleContractVersion = 80;
 
-/** Which module owns what, and how modules may work together: for tools that check or draw the modules. */
+/**
+ * A plan of the domain, for tools that draw or compare it: which module decides about what, and which others it may ask. Most
+ * names in it are those of concepts, not of types. The folders that there are, and which may import which, stand in
+ * `tools/room-rules.mjs`, which every check compares with the code.
+ */
 export const runtimeModuleContracts: readonly RuntimeModuleContract[] = [
   {
     id: 'kernel',

@@ -5,7 +5,10 @@ import type { ToolWorkingPhase } from './tool-receipt.js';
 /** A JSON schema of an object. */
 export type ObjectSchema = { type: 'object'; [member: string]: ToolJson };
 
-/** What the model may call. */
+/**
+ * Names a capability, and tells what it takes and gives. No model reads the description and the schema here: it gets those of
+ * the tool in `runtime/agent/tools` that calls the capability.
+ */
 export type ToolSpec = {
   capability: string;
   specVersion: number;

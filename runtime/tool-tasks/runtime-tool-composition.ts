@@ -133,6 +133,8 @@ export function createRuntimeToolComposition({
     htmlPublish,
   ]);
   const metadataProbe = createSystemFileMetadataProbe();
+  // No tool of the agent calls those for layout, pages, placing an asset and reading assets: only tasks that are in the
+  // database already run them.
   const packages: DurableToolPackage[] = [
     createVevaviToolsPackage(services),
     {
