@@ -82,7 +82,7 @@ const legacyTexts: readonly (readonly [RuntimeErrorCode, RegExp])[] = [
   // As the system, and the database for it, say it.
   ['storage_full', /\benospc\b|no space left on device|\bedquot\b|disk quota exceeded|database or disk is full/],
   ['storage_read_only', /\berofs\b|\b(?:eacces|eperm): [a-z ]+, (?:mkdir|rename|unlink|rmdir|link|write)\b/],
-  // The texts of durable tasks lose their code.
+  // Of durable tasks in earlier releases.
   ['image_result_too_large', /\ban output image exceeds the 50 mb limit/],
   ['project_folder_unavailable', /^(?:[\w.]+ durable task failed: )?project working directory is unavailable$/],
   ['music_package_missing', /请先下载(?:本地)?音乐包|music package.{0,24}(?:not installed|not downloaded|is missing)/],
