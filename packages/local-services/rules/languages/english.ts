@@ -82,18 +82,12 @@ export const english: Language = {
     film: [
       /\babout\s+(?<topic>.+?)(?:,? with (?:a )?(?:brief|script|\w+ shots).*)?$/i,
       /\b(?:storyboard|film|movie|video|clip|commercial|trailer|animation|reel)\b.*?\s(?:of|for|on|with|showing)\s+(?<topic>.+)/i,
-      /\b(?:turn|make)\s+(?<topic>.+?)\s+into\b/i,
       /\banimate\s+(?<topic>.+)/i,
-      /\b(?:an?|some)\s+(?:short\s+)?(?!(?:short|little|small|quick|new|nice|\d+)\b)(?<topic>[\w ]+?)\s+(?:film|movie|video|clip|animation)s?\b/i,
     ],
-    board: [
-      /\b(?:ideas?|brainstorm\w*|board|map)\b.*?\b(?:for|about|on|around)\s+(?<topic>.+)/i,
-      /\bbrainstorm\s+(?<topic>.+)/i,
-    ],
+    board: [/\b(?:ideas?|brainstorm\w*|board|map)\b.*?\b(?:for|about|on|around)\s+(?<topic>.+)/i],
     picture: [
       /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
       /\b(?:turn|make)\s+(?<topic>.+?)\s+into an? (?:picture|image|drawing|painting|illustration)\W*$/i,
-      /\billustrate\s+(?<topic>.+)/i,
     ],
     any: [/\babout\s+(?<topic>.+)/i, /\bfor\s+(?<topic>.+)/i],
   },
