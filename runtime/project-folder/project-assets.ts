@@ -138,8 +138,8 @@ export function readProjectAssetManifest(input: {
   projectId: string;
   checkpointRevision: number;
   leaveOutChanged?: boolean;
-  /** Hears where the files lie, or should, that are left out. */
-  onLeftOut?: (relativeLocator: string) => void;
+  /** Hears what is left out. */
+  onLeftOut?: (entry: ProjectAssetManifestEntry) => void;
 }): ProjectAssetManifest {
   const path = resolveProjectPath(input.projectRoot, projectAssetManifestRelativePath);
   const status = statSync(path, { throwIfNoEntry: false });
@@ -161,7 +161,7 @@ export function readProjectAssetManifest(input: {
     const resolveReplica = () => resolveProjectEntry(input.projectRoot, entry.replica.relativeLocator);
     if (input.leaveOutChanged) {
       const isSound = unlessClosed(() => isDelivered(resolveReplica(), entry, budget), false);
-      if (!isSound) input.onLeftOut?.(entry.replica.relativeLocator);
+      if (!isSound) input.onLeftOut?.(entry);
       return isSound;
     }
     const fault = findReplicaFault(resolveReplica(), entry, fileContentIdentity);

@@ -40,9 +40,9 @@ export function keepEditedFiles(
   );
   for (const file of files) {
     const sessionId = sessions.get(`${project.projectId} ${file.versionId}`);
-    if (sessionId === undefined) continue;
     try {
-      keepEditedFile(deps, { ...project, sessionId }, file);
+      if (sessionId === undefined) keepOriginal(deps, project, file);
+      else keepEditedFile(deps, { ...project, sessionId }, file);
     } catch (error) {
       // Somebody may be writing it. The next package tries again.
       console.warn('[Project Artifact] an edited file was not taken over', error);
@@ -54,6 +54,19 @@ interface Place {
   projectId: string;
   projectRoot: string;
   sessionId: string;
+}
+
+/** A project without canvases has no conversation, but still its library. */
+function keepOriginal(
+  { repository }: EditedFileDependencies,
+  { projectId, projectRoot }: Omit<Place, 'sessionId'>,
+  { versionId, folderId, contentHash, totalBytes, relativePath }: EditedFile,
+): void {
+  const isOriginal = (path: string) => existsSync(path) && fileContentIdentity(path).contentHash === contentHash;
+  const original = totalBytes > largestCopy ? undefined : repository.listPathsOf(versionId).find(isOriginal);
+  if (original === undefined) return;
+  const kept = keepCopy({ projectRoot }, original, { contentHash, extension: extname(relativePath) });
+  repository.markDeliveryCompleted({ versionId, projectId, folderId }, kept.relativePath);
 }
 
 function keepEditedFile(deps: EditedFileDependencies, place: Place, file: EditedFile): void {
@@ -124,7 +137,7 @@ function listPage(
 
 /** Copies have the name of their content, so each is made once. */
 function keepCopy(
-  { projectRoot }: Place,
+  { projectRoot }: Pick<Place, 'projectRoot'>,
   source: string,
   { contentHash, extension }: { contentHash: string; extension: string },
 ): { absolutePath: string; relativePath: string } {

@@ -65,6 +65,8 @@ export interface ProjectArtifactDeliveryRepository {
   markDeliveryFailed(key: ProjectDeliveryKey, error: string): void;
   /** Lists deliveries, but not those whose file was there until somebody has deleted or changed it. */
   listDeliveries(): StoredProjectDelivery[];
+  /** The paths under which the version is known, whoever may read them. */
+  listPathsOf(versionId: string): string[];
   /** The cards without a file of their own, in projects that have a folder. */
   listCardsWithoutFile(): CardWithoutFile[];
   /**

@@ -115,6 +115,15 @@ export class SQLiteProjectArtifactDeliveryRepository implements ProjectArtifactD
       );
   }
 
+  listPathsOf(versionId: string): string[] {
+    return this.#database
+      .prepare<[string], string>(
+        `SELECT runtime_locator FROM asset_fabric_replicas WHERE version_id = ? AND state = 'available'`,
+      )
+      .pluck()
+      .all(versionId);
+  }
+
   listCardsWithoutFile(): CardWithoutFile[] {
     return this.#database
       .prepare<[], CardWithoutFile>(

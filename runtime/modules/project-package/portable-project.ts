@@ -44,6 +44,8 @@ export interface PortableProject {
   state: PortableProjectState;
   /** Delivered files that still hold what was delivered. */
   assets: readonly ProjectAssetManifestEntry[];
+  /** Delivered files that somebody has edited or taken away since. */
+  changedAssets?: readonly ProjectAssetManifestEntry[];
   library: ProjectLibrary;
 }
 
@@ -113,17 +115,19 @@ export function readProjectOfPackage(
     id,
     package: { checkpointRevision, updatedAt },
   } = manifest;
-  const leftOut: string[] = [];
+  const leftOut: ProjectAssetManifestEntry[] = [];
   const list = readProjectAssetManifest({
     projectRoot,
     projectId: id,
     checkpointRevision,
     leaveOutChanged: true,
-    onLeftOut: (path) => void leftOut.push(path),
+    onLeftOut: (entry) => void leftOut.push(entry),
   });
   if (list.updatedAt !== updatedAt) throw new Error('The list of assets is of another moment');
-  const project = { projectRoot, id, vevavies, state, assets: list.versions, library: list.library };
-  return { project, missing: missingFiles(project, leftOut) };
+  const { versions: assets, library } = list;
+  const project = { projectRoot, id, vevavies, state, assets, changedAssets: leftOut, library };
+  const places = leftOut.map(({ replica }) => replica.relativeLocator);
+  return { project, missing: missingFiles(project, places) };
 }
 
 /** The files that the project has and the folder lacks: it gets one after the other where it is synchronised. */

@@ -60,13 +60,16 @@ function importPortableAssets(
     if (present) found.add(present.versionId);
     return present;
   };
+  const changed = new Set(project.changedAssets);
   return new Map(
-    project.assets.map((asset) => {
+    [...project.assets, ...changed].flatMap((asset): [string, DeliveredAsset][] => {
       const { versionId, replica, contentDigest, totalBytes } = asset;
       const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
       const known = knownFiles.delivered.get(`${replica.relativeLocator}:${contentDigest}`);
       const present =
         find(versionId, contentDigest) ?? find(known, contentDigest) ?? find(shown.get(versionId), contentDigest);
+      // The next package keeps the original, if this machine has that.
+      if (!present && changed.has(asset)) return [];
       const assetRef =
         present ??
         assetFabric.ingestAsset(sessionId, {
@@ -97,11 +100,11 @@ function importPortableAssets(
         created_at: timestamp,
         updated_at: timestamp,
       });
-      assetFabric.recordAvailableFileReplica(sessionId, assetRef.versionId, {
-        connectorId: projectConnectorId(folderId),
-        runtimeLocator: path,
-      });
-      return [versionId, { ...asset, assetRef, path }];
+      if (!changed.has(asset)) {
+        const place = { connectorId: projectConnectorId(folderId), runtimeLocator: path };
+        assetFabric.recordAvailableFileReplica(sessionId, assetRef.versionId, place);
+      }
+      return [[versionId, { ...asset, assetRef, path }]];
     }),
   );
 }
