@@ -21,7 +21,7 @@ describe('a name for the file system', () => {
   });
 
   it('leaves a canvas the marks of its title that file systems take', () => {
-    expect(safeVevaviDirectoryLeaf('春茶·短片 / 第一版？ Ｂ：')).toBe('春茶·短片 - 第一版？ B：');
+    expect(safeVevaviDirectoryLeaf('春茶·短片 / 第一版？（定稿），Ｂ２！')).toBe('春茶·短片 - 第一版？（定稿），B2！');
   });
 
   it('takes no time over a hostile title', () => {

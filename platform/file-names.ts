@@ -20,8 +20,8 @@ function safeName(value: string, fallback: string): string {
 
 /** The canvas is called like its folder, so it keeps the marks of Chinese titles, which every file system takes. */
 export function safeVevaviDirectoryLeaf(title: string): string {
-  // Their plain forms, which this would make of them, are forbidden.
-  const normalized = title.replace(/[^＂＊／：＜＞？＼｜]+/g, (part) => part.normalize('NFKC'));
+  // Of full-width characters only letters and digits become plain ones: half of the plain marks are forbidden.
+  const normalized = title.replace(/[^！-／：-＠［-｀｛-～]+/g, (part) => part.normalize('NFKC'));
   return safeName(normalized, 'Vevavi');
 }
 
