@@ -77,10 +77,11 @@ export function directGenerationCall(
   };
 }
 
-/** What the results are called, so that the user finds them again. It ends with a whole word where there is one. */
+/** What the results are called, so that the user finds them again: a line, or what ends with a mark or at least a word. */
 function firstWords(text: string): string {
   const line = titleFromNodeText(text);
-  const [words = cutText(line, 60)] = /^.{1,60}(?=[\s,.;:!?，。；：！？、]|$)/.exec(line) ?? [];
+  const [words = cutText(line, 48)] =
+    /^.{1,48}$/.exec(line) ?? /^.{12,48}(?=[,.;:!?，。；：！？、])/.exec(line) ?? /^.{1,48}(?=\s)/.exec(line) ?? [];
   return words.replace(/[\s,.;:!?，。；：！？、]+$/, '');
 }
 

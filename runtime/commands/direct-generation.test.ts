@@ -101,12 +101,9 @@ it('fetches what an earlier order has made when the same is asked for again', ()
 });
 
 it.each([
-  [
-    'A **jar** by the window, in the light of a morning in spring, with steam',
-    'A jar by the window, in the light of a morning in spring',
-  ],
+  ['A **jar** by the window, in the light of a morning in spring, with steam', 'A jar by the window'],
   ['春天的茶，装在铁罐里。', '春天的茶，装在铁罐里'],
-  ['x'.repeat(80), 'x'.repeat(60)],
+  ['x'.repeat(80), 'x'.repeat(48)],
 ])('calls what is made of %j after its first words', (prompt, title) => {
   expect(generation({ prompt }).input.title).toBe(title);
 });

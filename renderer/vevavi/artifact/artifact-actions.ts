@@ -18,17 +18,21 @@ export interface ArtifactActions {
 }
 
 /** Opens a card in the viewer, with its versions or without. Groups and most drafts have nothing to show there. */
-export async function openNode(context: VevaviContext, node: VevaviNode, historyOnly = false): Promise<void> {
+export async function openNode(
+  context: VevaviContext,
+  node: VevaviNode,
+  { historyOnly = false, plays }: { historyOnly?: boolean; plays?: boolean } = {},
+): Promise<void> {
   const { conversation, view } = context;
   if (!conversation || (!historyOnly && nodeOpenMode(node) !== 'preview')) return;
   view.update({ historyOnlyNodeId: historyOnly ? node.id : undefined });
   const item = pickArtifactItem(node.data.items);
   const relations = nodeRelations(node, conversation.nodes, conversation.edges);
   if (item?.versionFamilyId) {
-    await openFamily(context, { familyId: item.versionFamilyId, itemId: item.id, relations });
+    await openFamily(context, { familyId: item.versionFamilyId, itemId: item.id, relations, plays });
   } else {
     newestOpening = undefined;
-    view.update({ preview: { item, onVevaviItemIds: item ? [item.id] : [], context: relations } });
+    view.update({ preview: { item, onVevaviItemIds: item ? [item.id] : [], context: relations, plays } });
   }
 }
 
@@ -37,7 +41,7 @@ let newestOpening: symbol | undefined;
 
 async function openFamily(
   context: VevaviContext,
-  wanted: { familyId: string; itemId: string; relations?: ArtifactPreview['context'] },
+  wanted: { familyId: string; itemId: string; relations?: ArtifactPreview['context']; plays?: boolean },
 ): Promise<void> {
   const { activeSessionId, conversation, view, setError, errorMessage } = context;
   const sessionId = conversation?.id;
@@ -53,7 +57,8 @@ async function openFamily(
       versions.find(({ itemId, item }) => item && itemId === wanted.itemId) ?? versions.find(({ item }) => item);
     if (!detail || !shown?.item) throw new Error('Artifact family has no previewable content snapshot');
     const item = versions.length > 1 ? { ...shown.item, versionHistory: versions } : shown.item;
-    view.update({ preview: { item, onVevaviItemIds: detail.family.vevaviItemIds, context: wanted.relations } });
+    const { relations, plays } = wanted;
+    view.update({ preview: { item, onVevaviItemIds: detail.family.vevaviItemIds, context: relations, plays } });
   } catch (error) {
     if (isWanted()) setError(errorMessage(error, 'app.error.artifactVersions'));
   }

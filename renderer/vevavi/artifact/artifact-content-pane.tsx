@@ -6,17 +6,22 @@ import { resourceAddress } from '../../app/bridge/resource-address.js';
 import { isTooLargeToShow, type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
+import type { ArtifactPreview } from '../context/artifact-preview.js';
 import { AudioViewer } from './audio-viewer.js';
 import { ImageViewer } from './image-viewer.js';
 import { VideoViewer } from './video-viewer.js';
 
 /** What a card or a material holds, as large as there is room. */
-export function ArtifactContentPane({ item, node }: { item?: ArtifactItem; node?: VevaviNode }): ReactNode {
+export function ArtifactContentPane({
+  item,
+  node,
+  plays,
+}: Pick<ArtifactPreview, 'item' | 'plays'> & { node?: VevaviNode }): ReactNode {
   const { t } = useLocale();
   const pane = useRef<HTMLElement>(null);
   const preview = usePreview(item, pane);
   const canShow = item?.previewUrl !== undefined && !preview.failed;
-  const viewer = canShow ? itemViewer(item, preview) : undefined;
+  const viewer = canShow ? itemViewer(item, preview, plays) : undefined;
   const isUnreadable = preview.failed || preview.triesAgain === true;
   return (
     <section
@@ -32,14 +37,14 @@ export function ArtifactContentPane({ item, node }: { item?: ArtifactItem; node?
 }
 
 /** The viewer for the kind of the item. Some kinds only have a file. */
-function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview): ReactNode | undefined {
+function itemViewer(item: ArtifactItem, { src, onLoad, onError }: Preview, plays?: boolean): ReactNode | undefined {
   const { id, name, width = 0, height = 0 } = item;
   const media = { source: src, name, onLoad, onError };
   switch (item.kind) {
     case 'image':
       return <ImageViewer key={id} {...media} width={width} height={height} copy={copyOf(item)} />;
     case 'video':
-      return <VideoViewer key={id} {...media} width={width} height={height} />;
+      return <VideoViewer key={id} {...media} width={width} height={height} plays={plays} />;
     case 'audio':
       return <AudioViewer key={id} {...media} />;
     case 'html':

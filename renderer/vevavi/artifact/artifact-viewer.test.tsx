@@ -26,6 +26,7 @@ const nodes = [
   text('brief', 'One jar.'),
   text('story', 'The keeper.'),
   withItem('picture', asset('picture.png', 'image', { width: 400, height: 300, exportToken: 'old' })),
+  withItem('film', asset('film.mp4', 'video')),
   withItem('family', asset('night.png', 'image', { versionFamilyId: 'night' })),
 ];
 const refusal: RuntimeFailure = {
@@ -223,6 +224,20 @@ test('a page of the agent gets no rights at all', () => {
   const frame = place.querySelector('iframe');
   expect(frame?.getAttribute('sandbox')).toBe('');
   expect(frame?.src).toBe('https://ambrel-asset.invalid/preview/launch.html');
+});
+
+test('a press on the sign for playing opens the film, and there the space bar plays and stops it', async () => {
+  const toggled: string[] = [];
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(async () => void toggled.push('play'));
+  const page = await open();
+  await page.user.press('Play film.mp4');
+  const film = page.viewer()!.querySelector('video')!;
+  await act(async () => film.dispatchEvent(new Event('loadedmetadata')));
+  expect(toggled).toEqual(['play']);
+  await page.key(' ', {}, page.viewer()!.querySelector('.icon-btn')!);
+  expect(toggled).toEqual(['play', 'play']);
+  await page.key('Escape');
+  expect(page.viewer()).toBeNull();
 });
 
 test('the space bar closes the viewer once, and a viewer whose card is deleted closes by itself', async () => {

@@ -8,7 +8,7 @@ import { type Playback, usePlayback } from './use-playback.js';
 export function AudioViewer({ source, name, onLoad, onError }: Omit<MediaViewerProps, 'width' | 'height'>): ReactNode {
   const { t } = useLocale();
   const player = useRef<HTMLAudioElement>(null);
-  const playback = usePlayback(player, onLoad);
+  const playback = usePlayback(player, { onLoad });
   return (
     <div className="audio-viewer">
       <audio

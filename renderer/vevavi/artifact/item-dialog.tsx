@@ -37,7 +37,7 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
         setMenu({ x: event.clientX, y: event.clientY });
       }}
     >
-      <ArtifactContentPane item={item} node={node} />
+      <ArtifactContentPane item={item} node={node} plays={props.plays} />
       <Beside {...props} shownId={item?.id} onShow={showInstead} />
       {!node && <MaterialFooter {...props} shown={item} work={work} />}
       <ResourceMenu name={name} place={menu} onSave={work.save} onCopy={work.copy} onClose={() => setMenu(undefined)} />

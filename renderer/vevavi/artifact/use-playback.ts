@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { showScene } from '../../app/ui/show-scene.js';
+import { isBareKey } from './viewer-keys.js';
 
 export interface Playback {
   playing: boolean;
@@ -14,7 +15,10 @@ export interface Playback {
 }
 
 /** Follows a player that has no controls of its own. A film stands as a picture until it plays from its beginning. */
-export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?: () => void): Playback {
+export function usePlayback(
+  player: RefObject<HTMLMediaElement | null>,
+  { onLoad, plays }: { onLoad?(): void; plays?: boolean },
+): Playback {
   const [playing, setPlaying] = useState(false);
   const [time, setTime] = useState(0);
   const [duration, setDuration] = useState(0);
@@ -39,18 +43,20 @@ export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?:
     const seconds = player.current?.duration ?? 0;
     setDuration(Number.isFinite(seconds) ? seconds : 0);
   };
+  const toggle = () => {
+    const { current: media } = player;
+    if (isPicture.current) seek(0);
+    if (!media?.paused) media?.pause();
+    // The element reports by its error event what cannot be played; a pause during the start is no failure.
+    else media.play().catch(() => {});
+  };
+  useSpaceBar(toggle);
   return {
     playing,
     time,
     duration,
     seek,
-    toggle() {
-      const { current: media } = player;
-      if (isPicture.current) seek(0);
-      if (!media?.paused) media?.pause();
-      // The element reports by its error event what cannot be played; a pause during the start is no failure.
-      else media.play().catch(() => {});
-    },
+    toggle,
     handlers: {
       onPlay: () => setPlaying(true),
       onPause: () => setPlaying(false),
@@ -59,6 +65,7 @@ export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?:
       onLoadedMetadata() {
         learnDuration();
         if (reached.current > 0) seek(reached.current);
+        else if (plays && player.current?.paused) toggle();
         else if (player.current instanceof HTMLVideoElement && player.current.paused) {
           isPicture.current = true;
           showScene(player.current);
@@ -67,6 +74,22 @@ export function usePlayback(player: RefObject<HTMLMediaElement | null>, onLoad?:
       },
     },
   };
+}
+
+/** The space bar, which closes other viewers, plays and stops here, wherever in the viewer the focus is. */
+function useSpaceBar(toggle: () => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== ' ' || event.isComposing || event.shiftKey || !isBareKey(event)) return;
+    // The viewer does not hear of it, and the focused button is not pressed.
+    event.preventDefault();
+    event.stopPropagation();
+    if (!event.repeat) toggle();
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    document.addEventListener('keydown', listener, { capture: true });
+    return () => document.removeEventListener('keydown', listener, { capture: true });
+  }, []);
 }
 
 /** Players tell their time only four times a second, too seldom for a film of six. */

@@ -6,11 +6,19 @@ import { usePlayback } from './use-playback.js';
 import { useRestingPointer } from './use-resting-pointer.js';
 
 /** A film, never above its own size. A click anywhere on it plays or stops it. */
-export function VideoViewer({ source, name, width, height, onLoad, onError }: MediaViewerProps): ReactNode {
+export function VideoViewer({
+  source,
+  name,
+  width,
+  height,
+  plays,
+  onLoad,
+  onError,
+}: MediaViewerProps & { plays?: boolean }): ReactNode {
   const { t } = useLocale();
   const viewer = useRef<HTMLDivElement>(null);
   const player = useRef<HTMLVideoElement>(null);
-  const playback = usePlayback(player, onLoad);
+  const playback = usePlayback(player, { onLoad, plays });
   const resting = useRestingPointer(viewer);
   return (
     <div ref={viewer} className={`video-viewer ${resting && playback.playing ? 'is-resting' : ''}`}>
@@ -24,7 +32,8 @@ export function VideoViewer({ source, name, width, height, onLoad, onError }: Me
         playsInline
         {...playback.handlers}
         onError={onError}
-        onClick={playback.toggle}
+        // The second half of a double click takes nothing back.
+        onClick={({ detail }) => detail < 2 && playback.toggle()}
       />
       <div className="viewer__player viewer__aid">
         <PlayerControls {...playback} />

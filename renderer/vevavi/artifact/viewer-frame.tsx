@@ -27,11 +27,14 @@ export interface ViewerFrameProps {
   children: ReactNode;
 }
 
+const doubleClickMs = 500;
+
 /** The window over the window in which one thing is looked at or written. */
 export function ViewerFrame(props: ViewerFrameProps): ReactNode {
   const { title, label, phase, outcome, onClose, onContextMenu, children } = props;
   const { t } = useLocale();
   const [maximized, setMaximized] = useState(false);
+  const [openedAt] = useState(() => performance.now());
   const dialog = useRef<HTMLDivElement>(null);
   useCloseKeys(phase !== 'closing', onClose);
   useEffect(() => {
@@ -39,7 +42,11 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
     if (!dialog.current?.contains(document.activeElement)) dialog.current?.focus({ preventScroll: true });
   }, []);
   return (
-    <div className="veil viewer-veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
+    <div
+      className="veil viewer-veil"
+      // The second half of a double click falls on what the first has opened.
+      onPointerDown={(event) => dismissOnBackdrop(event, onClose, event.timeStamp - openedAt > doubleClickMs)}
+    >
       <div
         ref={dialog}
         role="dialog"

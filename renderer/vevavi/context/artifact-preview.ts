@@ -15,6 +15,8 @@ export interface ArtifactPreview {
   onVevaviItemIds: string[];
   context?: NodeRelations;
   details?: { label: string; value: string }[];
+  /** True when the user has pressed the sign for playing: a film begins at once. */
+  plays?: boolean;
 }
 
 export function nodeRelations(node: VevaviNode, nodes: VevaviNode[], edges: VevaviEdge[]): NodeRelations {

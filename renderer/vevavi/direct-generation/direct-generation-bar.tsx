@@ -258,28 +258,30 @@ function Foot({
   const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
   return (
     <div className="generation-bar__foot">
-      <button
-        type="button"
-        className="btn btn--small"
-        aria-expanded={open === 'model'}
-        onClick={() => onToggle('model')}
-      >
-        <Icon name={model.mediaType ?? 'image'} />
-        {model.label}
-      </button>
-      <button
-        type="button"
-        className="btn btn--small"
-        aria-expanded={open === 'parameters'}
-        disabled={!model.options.length}
-        onClick={() => onToggle('parameters')}
-      >
-        {parameters['aspect-ratio'] && <RatioShape value={parameters['aspect-ratio']} />}
-        <span className="cut">{parameterSummary(model, parameters, t)}</span>
-      </button>
-      <span className="note" role="status">
-        {note}
-      </span>
+      <div className="generation-bar__choices">
+        <button
+          type="button"
+          className="btn btn--small"
+          aria-expanded={open === 'model'}
+          onClick={() => onToggle('model')}
+        >
+          <Icon name={model.mediaType ?? 'image'} />
+          {model.label}
+        </button>
+        <button
+          type="button"
+          className="btn btn--small"
+          aria-expanded={open === 'parameters'}
+          disabled={!model.options.length}
+          onClick={() => onToggle('parameters')}
+        >
+          {parameters['aspect-ratio'] && <RatioShape value={parameters['aspect-ratio']} />}
+          <ParameterSummary model={model} parameters={parameters} />
+        </button>
+        <span className="note" role="status">
+          {note}
+        </span>
+      </div>
       <IconButton icon="send" label={submitLabel} className="icon-btn--solid" type="submit" disabled={!canGenerate} />
     </div>
   );
@@ -352,7 +354,17 @@ function noteOf(
   return count === undefined ? t(key, values) : t('directGeneration.tookPower', { count });
 }
 
-function parameterSummary(model: DirectModel, parameters: Readonly<Record<string, string>>, t: Translate): string {
-  const values = model.options.map(({ name }) => parameterText(name, parameters[name] ?? '', t));
-  return values.join(' · ') || t('directGeneration.defaultParameters');
+/** What was chosen. The number of results multiplies the price, so it is never cut off. */
+function ParameterSummary({ model, parameters }: Pick<GenerationFormProps, 'model' | 'parameters'>): ReactNode {
+  const { t } = useLocale();
+  const textOf = (name: string) => parameterText(name, parameters[name] ?? '', t);
+  const names = model.options.map(({ name }) => name);
+  const others = names.filter((name) => name !== 'batch').map(textOf);
+  if (!names.length) return <span className="cut">{t('directGeneration.defaultParameters')}</span>;
+  return (
+    <>
+      {others.length > 0 && <span className="cut">{others.join(' · ')}</span>}
+      {names.includes('batch') && <span>{textOf('batch')}</span>}
+    </>
+  );
 }

@@ -53,7 +53,10 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
         <TileContent item={item} preview={preview} onRatio={learn} />
       )}
       {item.kind === 'image' && preview.src && <SharperPictures item={item} tile={element} />}
-      {item.kind === 'video' && <span className="play-mark" />}
+      {item.kind === 'video' && (
+        // The graph view hears of the press, as of every click on a card. Who uses keys opens the card.
+        <button type="button" className="play-mark" tabIndex={-1} aria-label={t('node.play', { name: item.name })} />
+      )}
       {overflowCount > 0 && <span className="asset-tile__more">+{overflowCount}</span>}
     </div>
   );

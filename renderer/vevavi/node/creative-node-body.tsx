@@ -13,8 +13,8 @@ import { DraftContent } from './draft-content.js';
 import type { NodePresentation } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
 
-/** Long enough to be cut, and ends in a number, with or without the ending of a file. */
-const numberedTitle = /^(.{13,})( \d+(?:\.\w{1,5})?)$/;
+/** Long enough to be cut, and ends in a number, with or without the ending of a file, or in "2 of 4". */
+const numberedTitle = /^(.{13,}?)( \d+(?:\.\w{1,5}| of \d+|（共 \d+ 张）)?)$/;
 
 /** The title of a card, which stands above it like a caption, and what it holds. */
 export function CreativeNodeBody({

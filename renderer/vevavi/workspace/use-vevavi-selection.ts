@@ -22,9 +22,13 @@ type SelectionHandlers = Required<
 >;
 
 /** What is selected, and which menu opens for it. */
-export function useVevaviSelection(context: VevaviContext, openNode: (node: VevaviNode) => void): SelectionHandlers {
+export function useVevaviSelection(
+  context: VevaviContext,
+  openNode: (node: VevaviNode, plays?: boolean) => void,
+): SelectionHandlers {
   return useMemo(() => {
     const { view } = context;
+    const findNode = (id: string) => context.conversation?.nodes.find((node) => node.id === id);
     const openMenu = (event: MenuEvent, nodeIds: string[] = [], nodeId = nodeIds[0]) => {
       event.preventDefault();
       event.stopPropagation();
@@ -55,10 +59,13 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
           // One of several selected cards was clicked: that one is meant.
           ...(!extendsSelection && selectedNodeIds.length > 1 && { selectedNodeIds: [id] }),
         });
+        const isPlay = event.target instanceof Element && event.target.closest('.play-mark') !== null;
+        const node = isPlay && !extendsSelection && findNode(id);
+        if (node) openNode(node, true);
       },
 
       onNodeDoubleClick(_event, { id }) {
-        const node = context.conversation?.nodes.find((candidate) => candidate.id === id);
+        const node = findNode(id);
         if (node) openNode(node);
       },
 
