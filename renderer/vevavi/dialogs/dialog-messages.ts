@@ -87,7 +87,7 @@ export const dialogMessages = {
   'shortcuts.toggleSelectPan': ['切换选择节点 / 拖动画布', 'Select nodes / pan the canvas'],
   'shortcuts.clickNode': ['点击节点', 'Click a node'],
   'shortcuts.selectNode': ['选择节点', 'Select the node'],
-  'shortcuts.openNode': ['双击节点 / Space', 'Double-click a node / Space'],
+  'shortcuts.openNode': ['双击节点 / 空格键', 'Double-click a node / Space'],
   'shortcuts.openNodeDetail': [
     '打开节点的预览；草稿参数在单击后显示',
     'Preview the node; a draft shows its settings after a click',
@@ -127,8 +127,8 @@ export const dialogMessages = {
   'referenceGeneration.heading': ['引用所选节点生成', 'Generate from the chosen nodes'],
   'referenceGeneration.close': ['关闭引用生成', 'Close generation from references'],
   'referenceGeneration.description': [
-    '将固定引用 {{count}} 个节点；图片会通过受控素材通道实际上传，并为生成指令、任务和每个结果保留来源连线。',
-    'References: {{count}}. Pictures are uploaded through the protected asset channel, and the instruction, the task and every result stay connected to their sources.',
+    '将引用 {{count}} 个节点。图片会上传，每个结果都与来源相连。',
+    'References: {{count}}. Pictures are uploaded, and every result is connected to its sources.',
   ],
   'referenceGeneration.sources': ['引用的节点', 'Referenced nodes'],
   'referenceGeneration.requirement': ['生成要求', 'What to make'],
