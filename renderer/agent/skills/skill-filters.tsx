@@ -6,18 +6,18 @@ import { skillCategories } from './skill-categories.js';
 
 // They read the same in every language, as the categories do.
 const views = { skills: 'Skills', favorites: 'Favorites', custom: 'My Skills' } as const;
-const categories = [
-  ['all', 'All'],
-  ['featured', 'Featured'],
-  ...skillCategories.map((category) => [category, category] as const),
-] as const;
+const labels = { all: 'All', featured: 'Featured' } as const;
+const categories = ['all', 'featured', ...skillCategories] as const;
 
 export function SkillFilters({
   browsing,
+  isFilled,
   favoriteCount,
   onChange,
 }: {
   browsing: SkillBrowsing;
+  /** Whether the category has skills. Others are not offered. */
+  isFilled(category: SkillBrowsing['category']): boolean;
   favoriteCount: number;
   onChange(browsing: SkillBrowsing): void;
 }): ReactNode {
@@ -48,7 +48,7 @@ export function SkillFilters({
       </div>
       {browsing.view === 'skills' && (
         <fieldset className="tabs" aria-label={t('skills.library.categories')}>
-          {categories.map(([category, label]) => (
+          {categories.filter(isFilled).map((category) => (
             <button
               key={category}
               type="button"
@@ -56,7 +56,7 @@ export function SkillFilters({
               aria-pressed={category === browsing.category}
               onClick={() => onChange({ ...browsing, category })}
             >
-              {label}
+              {category in labels ? labels[category as keyof typeof labels] : category}
             </button>
           ))}
         </fieldset>

@@ -73,6 +73,11 @@ export function SkillLibraryDialog({
           <>
             <SkillFilters
               browsing={browsing}
+              isFilled={(category) =>
+                category === 'all' ||
+                browseSkills({ skills, featured, favorites }, { view: 'skills', category, search: '' }, locale).length >
+                  0
+              }
               favoriteCount={skills.filter(({ name }) => favorites.has(name)).length}
               onChange={setBrowsing}
             />

@@ -85,7 +85,8 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
           <span className="cut">{title}</span>
           {end && <span>{end}</span>}
         </b>
-        <span className="note cut">
+        {/* Heard with the title of the button: its name begins with what can be read on it. */}
+        <span className="note cut" aria-hidden="true">
           {isTitleOfFile && !isLost ? `${extension.slice(1).toUpperCase()} · ${size}` : file}
         </span>
       </button>

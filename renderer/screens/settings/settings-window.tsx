@@ -55,7 +55,8 @@ export function SettingsWindow(): ReactNode {
 function SectionContent({ section: { eyebrow, title, description, parts } }: { section: SettingsSection }): ReactNode {
   const { t } = useLocale();
   return (
-    <main className="settings__content">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: long lists without any button are scrolled by keys.
+    <main className="settings__content" tabIndex={0}>
       <header>
         <p className="eyebrow">{eyebrow}</p>
         <h2>{t(title)}</h2>

@@ -30,8 +30,16 @@ export const vevaviShortcutGroups: readonly ShortcutGroup[] = [
     ],
   },
   {
+    title: 'shortcuts.group.moving',
+    shortcuts: [
+      { keys: { text: 'shortcuts.wheel' }, label: 'shortcuts.pan' },
+      { keys: { text: 'shortcuts.modWheel' }, label: 'shortcuts.zoom' },
+    ],
+  },
+  {
     title: 'shortcuts.group.editing',
     shortcuts: [
+      { keys: '← ↑ ↓ →', label: 'shortcuts.moveNodes' },
       { keys: '⌘ / Ctrl + C', label: 'shortcuts.copyNodes' },
       { keys: '⌘ / Ctrl + V', label: 'shortcuts.pasteNodes' },
       { keys: 'Delete / Backspace', label: 'shortcuts.deleteNodes' },

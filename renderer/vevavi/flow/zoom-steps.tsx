@@ -14,8 +14,8 @@ export function enlargement(zoom: number): number {
   return Math.min(mostEnlarged, stepFactor ** steps);
 }
 
-/** Below this cards are too small for a title. */
-const leastTitledZoom = 0.35;
+/** Below this the titles of cards cannot be read any more, and those of groups have the room. */
+const leastTitledZoom = 0.5;
 
 /** The zoom from which on the writing on cards can be read, too. */
 const leastReadableZoom = 0.6;

@@ -17,7 +17,7 @@ import { UnseenUndo } from '../workspace/unseen-undo.js';
 import { useMenuDismissal } from '../workspace/use-menu-dismissal.js';
 import { useStrayClicks } from '../workspace/use-stray-clicks.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
-import { createGroup, goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
+import { goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { NavigableVevavi } from './navigable-vevavi.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
@@ -57,7 +57,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
         <NavigableVevavi context={context} />
         <ArrivingFiles />
         <UnseenUndo />
-        <GroupButton context={context} onCreateGroup={createGroup} />
+        <GroupButton context={context} />
         <VevaviMenus context={context} />
       </div>
       {libraryOpen ? (

@@ -8,7 +8,7 @@ import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
-import { canBeGrouped } from './group-button.js';
+import { canBeGrouped } from '../workspace/group-cards.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
 
 function openToolBar(

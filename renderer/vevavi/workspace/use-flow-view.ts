@@ -100,8 +100,10 @@ function lastCards(nodes: ProjectedNode[]): string[] | undefined {
 /** Another canvas starts without anything that belonged to the one before. */
 function useVevaviChange(context: VevaviContext, vevaviId: string): void {
   useLayoutEffect(() => {
-    void vevaviId;
-    context.view.update(otherVevaviState);
+    context.view.update(({ viewports }) => {
+      const { zoom = 1 } = viewports.get(vevaviId) ?? context.snapshot?.activeVevavi?.vevaviView.viewport ?? {};
+      return { ...otherVevaviState, zoomPercent: Math.round(zoom * 100) };
+    });
   }, [context, vevaviId]);
 }
 

@@ -25,7 +25,6 @@ export const initialViewState: VevaviViewState = {
 export const otherVevaviState: Partial<VevaviViewState> = {
   selectedNodeIds: nothing,
   selectedEdgeIds: nothing,
-  zoomPercent: 100,
   rubberBandActive: false,
   rubberBandSelectionKey: undefined,
   dismissedImageToolDraftId: undefined,

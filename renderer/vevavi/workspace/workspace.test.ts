@@ -113,7 +113,7 @@ test.each<[string, Partial<NodeMenuRequest>, string[]]>([
   [
     'several cards',
     { nodeId: 'text', nodeIds: ['text', 'picture'] },
-    ['copy-many', 'save-many', 'reveal-many', 'delete-many'],
+    ['group-many', 'copy-many', 'save-many', 'reveal-many', 'delete-many'],
   ],
   [
     'the empty canvas',
