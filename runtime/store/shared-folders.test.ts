@@ -192,6 +192,9 @@ it('loses nothing where both have changed the project, and says where the other 
   say(atStudio.app, projectId, title, 'From the studio');
   atStudio.app.addText(canvasOf(atStudio.app, projectId, title).id, 'Shot', 'Rain');
   say(atHome.app, projectId, title, 'From home');
+  // What was written at home is gone from the folder when that of the studio takes its place.
+  atHome.app.services.vevaviWorkspacePersistence.flush();
+  atHome.app.services.projectPackageSchedule.flush();
   for (const [from, to, mine, theirs] of [
     [atStudio, atHome, 'From home', 'From the studio'],
     [atHome, atStudio, 'From the studio', 'From home'],
@@ -200,7 +203,6 @@ it('loses nothing where both have changed the project, and says where the other 
     for (const more of ['', ' again']) {
       if (more) say(from.app, projectId, title, theirs + more);
       handOver(from, to);
-      to.app.services.projectPackageSchedule.persistProjectPackage(projectId);
     }
     expect(look(to.app, projectId)[title]).toContain(mine);
     await new Promise((resolve) => setImmediate(resolve));
