@@ -86,7 +86,8 @@ async function generateOne(
   const files = (await Promise.all(sources.map((url) => pictureAt(url, store)))).filter((file) => file !== undefined);
   const [source] = files;
   if (tool && !source) throw new Error('This tool needs a picture to work on');
-  const change = tool ?? (kind === 'video' ? firstFrame : changeByWords(words, orderedSize(aspectRatio)));
+  const change =
+    tool ?? (kind === 'video' ? firstFrame(orderedSize(aspectRatio)) : changeByWords(words, orderedSize(aspectRatio)));
   const picture = source
     ? await change(source, { pictures, format, files })
     : await pictures.draw(words, orderedSize(aspectRatio) ?? pictureSize(usualShape[kind]), format);

@@ -121,6 +121,8 @@ describe('generation', () => {
     expect(
       await corner(await make('kling', { image: [cut.url], textDescription: 'It drifts', duration: '1s' })),
     ).toEqual([5, 5, 5]);
+    const drift = { image: [boat.url], textDescription: 'It drifts', duration: '1s', aspectRatio: '16:9' };
+    expect(await (await make('kling', drift)).picture.metadata()).toMatchObject({ width: 1_024, height: 576 });
     const half = await sharp({ create: { width: 768, height: 1_024, channels: 3, background: 'white' } })
       .composite([
         { input: { create: { width: 384, height: 1_024, channels: 3, background: 'black' } }, left: 0, top: 0 },

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { textMember } from '../http/service-route.js';
-import type { PictureSize } from './illustrator/draw-picture.js';
+import { type PictureSize, reshapePicture } from './illustrator/draw-picture.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
 
 /** Does with a picture what its settings say, instead of what a prompt wants. */
@@ -30,9 +30,13 @@ export function readPictureTool(name: string, params: Record<string, unknown>): 
   return undefined;
 }
 
-/** A film begins with the picture that it was ordered for. */
-export const firstFrame: PictureTool = (source, { format }) =>
-  sharp(source).rotate().keepExif().toFormat(format, { quality: 90 }).toBuffer();
+/** A film begins with the picture that it was ordered for, in the shape that was ordered. */
+export const firstFrame =
+  (size?: PictureSize): PictureTool =>
+  (source, { format }) =>
+    size
+      ? reshapePicture(source, size, format)
+      : sharp(source).rotate().keepExif().toFormat(format, { quality: 90 }).toBuffer();
 
 /** How the application asks for an edit under a mask, which is the second picture. */
 const maskedWish = /^(.+)\n(?:Apply this edit only within the black mask area|只在黑色蒙版区域内修改)/s;

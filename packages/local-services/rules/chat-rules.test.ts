@@ -814,7 +814,7 @@ describe('in a conversation', () => {
     expect(canvas.say('Draw a bell')).toMatch(/^You have too few points left/);
     const refusal = 'Ambrel API request failed (code=X, status=400, retryable=false): Not this. (ambrel_invalid_input)';
     canvas.answers.set('ambrel_cli', refusal);
-    expect(canvas.say('画一只铃铛')).toBe('没有成功：Not this.');
+    expect(canvas.say('画一只铃铛')).toBe('没有成功。');
   });
 
   it('says where music can be had', () => {

@@ -98,11 +98,13 @@ function lacksSubject([wish, ...others]: readonly Wish[], task: Task): boolean {
 /** What surrounds the words of the service that makes pictures and films. */
 const technical = /^Ambrel API request failed \([^)]*\): | \(ambrel_\w+\)$/g;
 
-function failureOf(reason: string, { say }: Task['language']): string {
+function failureOf(reason: string, { say, code }: Task['language']): string {
   if (/declined/i.test(reason)) return say.declined;
   if (reason.includes('INSUFFICIENT_QUOTA')) return say.noPoints;
   if (reason.includes('RATE_LIMITED')) return say.tooBusy;
-  return reason.includes('#ambrel-settings-music-package') ? say.noMusic : say.failed(reason.replace(technical, ''));
+  if (reason.includes('#ambrel-settings-music-package')) return say.noMusic;
+  // Tools give their reasons in English. The step above the answer has them in the user's language.
+  return say.failed(code === 'en' ? reason.replace(technical, '') : undefined);
 }
 
 /** Goes on with the first wish that is still open. Which calls belong to one shows where the rules find it done. */

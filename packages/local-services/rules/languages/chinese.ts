@@ -345,7 +345,7 @@ export const chinese: Language = {
     choose: '因为要花算力点，请点下面的按钮来选择。',
     done: '已经完成。',
     stopped: '已停止。目前完成的内容会留在画布上。',
-    failed: (reason) => `没有成功：${reason}`,
+    failed: (reason) => (reason ? `没有成功：${reason}` : '没有成功。'),
   },
   ordinals: [/第一|1|一$|^(?:好|可以|行|是)/, /第二|2|二$/, /第三|3|三$|最后/],
 };

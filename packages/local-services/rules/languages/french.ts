@@ -247,7 +247,7 @@ export const french: Language = {
     choose: 'Comme cela coûte des points, choisis avec un des boutons.',
     done: "C'est fait.",
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',
-    failed: (reason) => `Ça n'a pas marché : ${reason}`,
+    failed: (reason) => (reason ? `Ça n'a pas marché : ${reason}` : "Ça n'a pas marché."),
   },
   ordinals: [
     /\b(?:premi[eè]re?|1|une?|oui|ok|d['’]accord)\b/i,

@@ -250,7 +250,7 @@ export const german: Language = {
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',
     done: 'Das ist erledigt.',
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',
-    failed: (reason) => `Das hat nicht geklappt: ${reason}`,
+    failed: (reason) => (reason ? `Das hat nicht geklappt: ${reason}` : 'Das hat nicht geklappt.'),
   },
   ordinals: [
     /\b(?:erste[ns]?|1|eins|ja|ok(?:ay)?|gern)\b/i,

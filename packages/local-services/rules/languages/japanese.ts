@@ -234,7 +234,7 @@ export const japanese: Language = {
     choose: 'ポイントがかかるので、ボタンで選んでください。',
     done: 'できました。',
     stopped: '止めました。ここまでの分はキャンバスに残ります。',
-    failed: (reason) => `うまくいきませんでした：${reason}`,
+    failed: (reason) => (reason ? `うまくいきませんでした：${reason}` : 'うまくいきませんでした。'),
   },
   ordinals: [/最初|一つ目|1|^(?:はい|いいよ|お願い)/, /二つ目|2/, /三つ目|最後|3/],
 };

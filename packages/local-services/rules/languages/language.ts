@@ -201,7 +201,7 @@ export interface Language {
     /** Said of work that the rules know nothing about. */
     done: string;
     stopped: string;
-    failed(reason: string): string;
+    failed(reason?: string): string;
   };
   /** How the user takes the first, second or third of what was offered. */
   ordinals: [RegExp, RegExp, RegExp];

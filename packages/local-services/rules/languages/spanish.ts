@@ -243,7 +243,7 @@ export const spanish: Language = {
     choose: 'Como esto cuesta puntos, elige con uno de los botones.',
     done: 'Ya está hecho.',
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
-    failed: (reason) => `No ha funcionado: ${reason}`,
+    failed: (reason) => (reason ? `No ha funcionado: ${reason}` : 'No ha funcionado.'),
   },
   ordinals: [
     /\b(?:primer[ao]?|1|una?|sí|ok|vale)(?!\p{L})/iu,
