@@ -1,6 +1,7 @@
 import { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { assetCollectInputHash } from '../modules/asset-fabric/artifact-identities.js';
 import { openInstallation } from '../testing/portable-project-fixture.js';
 
 function openFilm() {
@@ -50,6 +51,21 @@ it('lists a material once that was placed on a canvas from the library', async (
   const [card] = colleague.services.vevaviStateReads.getVevavi(there.vevaviId).nodes;
   expect(card).toMatchObject({ data: { title: 'moon.png', items: [{ assetRef: {} }] } });
   expect(colleague.services.assetFabric.searchAssets(there.sessionId, {}).items).toMatchObject([{ name: 'moon.png' }]);
+});
+
+it('shares its materials with the personal library as before', () => {
+  const { services, projectId, sessionId, importFile, open, root } = openFilm();
+  const { assetFabric } = services;
+  for (const name of ['moon.png', 'sea.png']) importFile(sessionId, name, name);
+  const listOnce = (session: string) =>
+    assetFabric.searchAssets(session, { once: true }).items.map(({ name, otherScopeIds }) => [name, otherScopeIds]);
+  const [sea] = assetFabric.searchAssets(sessionId).items;
+  const effect = { effectId: 'keep', sourceVersionIds: [sea!.versionId] };
+  assetFabric.collectToPersonalCatalog(sessionId, { ...effect, inputHash: assetCollectInputHash(effect) });
+  const before = listOnce(sessionId);
+  expect(before).toHaveLength(2);
+  services.projectDeletion.delete(projectId);
+  expect(listOnce(open(root, 'Film').sessionId)).toEqual(before);
 });
 
 it('keeps its library as the user has arranged it, also what stood in it alone', async () => {

@@ -97,6 +97,7 @@ export interface PortableRestoreServices {
     | 'writeTogether'
     | 'ensureSessionProject'
     | 'ensurePersonalCatalog'
+    | 'findOwnedFileVersionByDigest'
     | 'ingestAsset'
     | 'recordAvailableFileReplica'
     | 'requireMaterialLibraryVersionForProjection'

@@ -244,7 +244,9 @@ function withFile(
   }
   const { assetRef: knownRef, localPath, size, contentHash } = knownFiles.artifacts.get(item.id) ?? {};
   const isKnown = knownRef && isText(contentHash) && contentHash === item.contentHash;
-  const known = isKnown && findPresentVersion(restore, owner.sessionId, { ...knownRef, contentDigest: contentHash });
+  const known = isKnown
+    ? findPresentVersion(restore, owner.sessionId, { ...knownRef, contentDigest: contentHash })
+    : findPersonalVersion(restore, owner.sessionId, item);
   // What was made here need not lie in the folder.
   if (keptFile === undefined) return known ? { ...item, assetRef: known, localPath, size } : item;
   const present = { ...item, localPath: keptFile };
@@ -252,6 +254,20 @@ function withFile(
   giveUpChangedFiles(restore, owner.sessionId, assetRef.versionId);
   if (known) keep(known, keptFile);
   return { ...present, assetRef };
+}
+
+/** What the user keeps in the personal library is still here when a removed project comes back, and is the same material. */
+function findPersonalVersion(
+  restore: PortableRestore,
+  sessionId: string,
+  { contentHash, size, kind }: ArtifactItem,
+): AssetRef | undefined {
+  const { assetFabric } = restore.services;
+  if (!isText(contentHash) || size === undefined) return undefined;
+  const scopeId = assetFabric.ensurePersonalCatalog(sessionId);
+  const content = { contentDigest: contentHash, totalBytes: size, kind };
+  const found = assetFabric.findOwnedFileVersionByDigest({ sessionId, scopeId, ...content });
+  return found && findPresentVersion(restore, sessionId, { ...found, contentDigest: contentHash });
 }
 
 /** Another program may have written since into a file in which the version once lay. */
