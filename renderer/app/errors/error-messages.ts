@@ -205,8 +205,8 @@ export const errorMessages = {
   'agentError.detail.storage_read_only.guidance': ['', ''],
   'agentError.detail.project_folder_unavailable.title': ['找不到项目目录', 'The Project folder is away'],
   'agentError.detail.project_folder_unavailable.message': [
-    '找不到这个项目的目录。它可能已被移动，或所在磁盘未连接。',
-    'The folder of this Project cannot be found. It may have been moved, or its drive is not connected.',
+    '找不到这个项目的目录。它可能已被移动，或所在磁盘未连接。如果它已在别处，在“新建项目”中选择它，项目会完整回来。',
+    'The folder of this Project cannot be found. It may have been moved, or its drive is not connected. If it lies elsewhere by now, choose it under “New Project”: everything is there again.',
   ],
   'agentError.detail.project_folder_unavailable.guidance': [
     '把目录放回原处或连接磁盘，然后重试',
