@@ -122,7 +122,7 @@ export const approvalMessages = {
   'agent.approval.shell': ['将运行系统命令', 'Will run a system command'],
   'agent.approval.power': ['将消耗账户的算力点', 'Will spend account balance'],
   'agent.approval.web': ['将操作当前网页', 'Will act on the current web page'],
-  'agent.approval.favorite': ['将存入素材库', 'Will favorite an asset'],
+  'agent.approval.favorite': ['将存入素材库', 'Will save to the library'],
   'agent.approval.default': ['需要你确认', 'Needs your confirmation'],
   'agent.approval.label': ['操作确认', 'Action confirmation'],
   'agent.approval.viewDetail': ['查看操作详情', 'View action details'],

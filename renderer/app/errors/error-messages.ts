@@ -320,12 +320,12 @@ export const errorMessages = {
   ],
   'agentError.detail.project_folder_around_home.guidance': ['选择其中的一个目录', 'Choose a folder in it'],
   'agentError.detail.workspace_vevavi_rename_active_task.message': [
-    '有任务正在运行时，无法重命名这个画布。',
-    'This Vevavi cannot be renamed while a task is running.',
+    '画布中有任务正在运行或等待你确认，无法重命名。',
+    'This Vevavi cannot be renamed while a task in it is running or waiting for your answer.',
   ],
   'agentError.detail.workspace_vevavi_rename_active_task.guidance': [
-    '等待任务完成或停止任务，然后重试。',
-    'Wait for the task to finish or stop it, then try again.',
+    '回答它的问题，等待任务完成，或停止任务，然后重试。',
+    'Answer its question, wait for the task to finish, or stop it, then try again.',
   ],
   'agentError.detail.deletion_active_task.message': [
     '其中有任务正在运行或等待你确认，无法删除。',
