@@ -2,7 +2,7 @@ import { mediaKinds } from '../files/media-formats.js';
 import { isRecord } from '../values/is-record.js';
 import type { ArtifactItem } from './assets.js';
 import { aspectRatio, isImageGenerationBrief } from './image-generation-brief.js';
-import { isRequestedKind, requestedKinds } from './requested-kinds.js';
+import { isRequestedKind } from './requested-kinds.js';
 import {
   anything,
   exactRecord,
@@ -107,7 +107,7 @@ export const cardMembers = {
   height: { test: length, reach: 'anywhere', of: 'card' },
   resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere', of: 'card' },
   generation: { test: unsure(isImageGenerationBrief), reach: 'anywhere', of: 'content' },
-  contentKind: { test: leftToService(oneOf(...requestedKinds, 'file'), anyText), reach: 'anywhere', of: 'content' },
+  contentKind: { test: leftToService(oneOf('text', ...mediaKinds), anyText), reach: 'anywhere', of: 'content' },
   draft: {
     test: leftToService(shaped<VevaviNodeDraft>(optionalMembers(draftMembers)), anyRecord),
     reach: 'anywhere',
