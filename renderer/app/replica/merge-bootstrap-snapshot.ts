@@ -1,3 +1,4 @@
+import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { mergeAgentActivity } from '../../../shared/replica/agent-activity.js';
 
@@ -11,7 +12,13 @@ export function mergeBootstrapSnapshot(previous: AppSnapshot | undefined, next: 
     activeSession: {
       ...fresh,
       agentActivityCursor: Math.max(shown.agentActivityCursor ?? 0, fresh.agentActivityCursor ?? 0),
-      agentActivity: mergeAgentActivity(fresh.agentActivity, shown.agentActivity),
+      agentActivity: mergeAgentActivity(
+        fresh.agentActivity,
+        shown.agentActivity.filter((activity) => !isCondensed(activity)),
+      ),
     },
   };
 }
+
+/** The transcript tells of it under a name of its own. */
+const isCondensed = ({ lifecycle }: AgentActivity): boolean => lifecycle?.kind === 'compaction.completed';
