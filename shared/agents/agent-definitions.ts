@@ -108,12 +108,12 @@ export const materialLibraryAgentDefinitionV1: AgentDefinition = {
     embedded: false,
     ariaLabel: 'Material Library Agent',
     ariaLabelKey: 'agent.materialLibrary.ariaLabel',
-    placeholder: 'Search, inventory, or organize the current Material Library…',
+    placeholder: 'Find or review materials, or put them on the canvas…',
     placeholderKey: 'agent.materialLibrary.placeholder',
-    emptyTitle: 'Organize the Material Library',
+    emptyTitle: 'Find materials',
     emptyTitleKey: 'agent.materialLibrary.emptyTitle',
     emptyDescription:
-      'The Agent follows the current library, collection, and filters to help inventory, find, and organize materials.',
+      'The Agent follows the current library, collection, and filters to help find and review materials.',
     emptyDescriptionKey: 'agent.materialLibrary.emptyDescription',
     starters: [
       {
@@ -134,6 +134,10 @@ export const materialLibraryAgentDefinitionV1: AgentDefinition = {
 export const materialLibraryAgentDefinition: AgentDefinition = {
   ...materialLibraryAgentDefinitionV1,
   version: '1.1.0',
+  context: {
+    ...materialLibraryAgentDefinitionV1.context,
+    description: `${materialLibraryAgentDefinitionV1.context.description} selectedItems are the materials that were selected when the message was sent; what the message itself names counts more.`,
+  },
   tools: { allow: 'all' },
 };
 

@@ -30,6 +30,8 @@ const workspaceContext = optional(
     activeCollection: anything,
     view: anything,
     collections: anything,
+    selectedItems: anything,
+    selectedCount: anything,
     visibleItems: anything,
     hasMore: anything,
   }),

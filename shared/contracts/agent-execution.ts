@@ -11,18 +11,24 @@ export interface MaterialLibraryWorkspaceContext {
   activeCollection?: { id: string; scopeId: string; name: string };
   view: { query?: string; kind?: string; orientation?: string; usage?: string; favoriteOnly?: true; sort: string };
   collections: { id: string; scopeId: string; name: string; memberCount: number; manageable: boolean }[];
-  visibleItems: {
-    assetId: string;
-    versionId: string;
-    scopeId: string;
-    name: string;
-    fileName: string;
-    kind: string;
-    totalBytes: number;
-    favorite: boolean;
-    collectionIds: string[];
-  }[];
+  /** What the user has selected, and means by "these". */
+  selectedItems?: ToldMaterial[];
+  /** How many are selected, where not all of them are told. */
+  selectedCount?: number;
+  visibleItems: ToldMaterial[];
   hasMore: boolean;
+}
+
+export interface ToldMaterial {
+  assetId: string;
+  versionId: string;
+  scopeId: string;
+  name: string;
+  fileName: string;
+  kind: string;
+  totalBytes: number;
+  favorite: boolean;
+  collectionIds: string[];
 }
 
 export interface AgentFailureRef {

@@ -42,11 +42,14 @@ export const agentMessages = {
     'Describe what this node should generate or change.',
   ],
   'agent.materialLibrary.ariaLabel': ['素材库 Agent', 'Material library Agent'],
-  'agent.materialLibrary.placeholder': ['查找、盘点或整理素材库…', 'Search, review or organize the material library…'],
-  'agent.materialLibrary.emptyTitle': ['整理素材库', 'Organize the material library'],
+  'agent.materialLibrary.placeholder': [
+    '查找或盘点素材，或把素材放到画布…',
+    'Find or review materials, or put them on the canvas…',
+  ],
+  'agent.materialLibrary.emptyTitle': ['查找素材', 'Find materials'],
   'agent.materialLibrary.emptyDescription': [
-    'Agent 会跟随当前素材库、收藏集和筛选条件，帮你盘点、查找和规划。',
-    'The Agent follows the current library, collection and filters to help you review, find and plan.',
+    'Agent 会跟随当前素材库、收藏集和筛选条件，帮你查找和盘点素材。',
+    'The Agent follows the current library, collection and filters to help you find and review materials.',
   ],
   'agent.materialLibrary.starter.inventory': ['盘点这些素材', 'Review these materials'],
   'agent.materialLibrary.starter.duplicates': ['查找重复', 'Find duplicates'],

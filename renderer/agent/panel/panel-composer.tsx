@@ -25,6 +25,7 @@ import { SkillLibraryDialog } from '../skills/skill-library-dialog.js';
 import { SessionSkillsContext } from '../skills/use-session-skills.js';
 import { runStatusText } from '../timeline/activity-texts.js';
 import type { AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
+import { SelectedMaterials } from './selected-materials.js';
 import type { Answers } from './use-answers.js';
 import type { FooterChoices } from './use-footer-choices.js';
 import { useSend } from './use-send.js';
@@ -104,6 +105,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
         notices={
           <>
             {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
+            {ui.surface === 'material-library' && <SelectedMaterials />}
             {isCanvas && <PaidResultNotice onFetchPaid={props.onFetchPaid} onGiveUpPaid={props.onGiveUpPaid} />}
             {openRun && <RunNotice {...props} run={openRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
           </>

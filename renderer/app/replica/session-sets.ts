@@ -68,6 +68,11 @@ export function hasFailedAnew(nodeId: string, { before, now }: { before?: AppSna
 /** What an agent waits for that does nothing without the user: an answer, or leave to go on after a restart. */
 export type WaitingState = 'waiting' | 'paused';
 
+export const isWaitingStatus = (status: SessionSummary['status']): boolean =>
+  status === 'paused' || status === 'waiting_approval';
+
+export const libraryAgentId = 'material-library-agent';
+
 /** The canvases or projects in which one waits. */
 export function waitingStates(
   sessions: readonly SessionSummary[],

@@ -4,9 +4,8 @@ import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { pageStorage } from '../../app/bridge/page-storage.js';
 import type { Wording } from '../../app/errors/use-wording.js';
+import { isWaitingStatus, libraryAgentId } from '../../app/replica/session-sets.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
-
-const libraryAgentId = 'material-library-agent';
 
 /** The library has an agent with conversations of its own. Whoever leaves it finds the conversation from before. */
 export class LibraryConversations {
@@ -46,7 +45,9 @@ export class LibraryConversations {
       const latest = latestOf(ofVevavi.filter((session) => !isLibrary(session)));
       if (latest) this.#returnIds.set(vevaviId, latest.id);
     }
-    const known = latestOf(ofVevavi.filter(isLibrary));
+    const ofLibrary = ofVevavi.filter(isLibrary);
+    // Nobody would find the question of another one.
+    const known = latestOf(ofLibrary.filter(({ status }) => isWaitingStatus(status))) ?? latestOf(ofLibrary);
     const sessionId = known?.id === activeId ? activeId : await this.#open(snapshot, vevaviId, known);
     if (sessionId === undefined) return undefined;
     this.remember(vevaviId, sessionId);

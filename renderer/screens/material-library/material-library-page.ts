@@ -1,4 +1,4 @@
-import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
+import type { MaterialLibraryWorkspaceContext, ToldMaterial } from '../../../shared/contracts/agent-execution.js';
 import type {
   ArtifactItem,
   MaterialLibraryCollection,
@@ -102,9 +102,13 @@ export function findMaterialCollectionByName(
 
 const mostToldCollections = 100;
 const mostToldItems = 40;
+const mostToldSelected = 100;
 
 /** What the library's agent is told of what the user looks at. */
-export function materialLibraryWorkspaceContext(page: MaterialLibraryPage): MaterialLibraryWorkspaceContext {
+export function materialLibraryWorkspaceContext(
+  page: MaterialLibraryPage,
+  selected: readonly MaterialLibraryItem[] = [],
+): MaterialLibraryWorkspaceContext {
   const { query, kind, orientation, usage, favoriteOnly, sort, items, collections, nextCursor } = page;
   const scope = page.scopes.find(({ id }) => id === page.scopeId);
   const collection = collections.find(({ id }) => id === page.collectionId);
@@ -127,19 +131,16 @@ export function materialLibraryWorkspaceContext(page: MaterialLibraryPage): Mate
     collections: collections
       .slice(0, mostToldCollections)
       .map(({ id, scopeId, name, memberCount, manageable }) => ({ id, scopeId, name, memberCount, manageable })),
-    visibleItems: items.slice(0, mostToldItems).map((item) => ({
-      assetId: item.assetId,
-      versionId: item.versionId,
-      scopeId: item.scopeId,
-      name: item.name,
-      fileName: item.fileName,
-      kind: item.kind,
-      totalBytes: item.totalBytes,
-      favorite: item.favorite,
-      collectionIds: item.collectionIds,
-    })),
+    ...(selected.length > 0 && { selectedItems: selected.slice(0, mostToldSelected).map(toldMaterial) }),
+    ...(selected.length > mostToldSelected && { selectedCount: selected.length }),
+    visibleItems: items.slice(0, mostToldItems).map(toldMaterial),
     hasMore: nextCursor !== undefined || items.length > mostToldItems,
   };
+}
+
+function toldMaterial(item: MaterialLibraryItem): ToldMaterial {
+  const { assetId, versionId, scopeId, name, fileName, kind, totalBytes, favorite, collectionIds } = item;
+  return { assetId, versionId, scopeId, name, fileName, kind, totalBytes, favorite, collectionIds };
 }
 
 /** The material as a file of a card, which is what the viewer shows. */

@@ -1,5 +1,5 @@
 import './material-library.css';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type {
   MaterialLibraryItem,
   MaterialLibraryOptions,
@@ -34,6 +34,8 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
   const { library } = useWindowParts();
   const importingCount = useMaterialLibraryState((state) => state.importingCount);
   const selection = useMaterialSelection(page.items);
+  useEffect(() => library.noteSelection(selection.items));
+  useEffect(() => () => library.noteSelection([]), [library]);
   const work = useLibraryWork(library, selection);
   useKeysInViewer(page.items, library);
   useKeysOfLibrary({

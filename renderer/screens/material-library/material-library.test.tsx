@@ -67,6 +67,9 @@ test('what is selected is placed, favoured and collected together', async () => 
   expect(selected()).toEqual(['Bo', 'Cy', 'Di']);
   await user.press('Deselect: Cy');
   expect(text()).toContain('2 selected');
+  // They go along with a message.
+  const chips = document.querySelectorAll('.composer__references .chip');
+  expect([...chips].map(({ textContent }) => textContent)).toEqual(['Bo', 'Di']);
 
   await user.press('New collection');
   await user.write('Collection name', ' Quiet ');

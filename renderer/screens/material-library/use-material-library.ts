@@ -44,12 +44,16 @@ export function materialLibrary(
   let state: MaterialLibraryState = {
     libraryOpen: false,
     readFailed: false,
+    selectedItems: [],
     importingCount,
     agentSessionIds: new Set(),
   };
 
-  const contextOf = (page: MaterialLibraryPage) =>
-    (page === state.materialLibrary && state.workspaceContext) || materialLibraryWorkspaceContext(page);
+  let selectedItems = state.selectedItems;
+  const contextOf = (page: MaterialLibraryPage) => {
+    const isSame = page === state.materialLibrary && selectedItems === state.selectedItems;
+    return (isSame && state.workspaceContext) || materialLibraryWorkspaceContext(page, selectedItems);
+  };
   const publish = () => {
     const { snapshot } = replica.getState();
     const { page } = pages;
@@ -61,6 +65,7 @@ export function materialLibrary(
       libraryOpen: isOpen,
       materialLibrary: page,
       readFailed: pages.failed,
+      selectedItems,
       importingCount,
       workspaceContext: isAboutConversation ? contextOf(page) : undefined,
       agentSessionIds: isSame ? state.agentSessionIds : agentSessionIds,
@@ -138,6 +143,12 @@ export function materialLibrary(
         if (importingCount > 0 && isOpen) await reload();
         setCount(0);
       }
+    },
+
+    noteSelection(items) {
+      if (isEqualSlice([...items], [...selectedItems])) return;
+      selectedItems = items;
+      publish();
     },
 
     openItem(item) {

@@ -14,6 +14,8 @@ export interface MaterialLibraryState {
   materialLibrary?: MaterialLibraryPage;
   /** The newest attempt to read it did not succeed, and the user was told. */
   readFailed: boolean;
+  /** What goes along with a message to the library's agent. */
+  selectedItems: readonly MaterialLibraryItem[];
   /** How many files are still to come from an import. */
   importingCount: number;
   /** What the library's agent is told; nothing can be sent to it before this is there. */
@@ -39,6 +41,7 @@ export interface MaterialLibrary extends Store<MaterialLibraryState> {
   loadMore(): Promise<MaterialLibraryPage | undefined>;
   /** Says which places of the page the user sees. */
   lookAt(start: number, end: number): void;
+  noteSelection(items: readonly MaterialLibraryItem[]): void;
   openItem(item: MaterialLibraryItem): void;
   projectMany(items: MaterialLibraryItem[], position?: Point): Promise<boolean>;
   saveItem(item: MaterialLibraryItem): void;

@@ -83,7 +83,7 @@ export const dialogMessages = {
   'shortcuts.close': ['关闭快捷键', 'Close the shortcuts'],
   'shortcuts.group.selection': ['选择与查看', 'Selecting and looking'],
   'shortcuts.group.moving': ['移动与缩放', 'Panning and zooming'],
-  'shortcuts.wheel': ['滚轮 / Space + 拖动', 'Wheel / Space + drag'],
+  'shortcuts.wheel': ['滚轮 / 空格键 + 拖动', 'Wheel / Space + drag'],
   'shortcuts.pan': ['移动画布', 'Pan the canvas'],
   'shortcuts.modWheel': ['⌘ / Ctrl + 滚轮', '⌘ / Ctrl + wheel'],
   'shortcuts.zoom': ['以指针为中心缩放，也可用双指捏合', 'Zoom at the pointer, as a pinch does'],

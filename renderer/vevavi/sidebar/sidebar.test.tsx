@@ -70,6 +70,19 @@ test('a canvas whose agent waits for an answer is marked, and comes first unless
   expect(names('D')).toEqual([running, 'B', 'C', 'D, Waiting for confirmation']);
 });
 
+test('a question of the library is marked at the library, and not at the canvas that is open', () => {
+  const agentDefinition = { id: 'material-library-agent', version: '1.1.0' };
+  const asking = { ...sessions[1]!, id: 'other', vevaviId: 'D', status: 'waiting_approval' as const, agentDefinition };
+  const marked = (activeVevaviId: string) => {
+    const { container } = openSidebar({ sessions: [asking], activeVevaviId, onOpenLibrary: vi.fn() });
+    return [...container.querySelectorAll('.icon--waiting')].map((icon) =>
+      icon.closest('button')?.getAttribute('aria-label'),
+    );
+  };
+  expect(marked('D')).toEqual(['Materials, Waiting for confirmation']);
+  expect(marked('A')).toEqual(['D, Waiting for confirmation']);
+});
+
 test('canvases keep their places while the user works, and new ones come first', () => {
   const { container, show } = openSidebar();
   const names = () => [...container.querySelectorAll('.vevavi-row__open .cut')].map((row) => row.textContent);

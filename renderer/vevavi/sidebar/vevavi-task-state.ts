@@ -1,6 +1,6 @@
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
-import { type WaitingState, waitingStates } from '../../app/replica/session-sets.js';
+import { libraryAgentId, type WaitingState, waitingStates } from '../../app/replica/session-sets.js';
 
 /** `completed`: finished, and nobody has looked yet. */
 export type VevaviTaskState = WaitingState | 'running' | 'completed' | 'idle';
@@ -8,6 +8,19 @@ export type VevaviTaskState = WaitingState | 'running' | 'completed' | 'idle';
 export interface ListedVevavi {
   vevavi: AppSnapshot['canvases'][number];
   state: VevaviTaskState;
+}
+
+/** The conversations with the library's agent on the open canvas: what they wait for is answered in the library. */
+export function openLibrarySessions({
+  sessions,
+  activeVevaviId,
+}: {
+  sessions: SessionSummary[];
+  activeVevaviId?: string;
+}): SessionSummary[] {
+  return sessions.filter(
+    ({ vevaviId, agentDefinition }) => vevaviId === activeVevaviId && agentDefinition.id === libraryAgentId,
+  );
 }
 
 /** What the user has not seen yet comes first, and who waits for them elsewhere; otherwise the order of the catalog holds. */
@@ -19,7 +32,11 @@ export function listedVevavies(input: {
   activeVevaviId?: string;
 }): ListedVevavi[] {
   const sessionIds = new Set(input.sessions.map(({ id }) => id));
-  const waiting = waitingStates(input.sessions, 'vevaviId');
+  const inLibrary = new Set(openLibrarySessions(input));
+  const waiting = waitingStates(
+    input.sessions.filter((session) => !inLibrary.has(session)),
+    'vevaviId',
+  );
   const listed = input.canvases.map((vevavi) => {
     // Any conversation of the canvas, because nobody would look for the others.
     const waitingState = waiting.get(vevavi.id);

@@ -6,7 +6,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { waitingStates } from '../../app/replica/session-sets.js';
+import { isWaitingStatus, waitingStates } from '../../app/replica/session-sets.js';
 import { BrandHeader } from '../../app/ui/brand-logo.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
@@ -17,7 +17,7 @@ import { useHeldOrder } from './use-held-order.js';
 import { VevaviDeleteDialog } from './vevavi-delete-dialog.js';
 import { VevaviMenu, vevaviMenuPlace } from './vevavi-menu.js';
 import { VevaviRow } from './vevavi-row.js';
-import { listedVevavies } from './vevavi-task-state.js';
+import { listedVevavies, openLibrarySessions } from './vevavi-task-state.js';
 import { WorkspaceProfileMenu } from './workspace-profile-menu.js';
 
 type Vevavi = AppSnapshot['canvases'][number];
@@ -56,6 +56,11 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const waitsElsewhere = [...waitingStates(props.sessions, 'vevaviId').keys()].some(
     (vevaviId) => !canvases.some(({ id }) => id === vevaviId),
   );
+  const libraryWaits = openLibrarySessions(props).some(({ status }) => isWaitingStatus(status));
+  const libraryText = t('sidebar.materialLibrary');
+  const libraryName = libraryWaits
+    ? t('workspace.vevaviWithState', { title: libraryText, state: t('node.status.waitingApproval') })
+    : libraryText;
   const backText = t('workspace.backToProjectsFrom', { project: projectName });
   const backName = waitsElsewhere ? `${t('workspace.waitingElsewhere')}\n${backText}` : backText;
 
@@ -123,11 +128,13 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             data-diagnostic-action="open-material-library"
             aria-pressed={props.libraryOpen}
             aria-expanded={props.libraryOpen}
-            title={t('sidebar.materialLibrary')}
+            aria-label={libraryName}
+            title={libraryName}
             onClick={props.onOpenLibrary}
           >
             <Icon name="library" />
-            <span className="cut">{t('sidebar.materialLibrary')}</span>
+            <span className="cut">{libraryText}</span>
+            {libraryWaits && <Icon name="harness" className="icon--waiting" />}
           </button>
         )}
         <button

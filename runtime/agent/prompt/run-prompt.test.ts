@@ -128,6 +128,13 @@ it('says less of the selected cards where a message to an agent at work would be
   const seen = promptForWorkspaceContextUpdate('Sort', { ...library, collections } as never, undefined, 64_000);
   expect(seen.length).toBeLessThanOrEqual(64_000);
   expect(payload(seen).context).toMatchObject({ collections: { length: 50 }, hasMore: true });
+  const selected = { ...library, selectedItems: collections, visibleItems: collections };
+  const chosen = promptForWorkspaceContextUpdate('Put these there', selected as never, undefined, 64_000);
+  expect(payload(chosen).context).toMatchObject({
+    selectedItems: { length: 50 },
+    selectedCount: 100,
+    visibleItems: [],
+  });
 });
 
 it('keeps what cards and files say inside their block', () => {

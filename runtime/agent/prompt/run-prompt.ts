@@ -125,12 +125,15 @@ export function promptForWorkspaceContextUpdate(
 ): string {
   const prompt = `${userPrompt}\n\n${workspaceBlock(workspaceContext, definition)}`;
   if (prompt.length <= maxLength || workspaceContext.type !== 'material_library') return prompt;
-  const { collections, visibleItems } = workspaceContext;
-  if (collections.length + visibleItems.length === 0) return prompt;
+  const { collections, visibleItems, selectedItems = [], selectedCount = selectedItems.length } = workspaceContext;
+  const others = collections.length + visibleItems.length;
+  if (others + selectedItems.length === 0) return prompt;
   const fewer = {
     ...workspaceContext,
     collections: firstHalf(collections),
     visibleItems: firstHalf(visibleItems),
+    // What the user has selected matters most.
+    ...(others === 0 && { selectedItems: firstHalf(selectedItems), selectedCount }),
     hasMore: true,
   };
   return promptForWorkspaceContextUpdate(userPrompt, fewer, definition, maxLength);
