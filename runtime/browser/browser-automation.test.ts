@@ -91,6 +91,12 @@ it('ends when no message has followed for long', async () => {
   vi.useRealTimers();
 });
 
+it('opens an address without a scheme, also where the site knows no encryption', async () => {
+  const { browser, site } = opened;
+  const { page } = await browser.run({ action: 'open', url: `${site}/form`.replace('http://', '') });
+  expect(page).toMatchObject({ url: `${site}/form`, title: 'Order' });
+});
+
 it('reads a page, and acts on it as the model describes its elements', async () => {
   const { browser, site } = opened;
   const { page } = await browser.run({ action: 'open', url: `${site}/form?session_id=12&x=1#part` });

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { messageOf } from '../../shared/values/message-of.js';
 import { assertBrowserHttpUrl } from '../infrastructure/network/browser-address-policy.js';
 import { type BrowserActionInput, browserActions, clampedTimeout } from './browser-actions.js';
 import {
@@ -34,6 +35,9 @@ export interface RememberedPage {
 const startTimeoutMs = 30_000;
 /** More than the browser's process needs to give up a page that does not answer. */
 const giveUpMs = 30_000;
+const hasNoScheme = /^[\w-]+(?:\.[\w-]+)+(?::\d+)?(?:[/?#]|$)/;
+/** Such sites may only know `http`. */
+const isRefusedConnection = /ERR_(?:SSL|CONNECTION|TUNNEL_CONNECTION|EMPTY_RESPONSE|TIMED_OUT)/;
 
 interface Start {
   abort: AbortController;
@@ -116,16 +120,26 @@ export class BrowserAutomationSession {
     if (action === 'open') {
       if (!input.url) throw new Error('Browser open URL cannot be empty');
       const url = this.#wholeAddress(input.url);
-      await assertBrowserHttpUrl(url, { ...(this.#options.isEverythingLocal && everythingLocal), signal });
-      return this.#ask(await this.#openBrowser(), { kind: 'run', input: { ...input, url } });
+      try {
+        return await this.#open({ ...input, url }, signal);
+      } catch (failure) {
+        const isGuessed = hasNoScheme.test(input.url) && isRefusedConnection.test(messageOf(failure));
+        if (!isGuessed || signal?.aborted) throw failure;
+        return await this.#open({ ...input, url: `http://${input.url}` }, signal).catch(() => Promise.reject(failure));
+      }
     }
+    return this.#ask(await this.#openBrowser(), { kind: 'run', input });
+  }
+
+  async #open(input: BrowserActionInput & { url: string }, signal?: AbortSignal): Promise<BrowserActionResult> {
+    await assertBrowserHttpUrl(input.url, { ...(this.#options.isEverythingLocal && everythingLocal), signal });
     return this.#ask(await this.#openBrowser(), { kind: 'run', input });
   }
 
   /** The text of a page names places on its own site by their path, and people leave out `https://`. */
   #wholeAddress(address: string): string {
     if (/^\/(?!\/)/.test(address) && this.#origin) return this.#origin + address;
-    return /^[\w-]+(?:\.[\w-]+)+(?:[/?#]|$)/.test(address) ? `https://${address}` : address;
+    return hasNoScheme.test(address) ? `https://${address}` : address;
   }
 
   async #ask<T extends BrowserActionResult | RememberedElement>(
