@@ -364,12 +364,14 @@ it('tells other programs each file once, under the title of its card, and what i
       { nodeId: shot, title: 'Shot 2. The market' },
     ],
   });
-  const clipboardId = copy(tea, [picture, shot, note]);
+  const [imported] = tea.importFiles(['notes.md'], 'Text') as [string];
+  const clipboardId = copy(tea, [picture, shot, note, imported]);
   const { files, text } = services.vevaviClipboard.resolveFiles(tea.sessionId, clipboardId);
-  expect(text).toBe('One jar.');
+  expect(text.split('\n\n').sort()).toEqual(['One jar.', 'Text of notes.md']);
   expect(files).toMatchObject([
     { name: 'Hero.final.png', sessionId: tea.sessionId },
     { name: 'Shot 2. The market.png' },
+    { name: 'notes.md' },
   ]);
   expect(services.vevaviClipboard.resolveNodeFile(tea.sessionId, picture).runtimeLocator).toContain(tea.projectRoot);
   services.vevaviNodeTrash.remove(tea.vevaviId, [picture]);

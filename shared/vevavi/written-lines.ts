@@ -95,7 +95,8 @@ const tableCells = (row: string) =>
 const marked =
   /\\([!-/:-@[-`{-~])|`([^`]{1,300})`|(\*\*|__)(?=\S)(.{0,400}?\S)\3(?!\*)|(?<![\p{L}\p{N}_])_(?=\S)([^_]{0,400}?\S)_(?![\p{L}\p{N}_])|\*(?=[^\s*])([^*]{0,400}?[^\s*])\*|~~(?=\S)(.{0,400}?\S)~~|!?\[([^\][]{1,300})\]\([^\s()]{1,1000}\)/gu;
 
-function readWords(text: string): WrittenWords {
+/** The words of a line, without what makes it a heading or an item. */
+export function readWords(text: string): WrittenWords {
   const words: WrittenWords = [];
   let end = 0;
   for (const match of text.matchAll(marked)) {

@@ -47,13 +47,8 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   const { steps } = completeGenerationInteractionRequest(request, values);
   const isGeneration = isGenerationPlan(request);
   const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : 'review';
-  return (
-    <section className="decision" aria-label={t('agent.interaction.label')}>
-      <p className="decision__context">
-        <Icon name="harness" />
-        {t(`agent.interaction.${state}`)}
-      </p>
-      <h3>{request.title}</h3>
+  const plan = (
+    <>
       {request.description && <div className="decision__text">{drawText(request.description)}</div>}
       <ol className="plan">
         {steps.map((step) => (
@@ -68,6 +63,28 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
           </li>
         ))}
       </ol>
+    </>
+  );
+  return (
+    <section className="decision" aria-label={t('agent.interaction.label')}>
+      <p className="decision__context">
+        <Icon name="harness" />
+        {t(`agent.interaction.${state}`)}
+      </p>
+      {resolvedStatus ? (
+        <details className="fold">
+          <summary>
+            <Icon name="chevron" className="icon--small" />
+            <h3>{request.title}</h3>
+          </summary>
+          {plan}
+        </details>
+      ) : (
+        <>
+          <h3>{request.title}</h3>
+          {plan}
+        </>
+      )}
       {response?.source === 'message' && response.message && <p className="plan__message">{response.message}</p>}
       {response?.executionMode && isGeneration && (
         <p className="plan__choice">

@@ -11,7 +11,8 @@ const blockElements = 'DIV, P, LI, TR, H1, H2, H3, H4, H5, H6, BLOCKQUOTE, PRE, 
 /** Marks of messages and chips of the composer; a foreign page may only carry what the composer itself could hold. */
 const chipClasses =
   '.timeline-inline-skill, .timeline-inline-mention, .composer-inline-token--skill, .composer-inline-token--reference';
-const tokenForm = /^(?:\/skill:(?:[A-Za-z0-9][A-Za-z0-9._-]*|\p{Script=Han}+)|\u2063reference:[^\s\u2063]+\u2063|@[^\s@]+)$/u;
+const tokenForm =
+  /^(?:\/skill:(?:[A-Za-z0-9][A-Za-z0-9._-]*|\p{Script=Han}+)|\u2063reference:[^\s\u2063]+\u2063|@[^\s@]+)$/u;
 
 function chipToken(element: Element): string | undefined {
   const token = tokenOf(element);

@@ -114,6 +114,16 @@ test.each([
   ],
   [{ toolName: 'read', input: '{"path":"/home/a/notes/Tea.md"}' }, 'Read', 'Tea.md'],
   [{ toolName: 'bash', input: '{"command":"grep nothing /dev/null"}' }, 'Run a command', 'grep nothing /dev/null'],
+  [
+    {
+      toolName: 'bash',
+      input: JSON.stringify({ command: 'set -e\n# Ready\ncd a && mkdir -p b; N="1 2"\nffmpeg -i $N\nls' }),
+    },
+    'Run a command',
+    'ffmpeg -i $N',
+  ],
+  [{ toolName: 'bash', input: '{"command":"cd a; A=1 make"}' }, 'Run a command', 'A=1 make'],
+  [{ toolName: 'bash', input: '{"command":"mkdir b"}' }, 'Run a command', 'mkdir b'],
   [{ toolName: 'of_tomorrow', input: '{"nodeIds":["a"]}' }, 'of_tomorrow', undefined],
 ])('names the step %o in the words of the user', (activity, name, subject) => {
   const t: Translate = (key, values) => translate('en-US', key, values);

@@ -11,12 +11,17 @@ export function stepName({ toolName }: Pick<AgentActivity, 'toolName'>, t: Trans
 /** The first of these in what went in. It is JSON, but may have been cut. */
 const subjectMember = /"(title|path|url|pattern|command|query)":\s*"((?:[^"\\]|\\.)*)"/;
 
+/** What a script only gets ready with: options, places, folders, values and remarks. */
+const preparation =
+  /^(?:\s+|#.*|(?:(?:set|cd|mkdir|export)\s[^\n;&|]*|\w+=(?:"[^"\n]*"|'[^'\n]*'|\$\([^)\n]*\)|[^\s;&|"'$]*))[ \t]*(?:\n|;|&&))+/;
+
 /** What it was done to: the title of a card, a file, a command. */
 export function stepSubject({ input = '' }: Pick<AgentActivity, 'input'>): string | undefined {
   const [, member, written] = subjectMember.exec(input) ?? [];
   if (!written) return undefined;
   const subject: string = JSON.parse(`"${written}"`);
-  const [line = ''] = subject.trim().split('\n');
+  const said = member === 'command' ? subject.replace(preparation, '') || subject : subject;
+  const [line = ''] = said.trim().split('\n');
   // Of a command, what follows its last slash says nothing.
   return (member === 'path' ? line.replace(/^.*[\\/](?=[^\\/]+$)/, '') : line) || undefined;
 }

@@ -364,7 +364,7 @@ function ParameterSummary({ model, parameters }: Pick<GenerationFormProps, 'mode
   return (
     <>
       {others.length > 0 && <span className="cut">{others.join(' · ')}</span>}
-      {names.includes('batch') && <span>{textOf('batch')}</span>}
+      {names.includes('batch') && <span>{`${others.length ? '· ' : ''}${textOf('batch')}`}</span>}
     </>
   );
 }

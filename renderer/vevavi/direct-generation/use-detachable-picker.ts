@@ -64,7 +64,11 @@ export function useDetachablePicker(
   const drag = useRef<{ x: number; y: number; frame: PickerFrame }>(undefined);
   const frame = expanded ? bounds : resized && within(bounds, resized);
   const isDetached = frame !== undefined;
-  useLayoutEffect(() => onDetachedChange(isDetached), [isDetached, onDetachedChange]);
+  useLayoutEffect(() => {
+    onDetachedChange(isDetached);
+    // What takes the place of the bar, such as a question, stands under the card again.
+    return () => onDetachedChange(false);
+  }, [isDetached, onDetachedChange]);
 
   const place = () => {
     const element = bar.current;

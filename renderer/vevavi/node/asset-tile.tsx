@@ -10,6 +10,7 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { showScene } from '../../app/ui/show-scene.js';
 import { SharperPictures } from './sharper-pictures.js';
+import { WrittenText } from './written-text.js';
 
 export interface AssetTileProps {
   item: ArtifactItem;
@@ -47,7 +48,11 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
           aria-label={t('node.codePreview', { language, name: item.name })}
         >
           <b>{language}</b>
-          <pre>{item.previewText}</pre>
+          {language === 'Markdown' ? (
+            <WrittenText text={item.previewText ?? ''} title="" userSized />
+          ) : (
+            <pre>{item.previewText}</pre>
+          )}
         </section>
       ) : (
         <TileContent item={item} preview={preview} onRatio={learn} />

@@ -107,10 +107,10 @@ function Instruction({ data, userSized }: { data: CreativeNodeData; userSized: b
   return (
     <>
       {description && <WrittenText text={description} title={title} userSized={userSized} />}
-      {contentKind && (
+      {contentKind && contentKind !== 'text' && (
         <p className="creative-node__kind">
-          <Icon name={contentKind === 'text' ? 'edit' : 'file'} className="icon--small" />
-          <span>{contentKind === 'text' ? t('contentKind.text') : contentKind.toUpperCase()}</span>
+          <Icon name="file" className="icon--small" />
+          <span>{contentKind.toUpperCase()}</span>
           <span className="creative-node__hint">{t('node.doubleClickEdit')}</span>
         </p>
       )}

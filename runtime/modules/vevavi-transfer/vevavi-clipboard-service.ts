@@ -6,10 +6,12 @@ import type {
   VevaviNodeFileLocation,
   VevaviPastePlacement,
 } from '../../../shared/contracts/vevavi.js';
+import { isNodeText } from '../../../shared/files/node-text-files.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { messageOf } from '../../../shared/values/message-of.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { resolveVevaviPath } from '../../project-folder/project-paths.js';
+import { readTextFile } from '../../project-folder/read-text-file.js';
 import { chooseVevaviFragmentPasteOrigin } from '../vevavi/layout/vevavi-fragment-placement.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -72,7 +74,7 @@ export class VevaviClipboardService {
         files.set(file.assetRef.versionId, { ...file, name: readableName(data.title, file.name) });
       }
     }
-    return { vevaviId, clipboardId, files: [...files.values()], text: writtenText(fragment) };
+    return { vevaviId, clipboardId, files: [...files.values()], text: writtenText(fragment, found) };
   }
 
   resolveNodeFile(sessionId: string, nodeId: string): VevaviNodeFileLocation {
@@ -124,11 +126,20 @@ function readClipboard(text: string): VevaviClipboard {
   }
 }
 
-function writtenText({ nodes }: VevaviFragment): string {
+function writtenText({ nodes }: VevaviFragment, files: ReadonlyMap<string, AssetAccessDescriptor>): string {
   return nodes
     .toSorted((one, other) => one.position.y - other.position.y || one.position.x - other.position.x)
-    .flatMap(({ kind, data }) => (kind === 'instruction' && data.description?.trim()) || [])
+    .flatMap(({ kind, data }) => {
+      if (kind === 'instruction') return data.description?.trim() || [];
+      return (data.items ?? []).flatMap(({ id }) => textOf(files.get(id)) || []);
+    })
     .join('\n\n');
+}
+
+/** The text of a file that was brought in, as far as it is one. */
+function textOf(file: AssetAccessDescriptor | undefined): string | undefined {
+  if (!file || !isNodeText(file.name, file.totalBytes)) return undefined;
+  return readTextFile(file.runtimeLocator).trim();
 }
 
 /** The title of the card, with the extension of the file. */

@@ -6,6 +6,7 @@ import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-f
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
 import type { VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from '../domain/vevavi-document.js';
+import { estimateVevaviNodeSize, heightForNewText, type VevaviNodeContent } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
@@ -119,6 +120,7 @@ export class VevaviNodeContentMutationService {
       reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
       write: ({ change }, { fileJournal }) => {
         documents.updateNodeDocument(vevaviId, nodeId, change);
+        this.#growWithText(vevaviId, node!, { id: nodeId, ...change });
         this.#keepText(vevaviId, node!, fileJournal);
         host.bindTextNodeFile({
           vevaviId,
@@ -188,6 +190,15 @@ export class VevaviNodeContentMutationService {
       // The files of these cards have got new revisions.
       ...changedVevaviNodeUpserts(documents, vevaviId, rewrittenIds),
     ];
+  }
+
+  /** Who corrects a word must not lose the last lines from sight. */
+  #growWithText(vevaviId: string, before: VevaviDocumentNode, after: VevaviNodeContent): void {
+    const height = heightForNewText(before, after);
+    if (height === undefined) return;
+    const { width } = estimateVevaviNodeSize(after);
+    const size = { width, height };
+    this.#deps.documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
   }
 
   /** A text from before the project had a folder is in no file yet, and only there will it have a history. */

@@ -45,7 +45,7 @@ it('gives every asset a card with its relations and group, in one change', () =>
   expect(node('group').data.groupMemberCount).toBe(2);
   expect(shown().edges.map(({ source, target }) => [source, target])).toHaveLength(4);
   expect(shown()).toEqual(stored());
-  expect(undoReasons()).toEqual(['Split 2 assets']);
+  expect(undoReasons()).toEqual(['Gave 2 files cards of their own']);
   expect(clear).toHaveBeenCalledWith(vevaviId, ['all']);
 });
 

@@ -73,7 +73,7 @@ it('disconnects what is connected, and passes over the rest', () => {
   expect(disconnected).toEqual([pair('a→b')]);
   expect(edges()).toEqual([kept]);
   expect(lastChanges()).toEqual([{ type: 'edges.removed', edgeIds: [removed!.id] }]);
-  expect(undoReasons()[0]).toBe('Disconnected Vevavi Nodes');
+  expect(undoReasons()[0]).toBe('Disconnected cards');
   const published = deltas.length;
   expect(relations.disconnect(vevaviId, [pair('a→b')])).toEqual({ disconnected: [] });
   expect(deltas).toHaveLength(published);

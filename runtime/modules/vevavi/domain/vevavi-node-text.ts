@@ -1,4 +1,5 @@
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
+import { plainWords, readWords } from '../../../../shared/vevavi/written-lines.js';
 
 const longestDerivedTitle = 120;
 
@@ -6,14 +7,6 @@ const longestDerivedTitle = 120;
 export function singleLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
-
-/** What makes letters bold, slanted, struck out, code or a link. Within a word or a sum these marks are what they seem. */
-const inlineMarks: readonly [RegExp, string][] = [
-  [/!?\[([^\]]*)\]\([^()\s]*\)/g, '$1'],
-  [/(\*\*|~~|`)(?=\S)(.+?)(?<=\S)\1/g, '$2'],
-  [/(?<![\p{L}\p{N}*_])([*_]{1,3})(?=\S)(.+?)(?<=\S)\1(?![\p{L}\p{N}*_])/gu, '$2'],
-  [/\\([*_`~#[\]])/g, '$1'],
-];
 
 /** The first line with text, without the marks of Markdown. */
 export function titleFromNodeText(text: string): string {
@@ -27,8 +20,7 @@ export function titleFromNodeText(text: string): string {
     .replace(/^#{1,6}\s*/, '')
     .replace(/^[-*+]\s+/, '')
     .replace(/^\d+[.)]\s+/, '');
-  const words = inlineMarks.reduce((text, [marks, kept]) => text.replace(marks, kept), line);
-  const title = singleLine(words).slice(0, longestDerivedTitle);
+  const title = singleLine(plainWords(readWords(line))).slice(0, longestDerivedTitle);
   // Half of a character that the cut went through.
   return title.replace(/[\uD800-\uDBFF]$/, '');
 }

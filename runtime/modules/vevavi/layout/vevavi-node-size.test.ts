@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
-import { estimateVevaviNodeSize, resolveVevaviNodeSize, unseenText } from './vevavi-node-size.js';
+import { estimateVevaviNodeSize, heightForNewText, resolveVevaviNodeSize, unseenText } from './vevavi-node-size.js';
 
 const node = (kind: VevaviNodeKind, data: object = {}) => ({ id: 'n', kind, data: { title: '', ...data } });
 
@@ -17,7 +17,7 @@ describe('the estimated size of a card', () => {
     ['instruction', { description: '文'.repeat(45) }, 220, 84],
     ['instruction', { description: '文'.repeat(46) }, 220, 104],
     ['instruction', { title: 'Sea', description: '# Sea\n\n- a\n- **b**\n\nc' }, 220, 92],
-    ['instruction', { description: 'x', contentKind: 'text' }, 220, 68],
+    ['instruction', { description: 'x', contentKind: 'text' }, 220, 44],
     ['source', { description: 'x'.repeat(1_000) }, 280, 58],
     ['artifact', { items: [{ id: 'a' }] }, 155, 117],
     ['artifact', { items: [{ id: 'a' }, { id: 'b' }, { id: 'c' }] }, 190, 190],
@@ -61,6 +61,16 @@ describe('the estimated size of a card', () => {
     [{ draft: {}, description: 'x'.repeat(500) }, {}],
   ])('of %j tells %j to whoever cannot see it', (data, told) => {
     expect(unseenText(node('instruction', data))).toEqual(told);
+  });
+
+  it.each<[letters: number, size: object, height?: number]>([
+    [100, { width: 400, height: 160 }, 204],
+    [500, { width: 400, height: 160 }],
+    [100, { width: 400, height: 300 }],
+    [100, {}],
+  ])('grows with a text only where all %d letters were seen on %j', (letters, size, height) => {
+    const written = (length: number) => node('instruction', { description: 'x'.repeat(length), ...size });
+    expect(heightForNewText(written(letters), written(500))).toBe(height);
   });
 
   it.each([

@@ -105,7 +105,7 @@ function textCardHeight(kind: VevaviNodeKind, data: VevaviNodeData, width: numbe
 function writtenCardHeight(data: VevaviNodeData, width: number, mostLines = writtenCard.mostLines): number {
   const { title, description = '', contentKind } = data;
   let lineCount = 0;
-  let height = cardPadding + (contentKind ? contentKindHeight : 0);
+  let height = cardPadding + (contentKind && contentKind !== 'text' ? contentKindHeight : 0);
   for (const line of writtenLines(description, title, mostLines)) {
     if (lineCount >= mostLines) break;
     const lines = linesOnCard(line, width - cardPadding, mostLines - lineCount);
@@ -148,6 +148,16 @@ export function unseenText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'dat
   const needed = writtenCardHeight(data, width, Math.ceil(maxHeight / writtenCard.lineHeight));
   if (needed <= height) return {};
   return needed <= maxHeight ? { heightForWholeText: needed } : { textIsCut: true };
+}
+
+/**
+ * The height at which a card shows another text as whole as it did the one before. None where it does so already, has not
+ * shown all of that either, or finds its own height.
+ */
+export function heightForNewText(before: VevaviNodeContent, after: VevaviNodeContent): number | undefined {
+  if (before.data.draft || chosenLength(before.data.height) === undefined) return undefined;
+  const { heightForWholeText, textIsCut } = unseenText(before);
+  return heightForWholeText || textIsCut ? undefined : unseenText(after).heightForWholeText;
 }
 
 export interface UnseenText {
