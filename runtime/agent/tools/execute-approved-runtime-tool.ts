@@ -32,7 +32,7 @@ export async function executeApprovedRuntimeTool(
   const output = await capabilityRuntime.executeModelTool({ agentRunId, toolCallId, sessionId, modelToolName, input });
   if (modelToolName !== AMBREL_CLI_AGENT_TOOL_NAME) return output;
   const vevaviId = services.vevaviDocumentIdentity.resolveVevaviId(sessionId);
-  return withPlacedCards({ services, vevaviId }, output as AmbrelCliExecuteOutput);
+  return withPlacedCards({ services, sessionId, vevaviId }, output as AmbrelCliExecuteOutput);
 }
 
 function obstacleToReplay({ toolName, capability, executionOwner, input }: ApprovalRequest): string | undefined {

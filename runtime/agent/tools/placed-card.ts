@@ -1,3 +1,4 @@
+import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { UnseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import { projectRelativePath, resolveVevaviPath } from '../../project-folder/project-paths.js';
@@ -6,11 +7,12 @@ import type { AmbrelCliExecuteOutput } from '../../tool-adapters/ambrel-cli-exec
 import { cardFrame } from './card-frame.js';
 
 export type PlacedCardServices = Services<
-  'vevaviDocuments' | 'vevaviGeometryMeasurements' | 'vevaviWorkspacePersistence'
+  'sessionSettings' | 'vevaviDocuments' | 'vevaviGeometryMeasurements' | 'vevaviWorkspacePersistence'
 >;
 
 interface CanvasOfCall {
   services: PlacedCardServices;
+  sessionId: string;
   vevaviId: string;
 }
 
@@ -21,10 +23,13 @@ interface PlacedCard extends UnseenText {
 
 /**
  * What every tool tells of a card that it has filled: where it stands, and the file that commands are to read and change.
- * That is always the card's own one: copies elsewhere in the project stay as they are when the user changes the card.
+ * That is always the card's own one: copies elsewhere in the project stay as they are when the user changes the card. An
+ * agent whose commands don't run in the project hears of no file: it would not find it.
  */
 export function placedCard(context: CanvasOfCall, nodeId: string): PlacedCard {
-  return { ...cardFrame(context, nodeId), ...cardFile(context, nodeId) };
+  const definition = context.services.sessionSettings.getAgentDefinition(context.sessionId);
+  const file = agentUsesProjectWorkspace(definition) ? cardFile(context, nodeId) : {};
+  return { ...cardFrame(context, nodeId), ...file };
 }
 
 /** What was generated, with its cards as they are now. */
