@@ -137,8 +137,12 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const isThing = grammar.thing.test(wanted);
   // Whatever lasts some time is a film: an advert, a documentary.
   if (secondsIn(wanted) && (isThing || grammar.asking.test(wanted))) return 'clip';
-  return isThing && readPrompt(first).subjects.length > 0 ? 'picture' : undefined;
+  return isKnownThing(named, language) ? 'picture' : undefined;
 }
+
+/** Tells whether the words are just a thing, and one that can be drawn: "a red fox in the snow", but not "a plan for a fox". */
+export const isKnownThing = (words: string, { grammar }: Language): boolean =>
+  grammar.thing.test(words) && readPrompt(words.replace(grammar.about, '')).subjects.length > 0;
 
 /** The work that the words name. */
 export function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
@@ -165,6 +169,9 @@ function endOfLast(pattern: RegExp, words: string): number {
 const clauses =
   /(?<=[,;.!?，；。！？、])|(?=\s(?:but|just|only|aber|nur|sondern|mais|juste|pero|sino|solo)\s)|(?=只要|而是|但)/;
 
+export const refusesWork = (words: string, language: Language): boolean =>
+  words.split(clauses).some((clause) => language.grammar.refusal.test(clause) && goalOfPart(clause, language));
+
 /**
  * The words without the clauses that refuse a work. Empty when nothing else was said. "No people, please" stays, because it tells
  * how a picture is to be.
@@ -173,7 +180,7 @@ export function wantedIn(words: string, language: Language): string {
   const { grammar, wishes, film } = language;
   const wanted = words
     .split(clauses)
-    .filter((clause) => !(grammar.refusal.test(clause) && goalOfPart(clause, language)))
+    .filter((clause) => !refusesWork(clause, language))
     .join('');
   const isFilm = wishes.film.test(wanted) || wishes.clip.test(wanted) || secondsIn(wanted) !== undefined;
   return (isFilm ? wanted.replace(film.company, '') : wanted).replace(grammar.besides, '').trim();
