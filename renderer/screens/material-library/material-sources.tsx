@@ -63,15 +63,19 @@ export function MaterialSources({
         />
       </h2>
       {page.collections.length === 0 && <p className="note">{t('material.collectionEmpty')}</p>}
-      {page.collections.map((collection) => (
-        <CollectionSource
-          key={collection.id}
-          collection={collection}
-          scope={page.scopes.find(({ id }) => id === collection.scopeId)}
-          active={!favoriteOnly && collectionId === collection.id}
-          onSelect={() => show({ scopeId: collection.scopeId, collectionId: collection.id })}
-        />
-      ))}
+      {page.collections.map((collection) => {
+        // Those of other projects can be looked at, and their libraries cannot.
+        const scope = page.scopes.find(({ id }) => id === collection.scopeId);
+        return (
+          <CollectionSource
+            key={collection.id}
+            collection={collection}
+            scope={scope}
+            active={!favoriteOnly && collectionId === collection.id}
+            onSelect={() => show({ scopeId: scope?.id, collectionId: collection.id })}
+          />
+        );
+      })}
     </nav>
   );
 }

@@ -51,7 +51,8 @@ export class MaterialLibraryQueryService {
       scopes,
       ...shownOptions(options),
       ...(found.nextCursor !== undefined && { nextCursor: found.nextCursor }),
-      collections: scopes.flatMap((scope) => this.#collections(sessionId, scope)),
+      // Their materials are listed, too.
+      collections: [...new Set([...scopes, ...readableScopes])].flatMap((scope) => this.#collections(sessionId, scope)),
       items: found.items.map((asset) => ({
         ...itemOf(asset),
         // Nobody is offered what could only be refused.

@@ -57,6 +57,8 @@ it('lists what the conversation may read, and offers its own libraries', () => {
   const dog = ingest('dogs/1', 'dog');
   const folderId = fabric.createCatalogFolder('cats/1', scopes.cats, 'Best');
   fabric.addFolderMembers('cats/1', folderId, [cat.assetId]);
+  const othersId = fabric.createCatalogFolder('dogs/1', scopes.dogs, 'Best');
+  fabric.addFolderMembers('dogs/1', othersId, [dog.assetId]);
 
   const page = library.list('cats/1', { query: ' ', favoriteOnly: false });
   expect(page).toEqual({
@@ -68,9 +70,13 @@ it('lists what the conversation may read, and offers its own libraries', () => {
     sort: 'recent',
     cursor: 0,
     limit: 40,
-    collections: [{ id: folderId, scopeId: scopes.cats, name: 'Best', memberCount: 1, manageable: true }],
+    collections: [
+      { id: folderId, scopeId: scopes.cats, name: 'Best', memberCount: 1, manageable: true },
+      { id: othersId, scopeId: scopes.dogs, name: 'Best', memberCount: 1, manageable: false },
+    ],
     items: [expect.objectContaining(dog), expect.objectContaining(cat)],
   });
+  expect(library.list('cats/1', { collectionId: othersId }).items).toMatchObject([dog]);
   const [dogItem, catItem] = page.items;
   expect(dogItem).toMatchObject({ deletable: false, sourceLabel: 'Agent generated', scopeId: scopes.dogs });
   expect(catItem).toMatchObject({
