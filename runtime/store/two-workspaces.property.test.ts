@@ -1,6 +1,14 @@
 import * as fc from 'fast-check';
 import { it, vi } from 'vitest';
-import { type Choice, contentSteps, type Step, steps, takeTurns, workTogether } from './two-people-fixture.js';
+import {
+  type Choice,
+  contentSteps,
+  type SharedTurn,
+  type Step,
+  steps,
+  takeTurns,
+  workTogether,
+} from './two-people-fixture.js';
 
 /**
  * Whoever changes how folders are written tries new histories for an hour: TRY_SECONDS=3600. Every run of all tests goes
@@ -108,6 +116,27 @@ const examples: Choice[][] = [
     ['trash', true, 1],
     ['copy', true, 1],
   ],
+  // The folder of one was moved, while the other has gone on.
+  [
+    ['move', false, 3],
+    ['stock', true, 15],
+    ['handOver', true, 19],
+  ],
+];
+
+const turnExamples: SharedTurn[][] = [
+  // A delivered picture is edited in a project that shows no canvas, and whose package so says nothing of it.
+  [
+    [
+      false,
+      [
+        ['paint', 0],
+        ['archive', 0],
+      ],
+      [],
+    ],
+    [false, [['retouch', 0]], []],
+  ],
 ];
 
 it.each(minutes)(
@@ -140,6 +169,7 @@ it.each(minutes)(
     await fc.assert(fc.asyncProperty(turns, takeTurns), {
       plugins: [fc.unbiased(), fc.interruptAfterTimeLimit(limitMs)],
       ...histories,
+      examples: turnExamples.map((example): [SharedTurn[]] => [example]),
     });
   },
 );
