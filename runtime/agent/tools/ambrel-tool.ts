@@ -159,6 +159,7 @@ async function generate(
     assertFallbackAllowed(context, wanted);
     assertCardsKnown(context, wanted, meantVersionIds);
     assertAsDraftAsks(context, wanted);
+    if (wanted.targetNodeId) context.knownCards.requireKnownSources(wanted.targetNodeId);
   }
   const input = fetched ?? { ...wanted, basis: readOrderBasis(services, vevaviId, wanted) };
   const call = { agentRunId, sessionId, toolCallId, modelToolName: AMBREL_CLI_AGENT_TOOL_NAME, input };

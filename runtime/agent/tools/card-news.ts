@@ -10,8 +10,15 @@ export interface CardNews {
   isNew: boolean;
   hasOtherContent: boolean;
   hasOtherSettings: boolean;
+  /** The cards from which a draft is to be made now, if they have changed. */
+  otherSources?: readonly NamedCard[];
   isMoved: boolean;
   earlierTitle?: string;
+}
+
+export interface NamedCard {
+  nodeId: string;
+  title: string;
 }
 
 const maxLines = 20;
@@ -24,11 +31,12 @@ const maxLettersOfState = 12_000;
 /** A few lines for the model, the most important ones first, and the cards of which they hold every word. */
 export function describeNews(
   news: readonly CardNews[],
-  gone: readonly { nodeId: string; title: string }[],
+  gone: readonly NamedCard[],
 ): { text: string; wholeTextIds: string[] } {
   const wholeTextIds: string[] = [];
   let lettersLeft = maxLettersOfTexts;
-  const weigh = (entry: CardNews) => (entry.hasOtherContent ? 0 : entry.hasOtherSettings || entry.earlierTitle ? 1 : 2);
+  const weigh = (entry: CardNews) =>
+    entry.hasOtherContent ? 0 : entry.hasOtherSettings || entry.otherSources || entry.earlierTitle ? 1 : 2;
   const sorted = news.toSorted((one, other) => weigh(one) - weigh(other));
   const told = [
     ...sorted.filter((entry) => weigh(entry) === 0),
@@ -43,7 +51,7 @@ export function describeNews(
       lettersLeft -= words.length;
       wholeTextIds.push(entry.node.id);
     }
-    return `${changesOf(entry).join(', ')} ${named(entry.node.data.title, entry.node.id)}${isShort ? `: ${promptJson(words)}` : versionOf(entry)}${settingsOf(entry)}`;
+    return `${changesOf(entry).join(', ')} ${named(entry.node.data.title, entry.node.id)}${isShort ? `: ${promptJson(words)}` : versionOf(entry)}${settingsOf(entry)}${sourcesOf(entry)}`;
   });
   const omitted = told.length - lines.length;
   const text = promptBlock('AMBREL_VEVAVI_CHANGES', [
@@ -54,12 +62,14 @@ export function describeNews(
   return { text, wholeTextIds };
 }
 
-function changesOf({ node, isNew, hasOtherContent, hasOtherSettings, isMoved, earlierTitle }: CardNews): string[] {
+function changesOf(entry: CardNews): string[] {
+  const { node, isNew, hasOtherContent, hasOtherSettings, otherSources, isMoved, earlierTitle } = entry;
   const isDraft = draftOf(node) !== undefined;
   if (isNew) return [isDraft ? 'made the draft' : 'added'];
   return [
     ...(hasOtherContent ? [isDraft ? 'changed the prompt of' : `changed the ${contentName(node)} of`] : []),
     ...(hasOtherSettings && isDraft ? ['changed the settings of'] : []),
+    ...(otherSources && isDraft ? ['changed the references of'] : []),
     ...(earlierTitle !== undefined && !hasOtherContent ? [`renamed ${promptJson(earlierTitle)} to`] : []),
     ...(isMoved ? ['moved'] : []),
   ];
@@ -83,6 +93,14 @@ function settingsOf({ node, hasOtherSettings }: CardNews): string {
   const { generation } = draftOf(node) ?? {};
   return hasOtherSettings && generation ? `, now with ${promptJson(generation)}` : '';
 }
+
+const sourcesOf = ({ otherSources }: CardNews): string =>
+  otherSources ? `, made ${describeSources(otherSources)} now` : '';
+
+export const describeSources = (sources: readonly NamedCard[]): string =>
+  sources.length > 0
+    ? `from ${sources.map(({ title, nodeId }) => named(title, nodeId)).join(' and ')}`
+    : 'without references';
 
 export const draftOf = ({ data }: VevaviDocumentNode): VevaviNodeDraft | undefined =>
   isRecord(data.draft) ? (data.draft as VevaviNodeDraft) : undefined;

@@ -98,6 +98,28 @@ it('never lets the agent replace a text that it has not heard of, not even besid
   expect(card(nodeId).data.description).toBe('Short\nScene two');
 });
 
+it('has no draft made from cards that the user has taken away since, and tells it', async () => {
+  const { call, hear, context, services, vevaviId } = openConversation();
+  const make = async (args: object) => (await call('vevavi_create_node', args)).nodeId as string;
+  const [vase, mug] = [await make({ title: 'Vase', text: 'Red' }), await make({ title: 'Mug', text: 'Blue' })];
+  const shelf = await make({ title: 'Shelf', requestedKind: 'image', prompt: 'Both', sourceNodeIds: [vase, mug] });
+  const { knownCards } = context;
+  expect(hear()).toBeUndefined();
+  knownCards.requireKnownSources(shelf);
+
+  services.vevaviRelations.disconnect(vevaviId, [{ source: mug, target: shelf }]);
+  const now = `"Vase" (${vase})`;
+  expect(() => knownCards.requireKnownSources(shelf)).toThrow(`It is made from ${now} now`);
+  hear();
+  knownCards.requireKnownSources(shelf);
+
+  services.vevaviRelations.connect(vevaviId, [{ source: mug, target: shelf }]);
+  const more = `changed the references of "Shelf" (${shelf}), made from ${now} and "Mug" (${mug}) now`;
+  expect(hear()).toContain(more);
+  await call('vevavi_disconnect', { relations: [{ source: vase, target: shelf }] });
+  expect(hear()).toBeUndefined();
+});
+
 it('says nothing of cards to a conversation that came with a copy of its project', async () => {
   const { call, services, context } = openConversation();
   await call('vevavi_create_node', { text: 'Tea' });

@@ -6,8 +6,18 @@ import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
 import type { Services } from '../../store/store-services.js';
+import { outdatedOrder } from '../../tool-adapters/order-basis.js';
 import { vevaviAgentSemanticContextCharacterBudget } from '../prompt/vevavi-semantic-text-budget.js';
-import { type CardNews, describeNews, draftOf, isShownWhole, type ShownCard, stateOfCard } from './card-news.js';
+import {
+  type CardNews,
+  describeNews,
+  describeSources,
+  draftOf,
+  isShownWhole,
+  type NamedCard,
+  type ShownCard,
+  stateOfCard,
+} from './card-news.js';
 import { cardFile } from './placed-card.js';
 
 /** A card as the agent of a conversation knows it. */
@@ -19,6 +29,8 @@ interface KnownCard {
   content: string;
   /** Model and options of a draft. */
   settings?: string;
+  /** The cards from which a draft is to be made, in their order. Earlier transcripts say nothing of them. */
+  sources?: string[];
   /** Absent while the agent has not had every word of it. */
   isRead?: true;
 }
@@ -102,6 +114,7 @@ export class KnownCards {
           isNew: !known,
           hasOtherContent: known?.content !== card.content,
           hasOtherSettings: known?.settings !== card.settings,
+          ...(known && !hasSameSources(known, card) && { otherSources: this.#named(card.sources) }),
           isMoved: known !== undefined && !isAtSamePlace(known, card),
           ...(known && known.title !== card.title && { earlierTitle: known.title }),
         },
@@ -227,6 +240,21 @@ export class KnownCards {
     throw new Error(`${reasons.join('\n')}\nNothing was written. Write it again, with all that should stay`);
   }
 
+  /** Refuses to have a draft made from cards that the user has changed since the agent last heard of them, and tells it. */
+  requireKnownSources(nodeId: string): void {
+    const found = this.#look([nodeId]).get(nodeId);
+    const known = this.#heard?.get(nodeId);
+    if (!found || !known || hasSameSources(known, found.card)) return;
+    this.#tell(found, false);
+    throw outdatedOrder(
+      `The user has changed the references of this card: ${nodeId}. It is made ${describeSources(this.#named(found.card.sources))} now`,
+    );
+  }
+
+  #named(nodeIds: readonly string[] = []): NamedCard[] {
+    return [...this.#look(nodeIds)].map(([nodeId, { card }]) => ({ nodeId, title: card.title }));
+  }
+
   /** Tells where cards stand that the user has moved since the agent last heard of them. */
   takeMovedByUser(nodeIds: readonly string[]): VevaviNodeMove[] {
     return [...this.#look(nodeIds)].flatMap(([nodeId, { card }]) => {
@@ -253,14 +281,32 @@ export class KnownCards {
     const { vevaviDocuments } = this.#services;
     const revision = vevaviDocuments.getDocumentRevision(this.#vevaviId);
     if (this.#lastLook?.revision !== revision) {
-      this.#lastLook = { revision, cards: lookedAt(vevaviDocuments.listActiveDocumentNodes(this.#vevaviId)) };
+      this.#lastLook = { revision, cards: this.#lookAt(vevaviDocuments.listActiveDocumentNodes(this.#vevaviId)) };
     }
     return this.#lastLook.cards;
   }
 
   #look(nodeIds: readonly string[]): Map<string, LookedAt> {
     const { vevaviDocuments } = this.#services;
-    return lookedAt(nodeIds.flatMap((id) => vevaviDocuments.findActiveDocumentNode(this.#vevaviId, id) ?? []));
+    return this.#lookAt(nodeIds.flatMap((id) => vevaviDocuments.findActiveDocumentNode(this.#vevaviId, id) ?? []));
+  }
+
+  #lookAt(nodes: readonly VevaviDocumentNode[]): Map<string, LookedAt> {
+    const relations = nodes.some(draftOf) ? this.#services.vevaviDocuments.listEdges(this.#vevaviId) : [];
+    return new Map(
+      nodes.filter(isContentNode).map((node) => {
+        const sources = relations.flatMap(({ source, target }) => (target === node.id ? source : []));
+        return [node.id, { node, card: cardOf(node, this.#usable(sources)) }];
+      }),
+    );
+  }
+
+  /** Operations come and go with the work of agents, and nothing is made from a deleted card. */
+  #usable(nodeIds: readonly string[]): string[] {
+    return nodeIds.filter((id) => {
+      const kind = this.#services.vevaviDocuments.findActiveDocumentNode(this.#vevaviId, id)?.kind;
+      return kind !== undefined && kind !== 'operation';
+    });
   }
 
   /** Cards of a copied project have other ids than its conversations know. Deleted ones still have their rows. */
@@ -289,6 +335,7 @@ export class KnownCards {
           ...(isAtSamePlace(was, is) ? { x: known.x, y: known.y } : { x: is.x, y: is.y }),
           content: is.content === was.content ? known.content : is.content,
           settings: is.settings === was.settings ? known.settings : is.settings,
+          sources: hasSameSources(was, is) ? known.sources : is.sources,
           ...(isRead && { isRead: true }),
         });
       }
@@ -308,10 +355,7 @@ export class KnownCards {
   }
 }
 
-const lookedAt = (nodes: readonly VevaviDocumentNode[]): Map<string, LookedAt> =>
-  new Map(nodes.filter(isContentNode).map((node) => [node.id, { node, card: cardOf(node) }]));
-
-function cardOf(node: VevaviDocumentNode): KnownCard {
+function cardOf(node: VevaviDocumentNode, sources: string[]): KnownCard {
   const { title = '', description = '' } = node.data;
   const place = { title, x: Math.round(node.x), y: Math.round(node.y) };
   const draft = draftOf(node);
@@ -320,6 +364,7 @@ function cardOf(node: VevaviDocumentNode): KnownCard {
     return {
       ...place,
       content: prompt.trim() && sha256Hex(prompt.trim()),
+      sources,
       ...(generation && { settings: sha256Hex(JSON.stringify(generation)) }),
     };
   }
@@ -329,11 +374,15 @@ function cardOf(node: VevaviDocumentNode): KnownCard {
 
 const isAtSamePlace = (one: KnownCard, other: KnownCard) => one.x === other.x && one.y === other.y;
 
+const hasSameSources = ({ sources: one }: KnownCard, { sources: other }: KnownCard) =>
+  !one || !other || one.join() === other.join();
+
 const isSame = (one: KnownCard, other: KnownCard) =>
   one.title === other.title &&
   isAtSamePlace(one, other) &&
   one.content === other.content &&
-  one.settings === other.settings;
+  one.settings === other.settings &&
+  hasSameSources(one, other);
 
 const isCardsRecord = (record: unknown): record is { knownCards: Record<string, KnownCard | null> } =>
   isRecord(record) && isRecord(record.knownCards);
