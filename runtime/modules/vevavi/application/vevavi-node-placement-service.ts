@@ -227,8 +227,18 @@ function inReadingOrder(cards: readonly Card[]): Point {
   return top > bounds.y && hasRoom ? next : behind(bounds, layoutAxes.vertical);
 }
 
+const columnHeight = rowWidth;
+
+/** The place below the last of these cards, or beside all of them once nobody could see that column at a glance. */
+function inColumns(cards: readonly Card[]): Point {
+  const bounds = boundsOf(cards);
+  const lastX = cards.reduce((furthest, { x }) => Math.max(furthest, x), -Infinity);
+  const below = behind(boundsOf(cards.filter(({ x, width }) => x + width > lastX)), layoutAxes.vertical);
+  return below.y + newCardSize.height <= bounds.y + columnHeight ? below : behind(bounds, layoutAxes.horizontal);
+}
+
 /**
- * The place below what was made from just the same sources, so that variants form a column. The first one goes to their
+ * The place after what was made from just the same sources, so that variants form columns. The first one goes to their
  * right.
  */
 function besideSources(
@@ -242,7 +252,7 @@ function besideSources(
     feeding.set(target, (feeding.get(target) ?? new Set()).add(source));
   }
   const siblings = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
-  if (siblings.length > 0) return behind(boundsOf(siblings), layoutAxes.vertical);
+  if (siblings.length > 0) return inColumns(siblings);
   const bounds = boundsOf(sources);
   const place = behind(bounds, layoutAxes.horizontal);
   const isBeside = place.y === bounds.y;
