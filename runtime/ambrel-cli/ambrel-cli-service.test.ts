@@ -113,7 +113,7 @@ itConfines.each(confinements)(
     const { services, execute, inspect, requireApproval, accessToken } = await openCli(host);
     const asset = pictureAsset(temporaryFolder());
     // Longer than any name of a file.
-    const prompt = 'A red boat on a calm sea. '.repeat(100);
+    const prompt = 'A red boat on a calm sea at night. '.repeat(100);
     const args = ['qwen-image-edit', '--prompt', prompt, '--image', '{{asset:0}}'];
     const ordered = await execute(args, { managedAssets: [asset] });
     expect(ordered).toMatchObject({ status: 'completed', cwdLabel: 'Film', providerStatus: 'running', media: [] });
