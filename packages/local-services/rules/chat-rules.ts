@@ -54,7 +54,7 @@ export function answerByRules(request: ChatRequest, pictures: PictureMaker = ill
 
 function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const { events, language } = task;
-  const { say } = language;
+  const { say, grammar } = language;
   const latest = events.at(-1);
   if (latest && 'call' in latest && !latest.result) return [{ text: failureOf(latest.text, language) }];
   const skill = takeInSkill(task, request);
@@ -73,8 +73,10 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   const reply = replyTo(words, language);
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
-    if (!areClear(wishes, language)) return [{ text: say.unsure }];
-    if (latest && 'said' in latest && lacksSubject(wishes, current)) return [{ text: say.aboutWhat }];
+    const isVague = latest && 'said' in latest && lacksSubject(wishes, current);
+    const question = areClear(wishes, language) ? isVague && say.aboutWhat : say.unsure;
+    const isAsked = grammar.question.test(words) && !grammar.asking.test(words);
+    if (question) return [{ text: isAsked ? say.noAnswer : question }];
     const next = inTurn(wishes, current);
     if (reply && latest && 'said' in latest && latest.isAboutPlan) return [{ text: say.choose }, ...next];
     // Said in the middle of the work, which goes on.

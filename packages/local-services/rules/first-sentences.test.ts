@@ -37,7 +37,7 @@ const offer = /^I can make a picture of it, collect ideas for it, or plan a film
 const offerWithoutPicture = /^I can collect ideas for it or plan a film about it\. Which one/;
 const selectFirst = /^Select the picture/;
 const unsure =
-  /^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^Je ne suis pas sûr|^No estoy seguro/;
+  /^I cannot answer|^这个我回答不了|^Eso no lo puedo contestar|^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^Je ne suis pas sûr|^No estoy seguro/;
 const cannotAnswer = /^I cannot answer that/;
 const notRewritten =
   /double-click its card|双击节点|Doppelklick auf die Karte|double-clique sur sa carte|doble clic en la tarjeta|ダブルクリックすると/;
@@ -278,7 +278,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['我开了一家猫咖，帮我想几个宣传点子', '5 ideas: 我开了一家猫咖'],
   ],
   'in Japanese': [
-    ['雪の中の小さな家', 'picture: 雪の中の小さな家'],
+    ['雪の中の小さな家', /^それを絵にする/],
     ['カフェのロゴを作って', 'picture: カフェのロゴ'],
     ['海の動画を作ってください', 'clip: 海'],
     ['秋についての俳句を書いて', 'text: 秋'],

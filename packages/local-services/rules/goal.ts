@@ -114,7 +114,6 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   const wished = wishOfPage(words);
   if (wished || helpFor(words, language)) return wished;
   const instruction = instructionIn(words);
-  if (language.grammar.howTo.test(instruction)) return undefined;
   const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words.replace(names, '“…”'), language);
   // "Shot 3: it begins to rain"
   if (!goal && instruction !== words && instruction.search(language.film.shot) >= 0) return 'change';
@@ -134,15 +133,17 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const goal = goalOfPart(first, language) ?? goalOfPart(named, language);
   if (goal) return goal;
   if (wishes.text.test(named)) return 'text';
-  const isThing = grammar.thing.test(wanted);
   // Whatever lasts some time is a film: an advert, a documentary.
-  if (secondsIn(wanted) && (isThing || grammar.asking.test(wanted))) return 'clip';
+  if (secondsIn(wanted)) return 'clip';
   return isKnownThing(named, language) ? 'picture' : undefined;
 }
 
+const thing =
+  /^\W*(?:an?|two|three|four|five|six|some|\d+) [^?]+$|^(?:.+的)?(?:[一两三四五几]|\d+)[只个座条位朵棵片辆艘匹头群对双间栋杯碗本把颗][^？?]+$/i;
+
 /** Tells whether the words are just a thing, and one that can be drawn: "a red fox in the snow", but not "a plan for a fox". */
 export const isKnownThing = (words: string, { grammar }: Language): boolean =>
-  grammar.thing.test(words) && readPrompt(words.replace(grammar.about, '')).subjects.length > 0;
+  thing.test(words) && readPrompt(words.replace(grammar.about, '')).subjects.length > 0;
 
 /** The work that the words name. */
 export function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {

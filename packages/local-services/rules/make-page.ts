@@ -6,7 +6,7 @@ import { firstWords } from './card-text.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { capitalized, topicIn } from './topic.js';
+import { capitalized, topicIn, withTopic } from './topic.js';
 
 const mostPictures = 12;
 const mostNotes = 12;
@@ -81,7 +81,7 @@ function titleOf({ events, language, canvas, about }: Task, { notes }: PageConte
 
 /** Something to read on the page of an empty canvas. */
 const greetingsOf = (title: string, { writings }: Task['language']): string[] =>
-  writings.at(-1)?.[1](title, title).split('\n\n') ?? [];
+  withTopic(writings.at(-1)?.[1] ?? '', title).split('\n\n');
 
 const styles = `body { margin: 0; padding: 6vw; background: #12182b; color: #f6efe2; font: 18px/1.5 Georgia, serif; }
 h1 { margin: 0 0 1em; font-size: 48px; line-height: 1.1; }

@@ -115,5 +115,9 @@ export function topicOf({ events, language, about }: Task, goal?: Goal): string 
 
 export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
+/** The text about this topic. */
+export const withTopic = (text: string, topic: string): string =>
+  text.replaceAll('{topic}', () => topic).replaceAll('{Topic}', () => capitalized(topic));
+
 /** What stands between words, and between sentences. */
 export const blankIn = ({ code }: Language): string => (code === 'zh' || code === 'ja' ? '' : ' ');

@@ -5,7 +5,7 @@ import { numberIn } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { capitalized, subjectIn, topicOf } from './topic.js';
+import { capitalized, subjectIn, topicOf, withTopic } from './topic.js';
 
 /** "Change the text to: We are closed" gives the card a new one, "Change the title to: Closed" does not. */
 const wholeText =
@@ -17,10 +17,10 @@ export function writeText(task: Task): ChatPart[] {
   const { say, writings, wishes } = language;
   const [words = ''] = wordsIn(events);
   const topic = topicOf(task, 'text') ?? subjectIn(words, language) ?? say.anyTopic;
-  const [kind, write = language.outline] = writings.find(([known]) => known.test(words)) ?? [];
+  const [kind, draft = language.outline] = writings.find(([known]) => known.test(words)) ?? [];
   // "Three slogans: a tea house" is to be written, "A text: We are closed" is.
   const content = kind ? undefined : contentIn(words);
-  const text = content ?? shortened(write(topic, capitalized(topic)), numberIn(words));
+  const text = content ?? shortened(withTopic(draft, topic), numberIn(words));
   const tool = canvas.target ? tools.fillCard : tools.createCard;
   if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];
   // "Make it shorter" is beyond rules, and an outline is no exchange for what the user has written.

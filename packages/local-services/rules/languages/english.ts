@@ -63,7 +63,6 @@ export const english: Language = {
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
       /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
-    thing: /^\W*(?:an?|two|three|four|five|six|some|\d+) [^?]+$/i,
     more: /^\W*(?:the|this|that|these|those|my|our|your|its?|he|she|they|was|has|have|can|could|should|would|before|after|if)\b|\b(?:i|we|you|first|then|write|make(?! it\b)|draw|design|create|plan|need|want|ask|tell|add|print|best)\b/i,
     pronoun:
       /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))$/i,
@@ -72,8 +71,6 @@ export const english: Language = {
     someCards:
       /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
-    howTo:
-      /^\W*(?:(?:how|where) (?:do|can|to|could|should|would)\b|why\b|what(?:['’]?s| is| are) (?:an?|the)\b(?!.*\bcanvas\b))/i,
   },
   topics: {
     told: [
@@ -99,10 +96,6 @@ export const english: Language = {
     [
       /\b(?:open|go to|change|where|switch|turn|set)\b.*\b(?:settings|(?:dark|light) (?:mode|theme)|the language)\b/i,
       'Click your account at the bottom left and choose “Settings”: the language is there, and light or dark.',
-    ],
-    [
-      /^\W*(?:the|my) (?:film|clip|video|movie)s? ha(?:s|ve) no (?:sound|music)\b/i,
-      'Say “Add quiet piano”, and I put music on the canvas, beside the film.',
     ],
     [
       /^\W*(?:(?:please|can you|could you|now|and) )*(?:add|make|write|create|put) (?:\w+ )?(?:subtitles|captions)\b/i,
@@ -200,25 +193,22 @@ export const english: Language = {
   writings: [
     [
       /\b(?:poems?|haikus?|verses?|rhymes?|songs?|lyrics)\b/i,
-      (_, Topic) => `${Topic},\nand nobody in a hurry.\nA little light stays on the table.\nI leave it there for you.`,
+      '{Topic},\nand nobody in a hurry.\nA little light stays on the table.\nI leave it there for you.',
     ],
     [
       /\b(?:story|stories|tales?)\b/i,
-      (topic) =>
-        `This is a story about ${topic}.\n\nFor a long time nothing happened. Then, one morning, something small was missing.\n\nIt took all day to look for it, and the whole neighbourhood helped.\n\nWhat they found in the end was better.`,
+      'This is a story about {topic}.\n\nFor a long time nothing happened. Then, one morning, something small was missing.\n\nIt took all day to look for it, and the whole neighbourhood helped.\n\nWhat they found in the end was better.',
     ],
     [
       /\b(?:slogans?|taglines?|mottos?)\b/i,
-      (topic, Topic) =>
-        `- ${Topic}. As it should be.\n- ${Topic}. You will be back.\n- Today is a good day for ${topic}.\n- First ${topic}, then everything else.`,
+      '- {Topic}. As it should be.\n- {Topic}. You will be back.\n- Today is a good day for {topic}.\n- First {topic}, then everything else.',
     ],
     [
       /\b(?:posts?|captions?)\b/i,
-      (topic) =>
-        `Something new: ${topic}.\n\nWe have worked on it for a while, and now it is yours.\n\nCome by, try it, and tell us what you think.\n\nWhoever brings a friend makes us twice as happy.`,
+      'Something new: {topic}.\n\nWe have worked on it for a while, and now it is yours.\n\nCome by, try it, and tell us what you think.\n\nWhoever brings a friend makes us twice as happy.',
     ],
   ],
-  outline: (_, Topic) => `**${Topic}**\n\n- In one sentence:\n- What matters most:\n- What should happen next:`,
+  outline: '**{Topic}**\n\n- In one sentence:\n- What matters most:\n- What should happen next:',
   film: {
     look: 'Look',
     lookText: (topic) =>

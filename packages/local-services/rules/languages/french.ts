@@ -48,7 +48,6 @@ export const french: Language = {
     about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
     asking:
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
-    thing: /^\W*(?:une?|des|deux|trois|quatre|cinq|six|\d+) [^?]+$/i,
     more: /^\W*(?:l[ea']|les|cette?|ces?|m(?:on|a|es)|notre|nos|il|elle|avant)(?!\p{L})|(?<!\p{L})(?:je|j['’]\p{L}+|nous|tu|vous|d['’]abord|puis|ensuite|écris|fais|dessine|crée|demande)(?!\p{L})/iu,
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
@@ -56,7 +55,6 @@ export const french: Language = {
     someCards:
       /(?<!\btoutes )\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
-    howTo: /^\W*(?:comment|où) (?:\p{L}+(?:er|ir|re)\b|je|puis-je|est-ce|peut-on|on)/iu,
   },
   topics: {
     told: [
@@ -122,26 +120,22 @@ export const french: Language = {
   writings: [
     [
       /poème|haïku|\bvers\b|\brimes?\b|chanson|paroles/i,
-      (_, Topic) =>
-        `${Topic},\net personne n'est pressé.\nUne petite lumière reste sur la table.\nJe la laisse là pour toi.`,
+      "{Topic},\net personne n'est pressé.\nUne petite lumière reste sur la table.\nJe la laisse là pour toi.",
     ],
     [
       /histoire|\bconte\b|récit/i,
-      (topic) =>
-        `Une histoire. Elle parle de ceci : ${topic}.\n\nLongtemps, il ne se passa rien. Puis, un matin, il manqua une petite chose.\n\nOn la chercha toute la journée, et tous les voisins aidèrent.\n\nCe qu'ils trouvèrent à la fin était mieux encore.`,
+      "Une histoire. Elle parle de ceci : {topic}.\n\nLongtemps, il ne se passa rien. Puis, un matin, il manqua une petite chose.\n\nOn la chercha toute la journée, et tous les voisins aidèrent.\n\nCe qu'ils trouvèrent à la fin était mieux encore.",
     ],
     [
       /slogan|devise|accroche/i,
-      (topic, Topic) =>
-        `- ${Topic}. Comme il se doit.\n- ${Topic}. Tu reviendras.\n- Aujourd'hui est un bon jour pour ça : ${topic}.\n- Le reste peut attendre.`,
+      "- {Topic}. Comme il se doit.\n- {Topic}. Tu reviendras.\n- Aujourd'hui est un bon jour pour ça : {topic}.\n- Le reste peut attendre.",
     ],
     [
       /\bposts?\b|publication|légende/i,
-      (topic) =>
-        `Nouveau chez nous : ${topic}.\n\nNous y avons travaillé longtemps, et c'est maintenant à toi.\n\nPasse nous voir, essaie, et dis-nous ce que tu en penses.\n\nViens avec des amis, et nous serons deux fois plus heureux.`,
+      "Nouveau chez nous : {topic}.\n\nNous y avons travaillé longtemps, et c'est maintenant à toi.\n\nPasse nous voir, essaie, et dis-nous ce que tu en penses.\n\nViens avec des amis, et nous serons deux fois plus heureux.",
     ],
   ],
-  outline: (_, Topic) => `**${Topic}**\n\n- En une phrase :\n- Le plus important :\n- Ce qui doit suivre :`,
+  outline: '**{Topic}**\n\n- En une phrase :\n- Le plus important :\n- Ce qui doit suivre :',
   film: {
     look: 'Ambiance',
     lookText: (topic) =>

@@ -48,7 +48,6 @@ export const german: Language = {
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
-    thing: /^\W*(?:eine?n?|zwei|drei|vier|fünf|sechs|\d+) [^?]+$/i,
     more: /^\W*(?:de[rnm]|die|das|diese\w*|mein\w*|unser\w*|es|sie|er|ob|bevor)\b|\b(?:ich|wir|du|zuerst|erst|dann|schreib\w*|mach\w*|zeichne|male?|gestalte|brauche|frage?)\b/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     copies:
@@ -56,7 +55,6 @@ export const german: Language = {
     someCards:
       /(?<!\balle )\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
-    howTo: /^\W*(?:wie|wo) (?:kann|mach\w*|muss|soll|geht|\p{L}+e ich)\b/iu,
   },
   topics: {
     told: [/^\W*(?:es (?:geht|soll) um|über|(?:der held|die heldin|das thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
@@ -122,26 +120,22 @@ export const german: Language = {
   writings: [
     [
       /gedicht|haiku|\bverse?\b|reim|\blied|songtext/i,
-      (_, Topic) =>
-        `${Topic},\nund niemand hat es eilig.\nEin kleines Licht bleibt auf dem Tisch.\nIch lasse es für dich da.`,
+      '{Topic},\nund niemand hat es eilig.\nEin kleines Licht bleibt auf dem Tisch.\nIch lasse es für dich da.',
     ],
     [
       /geschichte|märchen|erzählung/i,
-      (topic) =>
-        `Eine Geschichte. Es geht um: ${topic}.\n\nLange Zeit geschah gar nichts. Dann, eines Morgens, fehlte eine Kleinigkeit.\n\nDie Suche dauerte den ganzen Tag, und alle Nachbarn halfen mit.\n\nWas sie am Ende fanden, war besser.`,
+      'Eine Geschichte. Es geht um: {topic}.\n\nLange Zeit geschah gar nichts. Dann, eines Morgens, fehlte eine Kleinigkeit.\n\nDie Suche dauerte den ganzen Tag, und alle Nachbarn halfen mit.\n\nWas sie am Ende fanden, war besser.',
     ],
     [
       /slogan|werbespruch|motto/i,
-      (topic, Topic) =>
-        `- ${Topic}. So, wie es sein soll.\n- ${Topic}. Du kommst wieder.\n- Heute ist ein guter Tag dafür: ${topic}.\n- Alles andere kann warten.`,
+      '- {Topic}. So, wie es sein soll.\n- {Topic}. Du kommst wieder.\n- Heute ist ein guter Tag dafür: {topic}.\n- Alles andere kann warten.',
     ],
     [
       /\b(?:posts?|beitrag|bildunterschrift)\b/i,
-      (topic) =>
-        `Neu bei uns: ${topic}.\n\nWir haben lange daran gearbeitet, und jetzt ist es für dich da.\n\nKomm vorbei, probier es aus und sag uns, wie es dir gefällt.\n\nWer Freunde mitbringt, macht uns doppelt glücklich.`,
+      'Neu bei uns: {topic}.\n\nWir haben lange daran gearbeitet, und jetzt ist es für dich da.\n\nKomm vorbei, probier es aus und sag uns, wie es dir gefällt.\n\nWer Freunde mitbringt, macht uns doppelt glücklich.',
     ],
   ],
-  outline: (_, Topic) => `**${Topic}**\n\n- In einem Satz:\n- Das Wichtigste:\n- Wie es weitergehen soll:`,
+  outline: '**{Topic}**\n\n- In einem Satz:\n- Das Wichtigste:\n- Wie es weitergehen soll:',
   film: {
     look: 'Look',
     lookText: (topic) =>

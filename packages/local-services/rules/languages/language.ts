@@ -56,8 +56,6 @@ export interface Language {
     about: RegExp;
     /** What stands before the thing that is wanted: "Can you make me". */
     asking: RegExp;
-    /** A thing without a verb: "a red fox in the snow". */
-    thing: RegExp;
     /** Words of making, order and talk, or of what is there already. What holds them wants more than one new thing. */
     more: RegExp;
     /** A topic that was named before: "it". */
@@ -67,8 +65,6 @@ export interface Language {
     /** How many pictures, in the group `count`. */
     copies: RegExp;
     question: RegExp;
-    /** Asks for a way to do it oneself. */
-    howTo: RegExp;
   };
   /**
    * Where the group `topic` says what the work is about. The first that fits counts, and before all of them where it is
@@ -82,12 +78,12 @@ export interface Language {
   /** Titles and texts of the cards of a board. */
   ideas(topic: string): [title: string, text: string][];
   /**
-   * Four lines each, for what can be written without knowing anything. A topic with a capital letter begins a sentence. The last
-   * one introduces something to its readers.
+   * Four lines each, for what can be written without knowing anything: "{topic}", or "{Topic}" where a sentence begins. The last one
+   * introduces something to its readers.
    */
-  writings: [kind: RegExp, write: (topic: string, Topic: string) => string][];
+  writings: [kind: RegExp, text: string][];
   /** An outline to fill in, for everything else that could be written. */
-  outline(topic: string, Topic: string): string;
+  outline: string;
   /** A short film that suits any topic. */
   film: {
     look: string;

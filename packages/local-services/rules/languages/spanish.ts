@@ -47,14 +47,12 @@ export const spanish: Language = {
     about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
-    thing: /^\W*(?:un[ao]?s?|dos|tres|cuatro|cinco|seis|\d+) [^?]+$/i,
     more: /^\W*(?:el|las?|los|est[aeo]s?|es[aeo]s?|mis?|nuestr[ao]s?|antes)(?!\p{L})|(?<!\p{L})(?:yo|tú|primero|luego|después|escrib\p{L}+|ha[zg]\p{L}*|dibuja\p{L}*|crea|necesit\p{L}+|pregunta\p{L}*)(?!\p{L})/iu,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
     someCards:
       /(?<!\btod[ao]s )\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
-    howTo: /^\W*(?:cómo|dónde) (?:puedo|se|hago|\p{L}+o\b)/iu,
   },
   topics: {
     told: [
@@ -120,25 +118,22 @@ export const spanish: Language = {
   writings: [
     [
       /poema|poesía|haiku|\bversos?\b|\brimas?\b|canci[oó]n/i,
-      (_, Topic) => `${Topic},\ny nadie tiene prisa.\nQueda una luz pequeña en la mesa.\nLa dejo ahí para ti.`,
+      '{Topic},\ny nadie tiene prisa.\nQueda una luz pequeña en la mesa.\nLa dejo ahí para ti.',
     ],
     [
       /\bcuento|historia|relato/i,
-      (topic) =>
-        `Un cuento. Trata de esto: ${topic}.\n\nDurante mucho tiempo no pasó nada. Hasta que una mañana faltó una cosa pequeña.\n\nLa buscaron todo el día, y ayudaron todos los vecinos.\n\nLo que encontraron al final era mejor.`,
+      'Un cuento. Trata de esto: {topic}.\n\nDurante mucho tiempo no pasó nada. Hasta que una mañana faltó una cosa pequeña.\n\nLa buscaron todo el día, y ayudaron todos los vecinos.\n\nLo que encontraron al final era mejor.',
     ],
     [
       /eslogan|slogan|\blema\b/i,
-      (topic, Topic) =>
-        `- ${Topic}. Como debe ser.\n- ${Topic}. Volverás.\n- Hoy es un buen día para esto: ${topic}.\n- Lo demás puede esperar.`,
+      '- {Topic}. Como debe ser.\n- {Topic}. Volverás.\n- Hoy es un buen día para esto: {topic}.\n- Lo demás puede esperar.',
     ],
     [
       /\bposts?\b|publicaci[oó]n|pie de foto/i,
-      (topic) =>
-        `Novedad: ${topic}.\n\nHemos trabajado mucho en ello, y ahora es para ti.\n\nVen, pruébalo y cuéntanos qué te parece.\n\nQuien traiga a un amigo nos hará el doble de felices.`,
+      'Novedad: {topic}.\n\nHemos trabajado mucho en ello, y ahora es para ti.\n\nVen, pruébalo y cuéntanos qué te parece.\n\nQuien traiga a un amigo nos hará el doble de felices.',
     ],
   ],
-  outline: (_, Topic) => `**${Topic}**\n\n- En una frase:\n- Lo más importante:\n- Qué debe pasar después:`,
+  outline: '**{Topic}**\n\n- En una frase:\n- Lo más importante:\n- Qué debe pasar después:',
   film: {
     look: 'Ambiente',
     lookText: (topic) =>
