@@ -22,7 +22,7 @@ import { conversationActivities } from '../references/run-classification.js';
 import { type VevaviSelection, vevaviSelectionReferences } from '../references/vevavi-references.js';
 import { chosenByHand } from '../skills/skill-copy.js';
 import { SkillLibraryDialog } from '../skills/skill-library-dialog.js';
-import { SessionSkillsContext } from '../skills/use-session-skills.js';
+import { SessionSkillsContext, unreadSkills } from '../skills/use-session-skills.js';
 import { runStatusText } from '../timeline/activity-texts.js';
 import type { AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
 import { SelectedMaterials } from './selected-materials.js';
@@ -70,7 +70,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const isNew = useActiveSession(({ messages }) => !messages.some(({ role }) => role === 'user'));
   const sessionSkills = useContext(SessionSkillsContext);
   const skills = useMemo(() => sessionSkills.filter(chosenByHand), [sessionSkills]);
-  const hasSkills = skills.length > 0;
+  const hasSkills = skills.length > 0 || sessionSkills === unreadSkills;
   const [skillsOpen, setSkillsOpen] = useState(false);
   const send = useSend(props, runs, composer);
   /** What the agent has not heard would otherwise be lost, or come up with the next task. */

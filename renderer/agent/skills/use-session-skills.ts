@@ -4,13 +4,16 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceCapabilities } from '../../app/replica/use-workspace-capabilities.js';
 import { skillCopy } from './skill-copy.js';
 
+/** What stands for the skills until they are read: there are some nearly always. */
+export const unreadSkills: PiSkillSummary[] = [];
+
 /** The skills that a conversation can use, read again whenever the key changes. Without them "/" offers commands alone. */
 export function useSessionSkills(sessionId: string, reloadKey: string): PiSkillSummary[] {
   const { capabilities, failure } = useWorkspaceCapabilities(sessionId, {
     failureKey: 'skills.error.load',
     reloadKey,
   });
-  return useMemo(() => (failure ? [] : (capabilities?.skills ?? [])), [capabilities, failure]);
+  return useMemo(() => (failure ? [] : (capabilities?.skills ?? unreadSkills)), [capabilities, failure]);
 }
 
 /** The skills of the conversation that is shown. */
