@@ -87,6 +87,8 @@ it.each<[string, string | undefined]>([
   ['只创建草稿', 'manual'],
   ['Just the drafts please', 'manual'],
   ['只要草稿', 'manual'],
+  ['A poster of the vase. Only the draft please.', 'manual'],
+  ['This is only the draft, make a poster of it', undefined],
   ['Not just the drafts', undefined],
   ['不只要草稿', undefined],
   ["Don't just make the drafts, generate automatically", undefined],
