@@ -4,13 +4,12 @@ export const conversationCopyEnUs = Object.freeze({
     'The artifact is in the library, but syncing it to the Project working directory needs another attempt.',
   'artifact.localPublished': 'Published the local artifact “{{title}}”.',
 
-  'asset.localCopied': 'Copied {{count}} local {{count:asset|assets}} into the current Vevavi directory.',
+  'asset.localCopied': 'Copied {{count}} {{count:file|files}} into the folder of this canvas.',
   'asset.edited': 'Edited {{name}}',
   'asset.musicApplied': 'Applied the music “{{title}}” to the current audio Node.',
 
-  'ambrel.savedToVevavi':
-    'Ambrel CLI saved {{count}} media {{count:Artifact|Artifacts}} locally and placed {{count:it|them}} on the Vevavi.',
-  'ambrel.recoveredDelivery': 'Recovered the remote Ambrel task and delivered {{count}} {{count:Artifact|Artifacts}}.',
+  'ambrel.savedToVevavi': 'Put {{count}} new {{count:card|cards}} on the canvas.',
+  'ambrel.recoveredDelivery': 'Put {{count}} {{count:card|cards}} of an earlier order on the canvas.',
   'ambrel.recovered':
     'Ambrel recovered the task submitted before the interruption and restored its generated results to the Vevavi.',
   'ambrel.recoveredUnverified':

@@ -5,12 +5,12 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'artifact.projectSyncRetry': '文件已进入素材库，但同步到项目工作目录时遇到问题，可以稍后重试。',
   'artifact.localPublished': '已发布本地文件「{{title}}」。',
 
-  'asset.localCopied': '已将 {{count}} 项本地素材复制到当前画布目录。',
+  'asset.localCopied': '已将 {{count}} 个文件复制到当前画布的文件夹。',
   'asset.edited': '已修改 {{name}}',
   'asset.musicApplied': '已将音乐「{{title}}」用于当前音频节点。',
 
-  'ambrel.savedToVevavi': 'Ambrel CLI 已保存 {{count}} 个媒体文件到本地并放入画布。',
-  'ambrel.recoveredDelivery': 'Ambrel 远端任务已恢复并交付 {{count}} 个文件。',
+  'ambrel.savedToVevavi': '已将 {{count}} 个新节点放入画布。',
+  'ambrel.recoveredDelivery': '已将此前生成的 {{count}} 个节点放入画布。',
   'ambrel.recovered': 'Ambrel 已恢复中断前提交的任务，并将生成结果放回画布。',
   'ambrel.recoveredUnverified': 'Ambrel 已恢复中断前提交的任务，并将生成结果放回画布；内容校验尚未完成。',
   'ambrel.recoveryNeedsAttention': '远端生成任务已恢复，但本地文件未能自动还原，需要处理。',

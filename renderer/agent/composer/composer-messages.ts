@@ -8,7 +8,7 @@ export const composerMessages = {
   'agent.reference.insert': ['{{title}}，点击插入 {{token}}', '{{title}}, click to insert {{token}}'],
   'agent.reference.insertTitle': ['{{title}} · 点击插入 {{token}}', '{{title}} · click to insert {{token}}'],
   'agent.reference.leftOut': ['另有 {{count}} 个已选节点不随消息发送', 'and {{count}} more selected, not sent'],
-  'agent.reference.leftOutTitle': ['一条消息最多引用 {{most}} 个节点', 'A message takes along {{most}} nodes at most'],
+  'agent.reference.leftOutTitle': ['一条消息最多引用 {{most}} 个节点', 'A message takes along {{most}} cards at most'],
   'agent.composer.references': ['引用的资源', 'Referenced resources'],
   'agent.composer.missingCards': [
     '{{names}} 已不在画布上，消息已发送，但没有附上它。',

@@ -35,11 +35,11 @@ export const agentMessages = {
   ],
   'agent.vevavi.starter.create.prompt': ['我想开始创作。我的目标是：', 'I want to start creating. My goal is:'],
   'agent.node.ariaLabel': ['节点 Agent', 'Node Agent'],
-  'agent.node.placeholder': ['描述如何处理当前节点…', 'Describe how to process this node…'],
-  'agent.node.emptyTitle': ['编辑当前节点', 'Edit this node'],
+  'agent.node.placeholder': ['描述如何处理当前节点…', 'Describe how to process this card…'],
+  'agent.node.emptyTitle': ['编辑当前节点', 'Edit this card'],
   'agent.node.emptyDescription': [
     '描述这个节点应该生成或改变什么。',
-    'Describe what this node should generate or change.',
+    'Describe what this card should generate or change.',
   ],
   'agent.materialLibrary.ariaLabel': ['素材库 Agent', 'Material library Agent'],
   'agent.materialLibrary.placeholder': [
@@ -74,7 +74,7 @@ export const agentMessages = {
   ],
   'agent.composer.placeholderNodeOnly': [
     '选中画布节点作为引用 · 点击引用可插入',
-    'Select canvas nodes to reference · click a reference to insert it',
+    'Select canvas cards to reference · click a reference to insert it',
   ],
   'agent.composer.placeholderVevavi': [
     '输入 / 使用 Skill · 输入 @ 引用画布素材',

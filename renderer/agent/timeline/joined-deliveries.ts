@@ -4,12 +4,16 @@ import { persistedConversationCopy } from '../../../shared/copy/persisted-conver
 
 type DeliveryText = readonly ['ambrel.savedToVevavi' | 'asset.localCopied', AppLocale, RegExp];
 
-/** Stored texts keep the language in which they were written. */
+/** Stored texts keep the language in which they were written, and the words of the version that wrote them. */
 const deliveryTexts: readonly DeliveryText[] = [
-  ['ambrel.savedToVevavi', 'en-US', /^Ambrel CLI saved (\d+) media /],
-  ['ambrel.savedToVevavi', 'zh-CN', /^Ambrel CLI 已保存 (\d+) 个媒体文件/],
-  ['asset.localCopied', 'en-US', /^Copied (\d+) local assets? into the current Vevavi directory\.$/],
-  ['asset.localCopied', 'zh-CN', /^已将 (\d+) 项本地素材复制到当前画布目录。$/],
+  ['ambrel.savedToVevavi', 'en-US', /^(?:Put|Ambrel CLI saved) (\d+) (?:new cards?|media) /],
+  ['ambrel.savedToVevavi', 'zh-CN', /^(?:已将|Ambrel CLI 已保存) (\d+) 个(?:新节点|媒体文件)/],
+  [
+    'asset.localCopied',
+    'en-US',
+    /^Copied (\d+) (?:local assets?|files?) into the (?:current Vevavi directory|folder of this canvas)\.$/,
+  ],
+  ['asset.localCopied', 'zh-CN', /^已将 (\d+) (?:项本地素材|个文件)复制到当前画布/],
 ];
 
 /** A film brings twelve equal lines: those that follow one another become one, with their sum, at the place of the last. */

@@ -73,15 +73,16 @@ test('deliveries that follow one another are one line with their sum', () => {
   const messages = [saved(1, 1), saved(3, 2), saved(5, 1), message(6, 'The film'), saved(7, 1)];
   const all = items({ messages, activities: [activity(2), activity(4)] });
   expect(shape(all)).toEqual([['a2', 'a4'], 'm5', 'm6', 'm7']);
-  expect(all[1]).toMatchObject({ message: { content: expect.stringContaining('saved 4 media Artifacts') } });
+  expect(all[1]).toMatchObject({ message: { content: 'Put 4 new cards on the canvas.' } });
 
   const copied = (second: number, locale: AppLocale) =>
     message(second, persistedConversationCopy(locale, 'asset.localCopied', { count: 1 }), { kind: 'event' });
-  const brought = [saved(1, 1), copied(2, 'en-US'), copied(3, 'en-US'), copied(4, 'zh-CN'), copied(5, 'zh-CN')];
+  const before = message(2, 'Copied 3 local assets into the current Vevavi directory.', { kind: 'event' });
+  const brought = [saved(1, 1), before, copied(2, 'en-US'), copied(3, 'en-US'), copied(4, 'zh-CN'), copied(5, 'zh-CN')];
   expect(items({ messages: brought }).map((item) => 'message' in item && item.message.content)).toEqual([
-    expect.stringContaining('saved 1'),
-    'Copied 2 local assets into the current Vevavi directory.',
-    '已将 2 项本地素材复制到当前画布目录。',
+    'Put 1 new card on the canvas.',
+    'Copied 5 files into the folder of this canvas.',
+    '已将 2 个文件复制到当前画布的文件夹。',
   ]);
 });
 

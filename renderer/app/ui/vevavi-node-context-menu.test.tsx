@@ -38,7 +38,7 @@ test('the keys move between enabled items, and Escape goes no further than the m
   const press = (key: string) =>
     act(() => void document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
 
-  expect(page.container.querySelector('[role=menu]')?.getAttribute('aria-label')).toBe('Jar node menu');
+  expect(page.container.querySelector('[role=menu]')?.getAttribute('aria-label')).toBe('Jar card menu');
   expect(focused()).toBe('open');
   const visited = ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Home', 'End'].map((key) => {
     press(key);

@@ -18,7 +18,7 @@ export const projectMessages = {
   'projects.menu.revealFolder': ['打开本地目录', 'Open local folder'],
   'projects.menu.folderHolds': [
     '其中也有所有对话和已删除的节点。分享时请只给“outputs”',
-    'Also holds all conversations and deleted nodes. Give others only “outputs”',
+    'Also holds all conversations and deleted cards. Give others only “outputs”',
   ],
   'projects.menu.delete': ['移除项目', 'Delete Project'],
   'projects.recent.eyebrow': ['你的作品', 'Your work'],

@@ -72,14 +72,14 @@ test('the minimap holds the cards and the view, in one scale', () => {
 
 test('the node list leads to a card by keyboard alone', async () => {
   const page = await openVevavi({ nodes });
-  await page.user.press('Open the node list');
+  await page.user.press('Open the card list');
   await page.user.write('Search', 'a');
   await page.key('ArrowDown');
   await page.key('ArrowUp');
   await page.key('Enter');
   expect(page.selected()).toEqual(['left']);
   await vi.waitFor(() => expect(page.card('left').contains(document.activeElement)).toBe(true));
-  expect(page.user.button('Open the node list')).toBeTruthy();
+  expect(page.user.button('Open the card list')).toBeTruthy();
 });
 
 test('the node list leads to the collapsed group in which a card lies, so that no key works on what nobody sees', async () => {
@@ -87,7 +87,7 @@ test('the node list leads to the collapsed group in which a card lies, so that n
   const group = sampleNode({ id: 'film', kind: 'group', position: { x: 800, y: 0 }, data: folded });
   const member = sampleNode({ id: 'rain', groupId: 'film', data: { title: 'Rain' } });
   const page = await openVevavi({ nodes: [...nodes, group, member] });
-  await page.user.press('Open the node list');
+  await page.user.press('Open the card list');
   await page.user.write('Search', 'rain');
   await page.key('Enter');
   expect(page.selected()).toEqual(['film']);

@@ -1,7 +1,7 @@
 import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const nodeMessages = {
-  'node.contextMenu': ['{{title}} 节点菜单', '{{title}} node menu'],
+  'node.contextMenu': ['{{title}} 节点菜单', '{{title}} card menu'],
   'node.kind.group': ['组', 'Group'],
   'node.kind.file': ['文件', 'File'],
   'node.kind.draft': ['草稿', 'Draft'],
@@ -50,7 +50,7 @@ export const nodeMessages = {
   'contentKind.text': ['文本', 'Text'],
   'contentKind.audio': ['音频', 'Audio'],
   'contentKind.video': ['视频', 'Video'],
-  'vevavi.group.useAsInputOne': ['把组内的节点作为输入', 'Use the node in this group as input'],
+  'vevavi.group.useAsInputOne': ['把组内的节点作为输入', 'Use the card in this group as input'],
   'vevavi.group.useAsInput': [
     '把组内 {{count}} 个节点一起作为输入',
     'Use {{count}} nodes in this group together as input',

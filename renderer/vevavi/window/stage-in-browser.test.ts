@@ -43,7 +43,7 @@ test('relations are drawn to whatever they end at: also to a picture that was br
   const card = (title: string) => page.locator('.react-flow__node', { hasText: title }).last();
   const connect = async (from: string, to: string) => {
     await card(from).hover();
-    await card(from).getByRole('button', { name: 'Create from this node' }).locator('.card-handle__grip').hover();
+    await card(from).getByRole('button', { name: 'Create from this card' }).locator('.card-handle__grip').hover();
     await page.mouse.down();
     await card(to).hover();
     await page.mouse.up();
@@ -69,7 +69,7 @@ test('a card that is in view is still there when all of them have got new places
     return x > stage.x && x + width < stage.x + stage.width;
   };
   for (let step = 0; step < 4; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
-  await page.getByRole('button', { name: 'Open the node list' }).click();
+  await page.getByRole('button', { name: 'Open the card list' }).click();
   await page.keyboard.type('Night, two cups\n');
   await expect.poll(isInView).toBe(true);
   const before = await place();

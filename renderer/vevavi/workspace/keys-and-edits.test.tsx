@@ -127,7 +127,7 @@ test('Enter on a card that only has the focus selects it, and opens none', async
   expect(page.selected()).toEqual(['b']);
   expect(page.container.querySelector('.viewer')).toBeNull();
   await page.key('Enter', {}, page.card('b'));
-  expect(page.container.querySelector('.viewer')?.getAttribute('aria-label')).toBe('Node details Morning window');
+  expect(page.container.querySelector('.viewer')?.getAttribute('aria-label')).toBe('Card details Morning window');
 });
 
 test('after a press on a button shortcuts still mean the canvas, and bare keys the button', async () => {
@@ -155,7 +155,7 @@ test('a copy takes what was marked or selected last, text or cards', async () =>
 test('keys that are typed into a field leave the canvas alone', async () => {
   const page = await open();
   await page.click('a');
-  await page.user.press('Open the node list');
+  await page.user.press('Open the card list');
   await page.key('Delete');
   await page.key('z', ctrl);
   await page.key('v');

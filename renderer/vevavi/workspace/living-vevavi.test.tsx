@@ -99,7 +99,7 @@ test('several cards are not connected to one that is tucked away in a collapsed 
     await tell(handle, new PointerEvent(type, { bubbles: true, clientX, clientY: 650 }));
   }
   expect(sent('vevavi.edge.connect')).toEqual([]);
-  expect(text()).toContain('Create from this node');
+  expect(text()).toContain('Create from this card');
 });
 
 test('arrow keys move the card at once, and the runtime hears of it when the key is let go', async () => {

@@ -11,7 +11,7 @@ async function openEmpty() {
 test('the help button shows what the keys do, and Escape leads back to the canvas', async () => {
   const { user, key, texts, container } = await openEmpty();
   await user.press('View the canvas shortcuts');
-  expect(texts('[role=dialog] dt')).toContain('Select every node on the canvas');
+  expect(texts('[role=dialog] dt')).toContain('Select every card on the canvas');
   await key('Escape');
   expect(container.querySelector('[role=dialog]')?.closest('[inert]')).toBeTruthy();
 });

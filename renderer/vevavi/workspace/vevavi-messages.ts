@@ -56,7 +56,7 @@ export const vevaviMessages = {
   ],
   'vevaviFlow.nodeDescriptionKeyboard': [
     '按 Enter 或空格键选择节点，再用方向键移动。按 Delete 删除，按 Escape 取消。',
-    'Press Enter or Space to select a node, then move it with the arrow keys. Press Delete to remove it and Escape to cancel.',
+    'Press Enter or Space to select a card, then move it with the arrow keys. Press Delete to remove it and Escape to cancel.',
   ],
   'vevaviFlow.edgeDescription': [
     '按 Enter 或空格键选择连线。按 Delete 断开，按 Escape 取消。',
