@@ -1,13 +1,4 @@
-import {
-  type Goal,
-  instructionIn,
-  isKnownThing,
-  refusesWork,
-  secondsIn,
-  type Wish,
-  wantedIn,
-  wishOfPage,
-} from './goal.js';
+import { type Goal, instructionIn, isKnownThing, refusesWork, secondsIn, type Wish, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import { blankIn, topicIn } from './topic.js';
 
@@ -31,7 +22,7 @@ export function areClear(wishes: readonly Wish[], language: Language): boolean {
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 
 function isClear({ goal, said, isGiven }: Wish, language: Language): boolean {
-  if (isGiven || wishOfPage(said) || !(isPaid(goal) || goal === 'text')) return true;
+  if (isGiven || !(isPaid(goal) || goal === 'text')) return true;
   const { grammar, wishes, writings } = language;
   const instruction = instructionIn(said);
   const words = wantedIn(instruction, language);

@@ -15,7 +15,7 @@ type Work = (typeof works)[number] | 'text';
 export interface Wish {
   goal: Goal;
   said: string;
-  /** Chosen by the user, and not found in the words. */
+  /** Chosen by the user in some other way than with these words. */
   isGiven?: boolean;
 }
 
@@ -83,7 +83,8 @@ function worksIn(words: string, language: Language): Wish[] {
   const goal = goalIn(words, language);
   if (!goal) return [];
   let whole: Wish[] = [{ goal, said: words }];
-  if (wishOfPage(words) || afterColon.test(words)) return whole;
+  if (wishOfPage(words)) return [{ goal, said: words, isGiven: true }];
+  if (afterColon.test(words)) return whole;
   const named = words.match(names) ?? [];
   const withNames = (said: string) => said.replace(/“(\d+)”/g, (_, index) => named[index] ?? '');
   let count = 0;
