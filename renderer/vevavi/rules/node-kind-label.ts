@@ -1,5 +1,6 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
+import { isNodeText } from '../../../shared/files/node-text-files.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { translate } from '../../app/locale/translate.js';
 import { nodeContentKind } from './node-content.js';
@@ -39,6 +40,9 @@ const labelsByContent: Readonly<Record<string, MessageKey>> = {
 /** What lists and screen readers call a card: a picture, a text and so on, where the card holds one. */
 export function nodeListLabel(node: VevaviNode, locale: AppLocale): string {
   const [item, ...others] = node.data.items ?? [];
-  const content = others.length ? undefined : labelsByContent[nodeContentKind(node) ?? item?.kind ?? ''];
+  // Another program may have written the text.
+  const isText = node.kind === 'instruction' && item?.kind === 'file' && isNodeText(item.name, item.size ?? 0);
+  const kind = isText ? 'text' : (nodeContentKind(node) ?? item?.kind ?? '');
+  const content = others.length ? undefined : labelsByContent[kind];
   return content ? translate(locale, content) : nodeKindLabel(node.kind, node.data.eyebrow, locale);
 }
