@@ -47,15 +47,15 @@ test('a picture is cropped, split and enlarged at its card, also when the applic
   expect(await made()).toHaveLength(5);
   await application.start();
   await user.openProject('Film');
-  await user.cards('Upscale').locator('img').waitFor(arrives);
+  await user.cards('resized').locator('img').waitFor(arrives);
   expect(await made()).toContain('4096 × 2455');
 
   // The card shows small copies of it, as sharp as the view needs them.
-  const shown = user.cards('Upscale').locator('.asset-tile img');
+  const shown = user.cards('resized').locator('.asset-tile img');
   const widths = () => shown.evaluateAll((all) => (all as HTMLImageElement[]).map(({ naturalWidth }) => naturalWidth));
   await user.press('vevaviView.fitView');
   await expect.poll(widths).toEqual([250]);
-  await user.cards('Upscale').hover();
+  await user.cards('resized').hover();
   await user.page.keyboard.down('Control');
   await user.page.mouse.wheel(0, -1_000);
   await user.page.keyboard.up('Control');
