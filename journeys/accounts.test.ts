@@ -14,7 +14,7 @@ test('who signs in next pays with their own points, and is asked before', async 
   await user.draftCard('image', 'A paper boat on a lake at night');
   await user.press('directGeneration.submitWithPower');
   await user.press('agent.approval.allowSession');
-  await user.cards('GPT Image 2').locator('img').waitFor(arrives);
+  await user.cards('A paper boat').locator('img').waitFor(arrives);
 
   // The service cannot end the first sign-in, so its token stays good.
   await services.script({ service: 'revoke', status: 503 });

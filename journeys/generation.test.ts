@@ -27,7 +27,7 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await user.press('agent.approval.allowOnce');
   await expect.poll(async () => (await services.requests('run-query')).length, arrives).toBe(1);
   await application.kill('runtime');
-  const picture = user.cards('GPT Image 2');
+  const picture = user.cards('A paper boat');
   await picture.locator('img').waitFor(arrives);
   expect(await ordered()).toBe(1);
   expect(await user.readBalance()).toBe(990);
@@ -52,7 +52,7 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   // Until then the button to generate is that of the picture.
   await page.getByRole('form', { name: user.reads('removeBackground.label') }).waitFor();
   await generate();
-  const cutOut = user.reads('vevavi.nodeTools.removeBackground');
+  const cutOut = 'without background';
   await user.cards(cutOut).locator('img').waitFor(arrives);
   // Longer than the name of a file may be.
   const film = 'It drifts slowly to the left, and small rings spread on the dark water behind it. '.repeat(4);
@@ -61,7 +61,7 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await user.openProject('Film');
   await user.cards('Video draft').click();
   await generate();
-  await user.cards('Kling 3.0').locator('video').waitFor(arrives);
+  await user.cards('It drifts slowly').locator('video').waitFor(arrives);
   expect(await user.readBalance()).toBe(920);
   await application.restart();
   await user.openProject('Film');

@@ -32,10 +32,10 @@ async function makeAndFindAgain(system: OtherSystem): Promise<void> {
   await user.draftCard('image', 'A paper boat on a lake at night');
   await user.press('directGeneration.submitWithPower');
   await user.press('agent.approval.allowOnce');
-  const pictureArrives = () => user.cards('GPT Image 2').locator('img').first().waitFor(arrives);
+  const pictureArrives = () => user.cards('A paper boat').locator('img').first().waitFor(arrives);
   await pictureArrives();
   // Its file goes into the clipboard of the system, too.
-  await user.cards('GPT Image 2').click();
+  await user.cards('A paper boat').click();
   await user.page.keyboard.press('ControlOrMeta+c');
   await user.page.keyboard.press('ControlOrMeta+v');
   await expect.poll(() => user.cards().count(), arrives).toBe(3);
