@@ -85,7 +85,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
         leftOutCount={composer.leftOutCount}
         onInsert={(card) => {
           const text = draft.text + cardToken(card);
-          composer.edit({ text, caret: text.length, attach: [{ ...card, source: 'mention' }] });
+          composer.edit({ text, caret: text.length, attach: [card] });
           editorRef.current?.focus();
         }}
       />

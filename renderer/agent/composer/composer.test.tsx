@@ -19,7 +19,7 @@ import { TimelineMessageBody } from './timeline-message-body.js';
 import { withNamedCards } from './use-composer-menus.js';
 
 const t: Translate = (key, values) => translate('en-US', key, values);
-const reference = (title: string, source: ComposerReference['source'] = 'mention', token = '[^1]') =>
+const reference = (title: string, source: 'vevavi' | 'mention' = 'mention', token = '[^1]') =>
   composerReference({ token, nodeId: title, title, kind: 'artifact' }, source, t);
 
 afterEach(() => {

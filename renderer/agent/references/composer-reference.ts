@@ -11,15 +11,14 @@ export interface ComposerReference {
   previewUrl?: string;
   previewKind?: MediaKind;
   previewItemId?: string;
-  /** Selected on the canvas, or named in the text. */
-  source: 'vevavi' | 'mention';
   /** The footnote of the card in a message: `[^1]`. */
   composerToken?: string;
 }
 
 export function composerReference(
   { token, nodeId, title, previewUrl, previewKind, previewItemId }: VevaviReference,
-  source: ComposerReference['source'],
+  /** Selected on the canvas, or named in the text. */
+  source: 'vevavi' | 'mention',
   translate: Translate,
 ): ComposerReference {
   return {
@@ -27,7 +26,6 @@ export function composerReference(
     title: displayTitle(title) || translate('agent.unnamedNode'),
     ...(previewKind && { previewKind }),
     ...(previewUrl && { previewUrl, previewItemId }),
-    source,
     ...(source === 'vevavi' && { composerToken: token }),
   };
 }

@@ -213,7 +213,6 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         references={referenceNodes.map((reference) => ({
           ...pictureOf(reference),
           title: referenceDisplayTitle(reference, t),
-          source: 'vevavi',
         }))}
         aria={{ 'aria-label': t('directGeneration.label') }}
         onChange={prompt.write}
