@@ -36,14 +36,14 @@ it('uploads what it works on, names the execution at once, and fetches the resul
   const drawing = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC';
   writeFileSync(boat, Buffer.from(drawing, 'base64'));
 
-  const ordered = await run('qwen-image-edit', '--prompt', 'A red boat', '--image', boat, '--safe-generate=off');
+  const ordered = await run('qwen-image-edit', '--prompt', 'A boat at night', '--image', boat, '--safe-generate=off');
   expect(ordered).toMatchObject({ exitCode: 0, output: expect.stringMatching(/^executionId: \S+\nstatus: running$/) });
   const [upload, order] = (await services.requests()).filter(({ service }) => service !== 'run-query');
   expect(upload).toMatchObject({ service: 'upload' });
   expect(order).toMatchObject({
     body: {
       agent: { name: 'qwen-image-edit', version: 'v1.0' },
-      params: { textDescription: 'A red boat', image: [expect.stringMatching(/^https:/)] },
+      params: { textDescription: 'A boat at night', image: [expect.stringMatching(/^https:/)] },
     },
   });
 

@@ -79,7 +79,10 @@ it('goes on after requests that nobody can carry out, and says what is wrong wit
     [command('vevavi.fly'), 'Agent Runtime does not support command: vevavi.fly'],
     [command('vevavi.nodes.move'), 'The command vevavi.nodes.move has no valid "sessionId"'],
     [command('project.rename', { projectId: 'none', name: 'Cats' }), 'Project does not exist'],
-    [command('agent.run', { sessionId: 'none', prompt: 'Draw' }), 'Conversation does not exist'],
+    [
+      command('agent.run', { sessionId: 'none', prompt: 'Draw' }),
+      'Conversation does not exist or its Vevavi is archived',
+    ],
     [query('vevavi.colour'), 'Agent Runtime does not support query: vevavi.colour'],
     [query('project.folder.resolve', { projectId: 'none' }), 'Project does not exist'],
   ];

@@ -89,6 +89,8 @@ it('reads the size of pictures that come without one', async () => {
   const localPath = join(folder, 'boat.png');
   const picture = Buffer.alloc(64);
   picture.writeUInt32BE(0x89504e47);
+  picture.writeUInt32BE(13, 8);
+  picture.write('IHDR', 12, 'latin1');
   picture.writeUInt32BE(3_000, 16);
   picture.writeUInt32BE(2_000, 20);
   writeFileSync(localPath, picture);

@@ -99,7 +99,7 @@ describe('vevavi_auto_layout', () => {
     expect(place(idea)).toEqual({ x: 400, y: 0 });
     expect(place(script).x).toBeGreaterThan(500);
     expect([deltas.length, state().revision - before.revision, history().length - before.history]).toEqual([1, 1, 1]);
-    expect(history()[0]!.reason).toBe('Arranged the Vevavi by dependency');
+    expect(history()[0]!.reason).toBe('Arranged the canvas by its connections');
     const record = database.prepare('SELECT vevavi_revision_id FROM tool_vevavi_effects').pluck().get();
     expect(record).toBe(history()[0]!.id);
 
