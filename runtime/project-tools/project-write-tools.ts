@@ -139,7 +139,7 @@ function editOperations(
       const change = { expectedIdentity, signal };
       if (!commit) await boundary.writeAtomic(path, content, change);
       else await commit({ toolCallId, kind: 'edit', path: boundary.relativeTarget(path), content, ...change });
-      if (isSeen) seenFiles?.note(path, content);
+      if (isSeen) seenFiles?.noteWritten(path, content);
     },
   };
 }
@@ -165,7 +165,7 @@ function writeOperations(
       seenFiles?.requireSeen(boundary.canonicalTarget(path));
       if (!commit) await boundary.writeAtomic(path, content, { signal });
       else await commit({ toolCallId, kind: 'write', path: boundary.relativeTarget(path), content, signal });
-      seenFiles?.note(path, content);
+      seenFiles?.noteWritten(path, content);
     },
   };
 }

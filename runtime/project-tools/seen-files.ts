@@ -1,6 +1,8 @@
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, join, relative } from 'node:path';
+import type { SessionManager } from '../../packages/agent-loop/index.js';
 import { sha256Hex } from '../../platform/sha256-hex.js';
+import { isRecord } from '../../shared/values/is-record.js';
 
 /** Some lines of a text file, counted from 1, and how many there are. */
 export interface ShownLines {
@@ -15,18 +17,47 @@ interface SeenFile {
   missing?: Set<number>;
 }
 
+type Transcript = Pick<SessionManager, 'records' | 'appendRecord'>;
+
+/** A file as the agent has written it. The path begins at the folder of the run, which may lie elsewhere by the next one. */
+interface WrittenFile {
+  path: string;
+  hash: string;
+}
+
 /**
- * What the agent knows of files in one run, as it has read or written them. Whoever replaces a whole file from memory erases
+ * What the agent knows of files: what it has read in this run, and what it has written in the conversation. Whoever replaces a whole file from memory erases
  * what others have added since; and a path from before a canvas was renamed may by now lead to another one.
  */
 export class SeenFiles {
   /** The keys are real paths. */
   readonly #files = new Map<string, SeenFile>();
   readonly #onSeen: (path: string) => void;
+  readonly #folder: string;
+  readonly #transcript: Transcript | undefined;
 
   /** `onSeen` hears of each file of which the agent has come to know every line. */
-  constructor(onSeen: (path: string) => void = () => {}) {
+  constructor(folder: string, options: { onSeen?(path: string): void; transcript?: Transcript } = {}) {
+    const { onSeen = () => {}, transcript } = options;
     this.#onSeen = onSeen;
+    this.#folder = existsSync(folder) ? realpathSync.native(folder) : folder;
+    this.#transcript = transcript;
+    for (const record of transcript?.records() ?? []) {
+      if (!isWrittenRecord(record)) continue;
+      const { path, hash } = record.writtenFile;
+      this.#files.set(join(this.#folder, path), { hash });
+    }
+  }
+
+  /** The agent has written every word of it, or knows the rest. */
+  noteWritten(path: string, content: string): void {
+    this.note(path, content);
+    if (!this.#transcript || !existsSync(path)) return;
+    const writtenFile: WrittenFile = {
+      path: relative(this.#folder, realpathSync.native(path)).replaceAll('\\', '/'),
+      hash: sha256Hex(content),
+    };
+    this.#transcript.appendRecord({ writtenFile });
   }
 
   /** All of it, or only some lines. A file counts as seen once it was shown to its end. */
@@ -36,8 +67,7 @@ export class SeenFiles {
     const hash = sha256Hex(content);
     const known = this.#files.get(realPath);
     const isKnown = known?.hash === hash;
-    if (isKnown && !known.missing) return;
-    const missing = lines && (isKnown ? known.missing! : new Set(numbersTo(lines.count)));
+    const missing = lines && (isKnown ? known.missing : new Set(numbersTo(lines.count)));
     for (let line = lines?.first ?? 1; line <= (lines?.last ?? 0); line += 1) missing?.delete(line);
     const isSeen = !missing?.size;
     this.#files.set(realPath, isSeen ? { hash } : { hash, missing });
@@ -67,5 +97,8 @@ export class SeenFiles {
     );
   }
 }
+
+const isWrittenRecord = (record: unknown): record is { writtenFile: WrittenFile } =>
+  isRecord(record) && isRecord(record.writtenFile);
 
 const numbersTo = (count: number): number[] => Array.from({ length: count }, (_, index) => index + 1);

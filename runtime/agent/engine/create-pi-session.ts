@@ -65,7 +65,13 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   // After all that may fail, as on a full disk: it can have a page open, and nobody else would end it.
   const browserOptions = { profileRoot: agentBrowserFolder(context.artifactRoot), locale: services.getAppLocale() };
   const browser = missingBrowser ? undefined : takeBrowser(sessionId, browserOptions);
-  const customTools = createPiCustomTools({ context, cwd: folders.cwd, modelSupportsImages, browser });
+  const customTools = createPiCustomTools({
+    context,
+    cwd: folders.cwd,
+    modelSupportsImages,
+    browser,
+    transcript: sessionManager,
+  });
   const session = await createAgentSession({
     cwd: folders.cwd,
     modelRuntime,

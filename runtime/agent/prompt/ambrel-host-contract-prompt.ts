@@ -114,7 +114,7 @@ function runtimeBoundaries({ projectWorkspace, missingShell, missingBrowser }: H
       : '- The working folder is an isolated workspace of this session.',
     "- `read`, `grep`, `find` and `ls` see the workspace, the official skill package and the agent-managed custom skill workspaces. Any other location on this computer, a file-system root or the user's home included, needs approval of its canonical absolute path. External does not mean unavailable. Escapes through symbolic links stay denied.",
     projectWorkspace
-      ? '- `edit` and `write` may change the project and the agent-managed custom skill workspaces atomically. Other paths on this computer (roots, homes, credential stores, system folders, start-up locations) need approval of the exact path. Official packages stay read-only.'
+      ? '- `edit` and `write` may change the project and the agent-managed custom skill workspaces atomically. What `write` replaces in the project stays in `.ambrel/trash/replaced`. Other paths on this computer (roots, homes, credential stores, system folders, start-up locations) need approval of the exact path. Official packages stay read-only.'
       : '- You have no permission for the folder of the project. `edit`, `write` and `project_file_publish` stay visible in the shared tool schema, but the host rejects them without a project output contract. Reach content of other projects only through the material catalog and the asset tools.',
     '- A skill that a guide names and the registry does not is not there. Say so when a request needs it, and offer what you can do.',
     ...(missingBrowser

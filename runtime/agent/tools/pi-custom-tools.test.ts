@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { SessionManager } from '../../../packages/agent-loop/index.js';
+import { temporaryFolder } from '../../../platform/temporary-folder.js';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { materialLibraryAgentDefinition } from '../../../shared/agents/agent-definitions.js';
 import { BrowserAutomationSession } from '../../browser/browser-automation.js';
@@ -121,6 +123,23 @@ describe('files', () => {
     await expect(write('Scene E')).rejects.toThrow('"script.md" has more lines than you have read (1 more)');
     await execute('read', { path, offset: 3 });
     await write('Scene E');
+  });
+
+  it('that the agent has written itself are known to its later runs, and what it replaces is kept', async () => {
+    const { context, projectRoot } = openAgentTools(() => []);
+    const folder = temporaryFolder();
+    let calls = 0;
+    const writeInNewRun = (content: string) => {
+      const transcript = SessionManager.open(join(folder, 'transcript.jsonl'), folder);
+      const tools = createPiCustomTools({ context, cwd: projectRoot, transcript });
+      const write = tools.find(({ name }) => name === 'write')!;
+      return write.execute(`call-${++calls}`, { path: 'plan/script.md', content });
+    };
+    await writeInNewRun('Scene A');
+    await writeInNewRun('Scene B');
+    writeFileSync(join(projectRoot, 'plan/script.md'), 'Scene B, and one of the user');
+    await expect(writeInNewRun('Scene C')).rejects.toThrow('"script.md" has changed since you read it');
+    expect(readFileSync(join(projectRoot, '.ambrel/trash/replaced/script.md'), 'utf8')).toBe('Scene A');
   });
 
   it('in the folder of the canvas are cards as soon as they are written', async () => {

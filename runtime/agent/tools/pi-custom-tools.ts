@@ -1,7 +1,12 @@
-import type { AgentTool } from '../../../packages/agent-loop/index.js';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { AgentTool, SessionManager } from '../../../packages/agent-loop/index.js';
 import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
 import type { BrowserAutomationSession } from '../../browser/browser-automation.js';
 import { toolsForHostShellCapability } from '../../infrastructure/process/host-runtimes.js';
+import { makeFolder } from '../../project-folder/flush-names.js';
+import { nodeTrashTargetPath } from '../../project-folder/node-file-places.js';
+import { copyFile } from '../../project-folder/project-files.js';
 import { createProjectBashToolDefinition, type ExecuteProjectBash } from '../../project-tools/project-bash-tool.js';
 import type { CommitProjectFile, ProjectWriteToolOptions } from '../../project-tools/project-write-tools.js';
 import { SeenFiles } from '../../project-tools/seen-files.js';
@@ -35,6 +40,8 @@ export interface PiCustomToolsInput {
   modelSupportsImages?: boolean;
   /** The browser of the session, on machines that have one. */
   browser?: BrowserAutomationSession;
+  /** Tells which files the agent has written in earlier runs. */
+  transcript?: Pick<SessionManager, 'records' | 'appendRecord'>;
 }
 
 const nonVisionImageNote = [
@@ -51,12 +58,13 @@ export function createPiCustomTools({
   cwd,
   modelSupportsImages = false,
   browser,
+  transcript,
 }: PiCustomToolsInput): AgentTool[] {
   const { services, sessionId, repoRoot, artifactRoot, hostRuntimes } = context;
   const customSkills = customSkillsDir(artifactRoot);
   const skillIntake = skillIntakeDir(artifactRoot);
   const pathAliases = piSkillPathAliases({ cwd, repoRoot, artifactRoot });
-  const seenFiles = new SeenFiles((path) => context.knownCards.noteFile(path));
+  const seenFiles = new SeenFiles(cwd, { onSeen: (path) => context.knownCards.noteFile(path), transcript });
   const readOptions = {
     seenFiles,
     projectRoot: cwd,
@@ -137,6 +145,7 @@ function commitProjectFile(context: PiRunContext): CommitProjectFile {
   const { capabilityRuntime, runId, sessionId } = context;
   return async ({ toolCallId, kind, path, content, expectedIdentity, signal }) => {
     await keepCards(context);
+    if (kind === 'write') keepReplacedFile(context, path);
     return capabilityRuntime.executeModelTool({
       agentRunId: runId,
       sessionId,
@@ -155,4 +164,14 @@ async function keepCards({ services, vevaviId }: PiRunContext): Promise<void> {
   } catch (error) {
     console.error(`[Agent Runtime] Files of Vevavi ${vevaviId} have no copies from before a change`, error);
   }
+}
+
+/** Cards have their versions. Of any other file the trash of the project keeps what the agent replaces. */
+function keepReplacedFile({ services, sessionId, vevaviId }: PiRunContext, path: string): void {
+  const projectRoot = services.projectWorkspaceQueries.get(sessionId).folder!.path;
+  const file = join(projectRoot, path);
+  if (!existsSync(file) || dirname(file) === services.vevaviWorkspacePersistence.get(vevaviId)?.vevaviRoot) return;
+  const copy = nodeTrashTargetPath(projectRoot, 'replaced', file);
+  makeFolder(dirname(copy));
+  copyFile(file, copy);
 }
