@@ -26,8 +26,9 @@ interface WrittenFile {
 }
 
 /**
- * What the agent knows of files: what it has read in this run, and what it has written in the conversation. Whoever replaces a whole file from memory erases
- * what others have added since; and a path from before a canvas was renamed may by now lead to another one.
+ * What the agent knows of files: what it has read in this run, and what it has written in the conversation. Whoever replaces
+ * a whole file from memory erases what others have added since; and a path from before a canvas was renamed may by now lead to
+ * another one.
  */
 export class SeenFiles {
   /** The keys are real paths. */
