@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
@@ -83,6 +83,35 @@ it('publishes a file of the project once for each call, with its origin', async 
   });
   await expect(call('project_file_publish', { projectRelativePath: '../secret' })).rejects.toThrow();
   expect(cards()).toHaveLength(3);
+});
+
+it('names a film that is made anew after its new title, and connects it with what it is made of now', async () => {
+  const { call, card, projectRoot, vevaviId, services } = openAgentTools(createMaterialTools);
+  const add = (title: string) =>
+    services.vevaviNodeCreations.addNode({
+      sessionOrVevaviId: vevaviId,
+      kind: 'instruction',
+      data: { eyebrow: '', title, description: title },
+    });
+  const [picture, music, note] = [add('Picture'), add('Music'), add('Note of the user')];
+  const publish = (title: string, sourceNodeIds: string[], targetNodeId?: string) => {
+    writeFileSync(join(projectRoot, 'cut.mp4'), mp4Film({ width: 90 + title.length }));
+    return call('project_file_publish', { projectRelativePath: 'cut.mp4', title, sourceNodeIds, targetNodeId });
+  };
+  const { nodeId } = await publish('Lume, 30 seconds', [picture, music]);
+  services.vevaviRelations.connect(vevaviId, [{ source: note, target: nodeId }]);
+  const fileOf = () => card(nodeId).file!.vevaviRelativePath;
+  expect(fileOf()).toBe('Lume, 30 seconds.mp4');
+  await publish('Lume, 8 seconds', [picture], nodeId);
+  expect([fileOf(), card(nodeId).sources]).toEqual(['Lume, 8 seconds.mp4', [picture, note]]);
+  const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  expect(readdirSync(vevaviRoot).filter((name) => name.endsWith('.mp4'))).toEqual(['Lume, 8 seconds.mp4']);
+
+  // Undo takes back the connections first, then the film.
+  const steps = services.vevaviRevisions.listHistory(vevaviId).filter(({ direction }) => direction === 'undo');
+  services.vevaviRevisions.restoreHistoryRevision(vevaviId, steps[1]!.id, 'undo');
+  expect(fileOf()).toBe('Lume, 30 seconds.mp4');
+  expect(card(nodeId).sources).toHaveLength(3);
 });
 
 it('publishes no picture, film or sound that nobody could open', async () => {

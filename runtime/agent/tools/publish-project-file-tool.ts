@@ -5,6 +5,7 @@ import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { PlacedCollection } from '../../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import type { PageMeasure } from '../../modules/artifact-verification/artifact-verification-service.js';
 import { assertWholeMedium } from '../../modules/artifact-verification/assert-whole-medium.js';
+import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
 import { publishedFileProvider } from '../../modules/vevavi-agent/inspected-content.js';
 import { readFileAside } from '../../project-folder/project-files.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
@@ -24,7 +25,7 @@ const publishParameters = closedObject({
       Type.String({ minLength: 1 }),
       0,
       100,
-      'Vevavi Node IDs that directly contributed to this file. With targetNodeId, valid missing input edges are connected atomically as part of publication.',
+      'Vevavi Node IDs that directly contributed to this file. With targetNodeId, valid missing input edges are connected atomically as part of publication, and edges from what only the replaced file was made of are removed.',
     ),
   ),
   targetNodeId: Type.Optional(
@@ -132,6 +133,25 @@ async function publish(
     beforeCommit(placed, page);
     knownCards.noteFilled(placed.nodeIds);
   });
+  if (target && input.sourceNodeIds) disconnectOutdated(context, target);
+}
+
+/** Leaves the card connected with what its new content is made of, and with what the user has connected. */
+function disconnectOutdated({ services, vevaviId }: PiRunContext, earlier: VevaviDocumentNode): void {
+  const { vevaviDocuments: documents, vevaviRelations, vevaviRevisions } = services;
+  const currentId = documents.findActiveDocumentNode(vevaviId, earlier.id)?.currentRevisionId;
+  // The file may have got a card of its own.
+  if (currentId === earlier.currentRevisionId) return;
+  const versions = documents.listNodeRevisions([earlier.id]).get(earlier.id) ?? [];
+  const sourcesOf = (id?: string) => versions.find((version) => version.id === id)?.sourceRevisionIds ?? [];
+  const [before, now] = [sourcesOf(earlier.currentRevisionId), sourcesOf(currentId)];
+  const incoming = documents.listEdges(vevaviId).filter(({ target }) => target === earlier.id);
+  const revisions = documents.listNodeRevisions(incoming.map(({ source }) => source));
+  const outdated = incoming.filter(({ source }) => {
+    const isAmong = (ids: readonly string[]) => revisions.get(source)?.some(({ id }) => ids.includes(id));
+    return isAmong(before) && !isAmong(now);
+  });
+  if (outdated.length > 0) vevaviRevisions.asAgent(() => vevaviRelations.disconnect(vevaviId, outdated));
 }
 
 type MeasuredPage = { page?: PageMeasure };

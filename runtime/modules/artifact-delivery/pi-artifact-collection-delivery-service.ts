@@ -250,6 +250,7 @@ export class PiArtifactCollectionDeliveryService {
     const { documents, files, host, assertDraftTakes } = this.#deps;
     const { sessionId, vevaviId, options, sourceNodeIds, targetNodeId, newSourceNodeIds, prompt } = delivery;
     const edges = documents.listDocumentEdges(vevaviId);
+    const earlierTitle = targetNodeId && documents.findActiveDocumentNode(vevaviId, targetNodeId)?.data.title;
     if (targetNodeId) {
       for (const source of newSourceNodeIds) host.insertEdge(vevaviId, source, targetNodeId);
       const isDraft = documents.findActiveDocumentNode(vevaviId, targetNodeId)?.data.draft !== undefined;
@@ -280,6 +281,7 @@ export class PiArtifactCollectionDeliveryService {
         recipe: { provider, prompt, parameters, ...(externalExecutionId && { externalExecutionId }) },
         sourceNodeIds,
         agentRunId,
+        ...(nodeId === targetNodeId && { earlierTitle }),
         fileJournal,
         persist: false,
       });

@@ -1,6 +1,6 @@
-import { extname } from 'node:path';
+import { extname, parse } from 'node:path';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
-import { uniqueNodeFileName } from '../../project-folder/node-file-places.js';
+import { nodeFileStem, uniqueNodeFileName } from '../../project-folder/node-file-places.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
@@ -19,15 +19,29 @@ export function textFilePath(folders: CardFileNames, workspace: VevaviWorkspace,
   return isTextFileName(filePath) ? filePath : freeFilePath(folders, workspace, node);
 }
 
-/** Where the content of an item goes: into the card's file if that has the extension of the item. */
+/**
+ * Where the content of an item goes: into the card's file if that has the extension of the item. Content that comes with
+ * another title takes the name of that, unless somebody has given the file a name of its own.
+ */
 export function itemFilePath(
   folders: CardFileNames,
   workspace: VevaviWorkspace,
   node: NamedNode,
   { name }: { name: string },
+  earlierTitle: string | undefined = node.data.title,
 ): string {
-  const { filePath } = node;
-  return filePath !== undefined && extname(name) === '' ? filePath : freeFilePath(folders, workspace, node, name);
+  const { filePath, data } = node;
+  if (filePath !== undefined && extname(name) === '') return filePath;
+  const isOutdated = nodeFileStem(data.title ?? '') !== nodeFileStem(earlierTitle ?? '');
+  const named = isOutdated && isNamedAfter(filePath, earlierTitle) ? { data } : node;
+  return freeFilePath(folders, workspace, named, name);
+}
+
+/** Files of cards with the same title are numbered. */
+function isNamedAfter(filePath = '', title = ''): boolean {
+  const { name } = parse(filePath);
+  const stem = nodeFileStem(title);
+  return name.startsWith(stem) && /^(?: \d+)?$/.test(name.slice(stem.length));
 }
 
 function freeFilePath(

@@ -35,6 +35,7 @@ interface ItemContent {
   source: string;
   node: VevaviDocumentNode;
   item: ArtifactItem;
+  earlierTitle?: string;
   journal: VevaviFileJournalEntry[];
 }
 
@@ -84,9 +85,15 @@ export class VevaviFileBindingService {
 
   /** Nothing happens either when nobody knows where the file of the item is. */
   bind(
-    input: { sessionId: string; nodeId: string; item: ArtifactItem } & VevaviFileBindingInput,
+    input: {
+      sessionId: string;
+      nodeId: string;
+      item: ArtifactItem;
+      /** Given when the content may have brought a new one. */
+      earlierTitle?: string;
+    } & VevaviFileBindingInput,
   ): NodeRevision | undefined {
-    const { sessionId, nodeId, item } = input;
+    const { sessionId, nodeId, item, earlierTitle } = input;
     const { documents, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
     const workspace = this.#workspaceOf(vevaviId, input.fileJournal);
@@ -94,7 +101,7 @@ export class VevaviFileBindingService {
     if (!workspace || source === undefined) return undefined;
     return this.#change(vevaviId, input, (journal) => {
       const node = this.#requireNode(vevaviId, nodeId);
-      const stored = this.#storeItem({ sessionId, workspace, source, node, item, journal });
+      const stored = this.#storeItem({ sessionId, workspace, source, node, item, earlierTitle, journal });
       const { filePath, fileMtimeMs, data } = stored;
       documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs, data });
       return this.#recordItem(stored, input);
@@ -127,9 +134,9 @@ export class VevaviFileBindingService {
   }
 
   /** Writes the file of a card and the copy for its revision. The rows are still to be written. */
-  #storeItem({ sessionId, workspace, source, node, item, journal }: ItemContent): StoredItem {
+  #storeItem({ sessionId, workspace, source, node, item, earlierTitle, journal }: ItemContent): StoredItem {
     const { keeper, host } = this.#deps;
-    const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item);
+    const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item, earlierTitle);
     const { contentHash: expectedHash } = item;
     const writeTo = (path: string) =>
       (expectedHash && takeReadyCopy(expectedHash, path, { isNeverChanged: true })) || copyContent(source, path);

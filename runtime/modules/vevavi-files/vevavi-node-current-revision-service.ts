@@ -123,7 +123,12 @@ export class VevaviNodeCurrentRevisionService {
   #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {
     const { documents, folders, keeper, host } = this.#deps;
     const isText = !item || revision.contentKind === 'text';
-    const filePath = isText ? textFilePath(folders, workspace, node) : itemFilePath(folders, workspace, node, item);
+    const shown = item
+      ? shownItem(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
+      : shownText(node.data, readTextFile(content.source), this.#isTitled(revision));
+    const filePath = isText
+      ? textFilePath(folders, workspace, node)
+      : itemFilePath(folders, workspace, { ...node, ...shown }, item, node.data.title);
     const fileMtimeMs = replaceNodeFile(keeper, {
       workspace,
       node,
@@ -136,9 +141,7 @@ export class VevaviNodeCurrentRevisionService {
       revisionId: revision.id,
       filePath,
       fileMtimeMs,
-      ...(item
-        ? shownItem(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
-        : shownText(node.data, readTextFile(content.source), this.#isTitled(revision))),
+      ...shown,
     });
   }
 
