@@ -29,6 +29,10 @@ test('a skill is made from files and from an idea, and is offered at once', asyn
   await user.press('skills.create.open');
   await user.press('skills.create.import.folder');
   await send();
+  // What the agent writes for every conversation to come is read first, and then allowed.
+  await user.press('agent.approval.seeWhole');
+  await page.locator('.code i').last().scrollIntoViewIfNeeded();
+  await user.press('approval.memory.allowSession');
   await page.getByText('The skill is ready').waitFor();
 
   await openSkills();
