@@ -53,6 +53,8 @@ function openWorkspace() {
     listProjects,
     sample: () =>
       listProjects().find(({ name, path }) => name === sampleName && path !== null) as { id: string; path: string },
+    listSessionIds: (projectId: string) =>
+      connection.prepare('SELECT id FROM sessions WHERE project_id = ? ORDER BY id').pluck().all(projectId),
     listVevavies: () => connection.prepare<[], string>('SELECT title FROM canvases ORDER BY title').pluck().all(),
     forget: (key: string) => connection.prepare('DELETE FROM metadata WHERE key = ?').run(key),
     path: (...names: string[]) => join(projects, ...names),
@@ -102,10 +104,16 @@ describe('the sample project', () => {
     writeFileSync(join(chinese, sampleName, 'Vevavies/Casting/需求.md'), '雨，然后是光。');
     writeFileSync(join(chinese, 'release.txt'), 'first in Chinese');
     const isChinese = () => existsSync(workspace.path(sampleName, 'Vevavies/Casting/需求.md'));
+    const sessionIds = () => workspace.listSessionIds(workspace.sample().id);
     workspace.start('en-US');
     expect(isChinese()).toBe(false);
-    workspace.start('zh-CN');
-    expect(isChinese()).toBe(true);
+    const first = sessionIds();
+    for (const locale of ['zh-CN', 'en-US', 'zh-CN']) {
+      workspace.start(locale);
+      expect(isChinese()).toBe(locale === 'zh-CN');
+      // Messages that the user has begun to write wait under them.
+      expect(sessionIds()).toEqual(first);
+    }
     writeFileSync(workspace.path(sampleName, 'notes.txt'), 'mine');
     workspace.start('en-US');
     expect(isChinese()).toBe(true);

@@ -150,7 +150,10 @@ export class SampleWorkspaceBootstrapService {
     const selected = catalog.getMetadata(activeSessionKey);
     // A process that ends before the new one is there must not look like a user who wants none.
     catalog.setMetadata(initializedKey, '');
+    const sessionIds = repository.listSessionIds(projectId);
     projectDeletion.deleteAsItIs(projectId);
+    // The next sample brings the same conversations, and pages keep by these ids what the user has written and not sent.
+    repository.releaseSessionIds(sessionIds);
     try {
       if (folder === undefined) make();
       else replaceFolder(folder, make, () => this.#rememberNew(maker.open(folder, activate), installed.release));

@@ -68,6 +68,23 @@ export class SQLiteSampleWorkspaceRepository {
       .all({ projectId });
   }
 
+  listSessionIds(projectId: string): string[] {
+    return this.#database
+      .prepare<[string], string>('SELECT id FROM sessions WHERE project_id = ?')
+      .pluck()
+      .all(projectId);
+  }
+
+  /** Versions of files outlive their conversation, and hold its id: no other could have it. */
+  releaseSessionIds(sessionIds: readonly string[]): void {
+    this.#database
+      .prepare(
+        `UPDATE artifact_versions SET session_id = session_id || ' (replaced)'
+         WHERE session_id IN (SELECT value FROM json_each(?))`,
+      )
+      .run(JSON.stringify(sessionIds));
+  }
+
   /** Judges a project of which nobody has noted how it was when it was new. In doubt, the user has worked in it. */
   isAsMade(projectId: string, folder: string | null): boolean {
     const hasChanged = this.#database
