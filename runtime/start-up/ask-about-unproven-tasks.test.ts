@@ -19,8 +19,8 @@ function openUpgraded(changeBefore = '') {
   new WorkspaceMigrationService({ database }).migrate();
   const start = () => {
     const store = createWorkspaceStore(database, { schemaReady: true, bootstrap: 'deferred', agentDataRoot: folder });
-    store.bootstrap();
-    askAboutUnprovenTasks(store.services, folder);
+    store.bootstrapWorkspace();
+    askAboutUnprovenTasks(store.services, folder, () => store.startProject('herons'));
     return store.services;
   };
   return { start, services: start(), database };

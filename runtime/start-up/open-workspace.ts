@@ -92,14 +92,14 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
       conversationTranscriptActivities(sessionId, { services: store.services, agentDataRoot: launch.agentDataRoot }),
   });
   store.bootstrapWorkspace();
-  askAboutUnprovenTasks(store.services, launch.agentDataRoot);
-  tellOfUnheardMessages(workspace);
-  store.services.agentActivityEvents.recordStartupRecoveryActivities();
   const projects = new ProjectStarts({
     store,
     countChanges: () => database.connection.prepare<[], number>('SELECT total_changes()').pluck().get()!,
     onChanged: () => publisher.notifySnapshot(),
   });
+  askAboutUnprovenTasks(store.services, launch.agentDataRoot, (sessionId) => projects.startNamed({ sessionId }));
+  tellOfUnheardMessages(workspace);
+  store.services.agentActivityEvents.recordStartupRecoveryActivities();
   return {
     workspace,
     database: database.connection,
