@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { sha256Hex } from '../../platform/sha256-hex.js';
 import type { LocalAssetImport } from '../../shared/contracts/assets.js';
@@ -155,6 +156,27 @@ it('leaves users on the canvas to which they went while files arrive on another'
   const [item] = services.vevaviStateReads.getVevavi(vevaviId).nodes[0]!.data.items!;
   await send({ type: 'material.library.project', sessionId, versionId: item!.assetRef!.versionId });
   expect(services.workspaceCatalog.getMetadata(activeVevaviKey)).toBe(shown);
+});
+
+it('notes which pictures were cut short, and not those that hold more than a picture', async () => {
+  const { services, send, sessionId, vevaviId, folder } = await openProject();
+  const lake = sharp({ create: { width: 90, height: 60, channels: 3, background: '#248' } });
+  const [jpeg, png] = [await lake.jpeg().toBuffer(), await lake.png().toBuffer()];
+  const files = {
+    'whole.jpg': jpeg,
+    'live.jpg': Buffer.concat([jpeg, Buffer.from('a short film')]),
+    'cut.jpg': jpeg.subarray(0, -40),
+    'whole.png': png,
+    'cut.png': png.subarray(0, -30),
+  };
+  const assets = Object.entries(files).map(([name, bytes]) => {
+    const localPath = join(folder, name);
+    writeFileSync(localPath, bytes);
+    return { id: name, name, kind: 'image', localPath, size: bytes.length, contentHash: sha256Hex(bytes) };
+  });
+  await send({ type: 'asset.addMany', sessionId, assets: assets as LocalAssetImport[] });
+  const items = services.vevaviStateReads.getVevavi(vevaviId).nodes.flatMap(({ data }) => data.items ?? []);
+  expect(items.flatMap(({ name, isDamaged }) => (isDamaged ? name : [])).sort()).toEqual(['cut.jpg', 'cut.png']);
 });
 
 it('keeps a file for a project that has no folder, and whose original soon goes', async () => {

@@ -185,7 +185,7 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
 
 /** Callers send more with an asset than its item may keep, and 0 for a side that could not be measured. */
 function importedItem(asset: ImportedAsset): ArtifactItem {
-  const { id, name, kind, localPath, size, width, height, contentHash } = asset;
+  const { id, name, kind, localPath, size, width, height, contentHash, isDamaged } = asset;
   return {
     id,
     name,
@@ -195,5 +195,6 @@ function importedItem(asset: ImportedAsset): ArtifactItem {
     ...(width && { width }),
     ...(height && { height }),
     ...(contentHash && { contentHash }),
+    ...(isDamaged && { isDamaged }),
   };
 }

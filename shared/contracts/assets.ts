@@ -163,6 +163,8 @@ export interface ArtifactItem {
   parentItemIds?: string[];
   parentItemCount?: number;
   verificationStatus?: 'verified' | 'unverified';
+  /** A picture that was cut short, of which browsers show what there is. */
+  isDamaged?: true;
   localPath?: string;
   projectFile?: { cwdId: string; projectRelativePath: string };
   previewUrl?: string;

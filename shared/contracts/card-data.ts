@@ -150,6 +150,7 @@ const itemReach: Readonly<Record<keyof ArtifactItem, Reach>> = {
   parentItemIds: 'here',
   parentItemCount: 'here',
   verificationStatus: 'here',
+  isDamaged: 'anywhere',
   downloadable: 'here',
   localPath: 'nowhere',
   projectFile: 'nowhere',
