@@ -214,5 +214,15 @@ it('undoes and redoes everything that was seen to change, and pages follow', asy
     'redo',
   ] as const;
   const step = fc.tuple(fc.constantFrom(...kinds), fc.nat(20), fc.nat(20));
-  await fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30 });
+  // Found earlier: a draft with a description got its first text.
+  const examples: [Step[]][] = [
+    [
+      [
+        ['describe', 2, 0],
+        ['fill', 1, 0],
+        ['undo', 0, 0],
+      ],
+    ],
+  ];
+  await fc.assert(fc.property(fc.array(step, { maxLength: 25, size: 'max' }), run), { numRuns: 30, examples });
 }, 120_000);

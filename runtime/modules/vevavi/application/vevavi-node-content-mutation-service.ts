@@ -109,9 +109,9 @@ export class VevaviNodeContentMutationService {
     const node = documents.findDocumentNode(vevaviId, nodeId);
     const isDraft = node?.data.draft !== undefined;
     // What the agent replaces, the file keeps as revisions. Without a folder there is none, and only undo can bring it back.
-    const isUndoable = !agentRunId || !host.vevaviWorkspace(vevaviId);
+    const isKept = host.vevaviWorkspace(vevaviId) !== undefined;
     // The first text of a card goes with it.
-    const canUndo = node !== undefined && (!isDraft || hasText(node)) && isUndoable;
+    const canUndo = node !== undefined && (isDraft ? hasText(node) && !isKept : !agentRunId || !isKept);
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
