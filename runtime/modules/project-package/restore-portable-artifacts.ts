@@ -61,8 +61,12 @@ function importPortableAssets(
     return present;
   };
   const changed = new Set(project.changedAssets);
+  // Files that came together have one time in the library, and stand there in the order in which they are listed now.
+  const places = new Map(project.library.materials.map((material, place) => [material.versionId, place]));
+  const placeOf = ({ versionId }: ProjectAssetManifestEntry) => places.get(versionId) ?? places.size;
+  const listed = [...project.assets].sort((one, other) => placeOf(one) - placeOf(other));
   return new Map(
-    [...project.assets, ...changed].flatMap((asset): [string, DeliveredAsset][] => {
+    [...listed, ...changed].flatMap((asset): [string, DeliveredAsset][] => {
       const { versionId, replica, contentDigest, totalBytes } = asset;
       const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
       const known = knownFiles.delivered.get(`${replica.relativeLocator}:${contentDigest}`);
