@@ -203,14 +203,16 @@ export const steps = {
     work.set(`All of ${content}`, content);
   }),
   talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
-  remember: onCanvas(({ me, project, work, name }) => {
+  /** The agent keeps this with the project, which may show no canvas. */
+  remember: inProject(({ me, project, name }) => {
     const content = name('Shots are numbered');
+    me.changed.add(project.id);
     me.app.database
       .prepare(
         "INSERT INTO memories (project, target, content, created, last_referenced) VALUES (?, 'memory', ?, '2026', '2026')",
       )
       .run(project.id, content);
-    work.set(content, 'remembered');
+    me.work.get(project.id)!.set(content, 'remembered');
   }),
   /** A change of mind, at once or after a restart. */
   trashAndUndo: onCanvas(({ me, vevaviId, number }) => {
