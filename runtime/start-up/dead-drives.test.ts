@@ -4,18 +4,21 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { mountDeadDrive } from '../../platform/dead-drive-fixture.js';
 import { openDataRoot } from './runtime-process-fixture.js';
 
-it('opens although the drive of the project in front never answers, and has it back when it does', async ({ skip }) => {
+/** A runtime with two projects, of which one lies on a drive of its own. */
+async function openWithDrive() {
   const { folder, start } = openDataRoot();
   const drive = join(folder, 'drive');
   mkdirSync(join(drive, 'Dogs'), { recursive: true });
   const first = start();
   await first.ready;
   const cats = await first.send({ type: 'project.create', name: 'Cats' });
-  const dogs = await first.send({
-    type: 'project.create',
-    name: 'Dogs',
-    folder: { path: join(drive, 'Dogs'), name: 'Dogs' },
-  });
+  const path = join(drive, 'Dogs');
+  const dogs = await first.send({ type: 'project.create', name: 'Dogs', folder: { path, name: 'Dogs' } });
+  return { drive, path, start, first, cats, dogs };
+}
+
+it('opens although the drive of the project in front never answers, and has it back when it does', async ({ skip }) => {
+  const { drive, start, first, cats, dogs } = await openWithDrive();
   const note = (runtime: typeof first, { sessionId = '' }: typeof cats, title: string) =>
     runtime.send({ type: 'vevavi.node.create', sessionId, kind: 'instruction', title, description: title });
   await note(first, dogs, 'Before');
@@ -45,14 +48,7 @@ it('opens although the drive of the project in front never answers, and has it b
 }, 60_000);
 
 it('ends when a drive goes away under its hands, so that the next one can work on', async ({ skip }) => {
-  const { folder, start } = openDataRoot();
-  const drive = join(folder, 'drive');
-  mkdirSync(join(drive, 'Dogs'), { recursive: true });
-  const first = start();
-  await first.ready;
-  const cats = await first.send({ type: 'project.create', name: 'Cats' });
-  const path = join(drive, 'Dogs');
-  const dogs = await first.send({ type: 'project.create', name: 'Dogs', folder: { path, name: 'Dogs' } });
+  const { drive, path, start, first, cats, dogs } = await openWithDrive();
   // The thread that watches has begun.
   await new Promise((resolve) => setTimeout(resolve, 6_000));
   const end = mountDeadDrive(drive);
