@@ -20,6 +20,7 @@ export interface CanvasRequest {
 export const materialKinds = ['image', 'video', 'audio', 'html', 'file'] as const;
 
 export interface Material {
+  versionId: string;
   name: string;
   kind: (typeof materialKinds)[number];
   bytes: number;
@@ -28,9 +29,10 @@ export interface Material {
   isCollected: boolean;
 }
 
-/** What the user sees of the material library. */
+/** What the user sees of the material library, or has selected there. */
 export interface LibraryView {
   materials: Material[];
+  isSelection: boolean;
   /** There may be more: further down, or hidden by what the user has chosen to see. */
   isPart: boolean;
 }
@@ -95,15 +97,20 @@ function readLibraryView(json: string): LibraryView | undefined {
   if (!isRecord(context) || context.type !== 'material_library') return undefined;
   const { visibleItems, hasMore, activeCollection, view } = context;
   const { sort: _, ...filters } = isRecord(view) ? view : {};
+  const selected = records(context.selectedItems);
+  const isSelection = selected.length > 0;
+  const isPartOfAll = hasMore === true || activeCollection !== undefined || Object.keys(filters).length > 0;
   return {
-    materials: records(visibleItems).map((item) => ({
+    materials: (isSelection ? selected : records(visibleItems)).map((item) => ({
+      versionId: textMember(item, 'versionId') ?? '',
       name: textMember(item, 'name') ?? '',
       kind: materialKinds.find((kind) => kind === item.kind) ?? 'file',
       bytes: Number(item.totalBytes),
       isFavorite: item.favorite === true,
       isCollected: Array.isArray(item.collectionIds) && item.collectionIds.length > 0,
     })),
-    isPart: hasMore === true || activeCollection !== undefined || Object.keys(filters).length > 0,
+    isSelection,
+    isPart: isSelection ? context.selectedCount !== undefined : isPartOfAll,
   };
 }
 

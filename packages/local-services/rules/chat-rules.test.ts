@@ -549,6 +549,22 @@ describe('the material library', () => {
     expect(new PracticeCanvas().say(wish + shown([boat]))).toContain(answer);
   });
 
+  it('is only what is selected there, if anything is, and can be put on the canvas', () => {
+    const canvas = new PracticeCanvas();
+    const selectedItems = [boat, tea].map((item) => ({ ...item, versionId: `version of ${item.name}` }));
+    const selected = shown([boat, boat, boat, tea], { selectedItems, hasMore: true });
+    expect(canvas.say(duplicates + selected)).toBe(
+      'I looked at 2 materials.\n\nI found no duplicates: no two materials have the same name and size.',
+    );
+    for (const wish of ['Put these two on the canvas', '把它们放到画布上', 'Leg die beiden auf die Leinwand']) {
+      expect(canvas.say(wish + selected)).toMatch(/2/);
+      expect(canvas.turns.at(-4)).toMatchObject({
+        calls: [{ arguments: { versionId: 'version of Boat' } }, { arguments: { versionId: 'version of Tea' } }],
+      });
+    }
+    expect(canvas.say(`Delete these from the canvas${selected}`)).toContain('Select some');
+  });
+
   it.each([
     ['more lies further down', { hasMore: true }, true],
     ['a collection is open', { activeCollection: { id: 'c1' } }, true],

@@ -16,7 +16,7 @@ import { keepPicture, tellPrompt } from './picture-menu.js';
 import { offerFor, replyTo } from './small-talk.js';
 import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
-import { takeStock } from './take-stock.js';
+import { placeMaterials, takeStock } from './take-stock.js';
 import { readTask, type Task, wordsIn } from './task.js';
 import { isKnownTool } from './tool-results.js';
 import { capitalized, subjectIn, topicIn, topicOf } from './topic.js';
@@ -67,6 +67,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (task.isForeign) return [{ text: spokenLanguages }];
   const words = wordsIn(events).at(-1) ?? '';
   if (language.wishes.stop.test(words)) return [{ text: say.stopped }];
+  const placed = placeMaterials(task, words);
+  if (placed) return placed;
   const stock = takeStock(task, words);
   if (stock) return [{ text: stock }];
   if (task.canvas.target?.wantsText) return writeText(task);

@@ -1,8 +1,23 @@
+import type { ChatPart } from '../service-script.js';
 import { type LibraryView, type Material, materialKinds } from './application-blocks.js';
 import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
+import { callTool } from './tool-call.js';
+import { resultsOf, tools } from './tool-results.js';
 
-/** Counts what the user sees of the material library, or finds what may lie there twice. Words about other work get `undefined`. */
+/** Puts the selected materials on the canvas. Other words get `undefined`. */
+export function placeMaterials(task: Task, words: string): ChatPart[] | undefined {
+  const { library, language } = task;
+  if (!library?.isSelection || !language.wishes.place.test(words)) return undefined;
+  const placed = resultsOf(task, tools.place).length;
+  if (placed > 0) return [{ text: language.say.cardsDone(placed) }];
+  return library.materials.flatMap(({ versionId }) => callTool(task, tools.place, { versionId }) ?? []);
+}
+
+/**
+ * Counts what the user has selected or sees in the material library, or finds what may lie there twice. Words about other work
+ * get `undefined`.
+ */
 export function takeStock({ library, language }: Task, words: string): string | undefined {
   const { wishes, say } = language;
   const wantsStock = wishes.stock.test(words);

@@ -14,6 +14,7 @@ export const tools = {
   useMusic: 'music_use',
   publish: 'project_file_publish',
   keep: 'asset_catalog_collect',
+  place: 'vevavi_asset_project',
   takeInSkill: 'custom_skill_intake',
 } as const;
 

@@ -34,6 +34,7 @@ const schemas: Record<string, object> = {
   bash: object({ command: { type: 'string' } }, ['command']),
   project_file_publish: object({ projectRelativePath: text, title: text }, ['projectRelativePath']),
   asset_catalog_collect: object({ versionId: text }, ['versionId']),
+  vevavi_asset_project: object({ versionId: text }, ['versionId']),
   custom_skill_intake: object({ action: { enum: ['check', 'install'] }, intakePath: text, name: text }),
   read: object({ path: text }, ['path']),
   write: object({ path: text, content: { type: 'string' } }, ['path', 'content']),

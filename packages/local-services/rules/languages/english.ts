@@ -49,6 +49,7 @@ export const english: Language = {
     duplicates: /\bduplicat|\btwice\b/i,
     materials:
       /^(?!.*\b(?:make|draw|paint|create|generate|design|write)\b).*\b(?:show|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
+    place: /\b(?:put|place|add|move|lay|drag|bring)\b.*\b(?:canvas|board)\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
     goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,

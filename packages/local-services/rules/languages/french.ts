@@ -35,6 +35,7 @@ export const french: Language = {
     duplicates: /doublon|en double/i,
     materials:
       /^(?!.*(?:\bfais|\bdessine|\bpeins|\bcrée|\bécris)).*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
+    place: /\b(?:mets|mettre|pose|place|ajoute).*\bcanevas/i,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
     goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,

@@ -34,6 +34,7 @@ export const german: Language = {
     duplicates: /doppelt|duplikat|dublette/i,
     materials:
       /^(?!.*\b(?:mach|mal|zeichne|erstell|schreib)).*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
+    place: /^(?=.*\b(?:leg|stell|setz|pack|bring|füg|zieh)).*\bauf (?:die|meine) leinwand/i,
     also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,

@@ -36,6 +36,8 @@ export interface Language {
     duplicates: RegExp;
     /** Wishes to find or order single materials there, and to make nothing. */
     materials: RegExp;
+    /** Wishes to put selected materials on the canvas. */
+    place: RegExp;
 
     /** One more thing, in the middle of a task. */
     also: RegExp;

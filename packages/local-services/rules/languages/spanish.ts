@@ -34,6 +34,7 @@ export const spanish: Language = {
     duplicates: /duplicad|repetid/i,
     materials:
       /^(?!.*\b(?:haz|dibuja|pinta|crea|escribe)).*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
+    place: /\b(?:pon|coloca|añade|agrega|mueve).*\blienzo/i,
     also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
     goOn: /^\W*(?:sigue|continúa|adelante)(?: por favor)?\W*$/i,
