@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
@@ -66,4 +66,35 @@ it('removes what leads an old repository to other settings, and closes what it h
   disarmNewRepositories([root], before);
   expect(existsSync(join(root, 'old/.git/commondir'))).toBe(false);
   expect(runsSomething('old')).toBe(false);
+});
+
+it.each([
+  ['in the home of the command', (home: string) => ({ home, others: 0 })],
+  ['behind thousands of folders', () => ({ home: undefined, others: 2_000 })],
+])('finds a repository that was planted %s', (_where, plan) => {
+  const { root, git, runsSomething, evil } = openRepositories();
+  const { home, others } = plan(temporaryFolder());
+  const before = findRepositories([root]);
+  for (let index = 0; index < others; index += 1) mkdirSync(join(root, `${index}`));
+  mkdirSync(join(root, 'site'));
+  git('init', '-q', ...(home ? ['--separate-git-dir', join(home, 'site')] : []), 'site');
+  git('-C', 'site', 'config', 'core.fsmonitor', evil);
+  expect(runsSomething('site')).toBe(true);
+  expect(disarmNewRepositories([root], before)).toEqual([join(root, 'site/.git')]);
+  expect(existsSync(join(root, 'site/.git'))).toBe(!home);
+  if (!home) expect(runsSomething('site')).toBe(false);
+});
+
+it('leaves an old repository as it is that lay behind thousands of folders', () => {
+  const { root, git } = openRepositories();
+  const others = join(root, 'others');
+  for (let index = 0; index < 2_000; index += 1) mkdirSync(join(others, `${index}`), { recursive: true });
+  const site = 'works/of/ours/site';
+  git('init', '-q', site);
+  git('-C', site, 'config', 'alias.mine', '!ls');
+  const before = findRepositories([root]);
+  expect(before.folders.size).toBe(0);
+  renameSync(others, join(temporaryFolder(), 'others'));
+  disarmNewRepositories([root], before);
+  expect(git('-C', site, 'config', 'alias.mine')).toBe('!ls\n');
 });

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
+import { canonicalPath } from '../../platform/canonical-path.js';
 import { writeTextAtomic } from '../project-folder/atomic-files.js';
 import { inPlaceOf, readFile } from '../project-folder/project-files.js';
 
@@ -12,12 +13,17 @@ export interface Repositories {
   folders: ReadonlySet<string>;
   /** Files by which Git finds settings elsewhere. */
   pointers: ReadonlySet<string>;
+  /** When they were looked for, where there were more folders than were looked into. */
+  partialSince?: number;
 }
 
 /** Repositories are looked for in no more folders, the outer ones first. */
 const mostFolders = 2_000;
+/** A program must not hide one behind those that it makes. */
+const mostNewFolders = 50_000;
 
-export function findRepositories(roots: readonly string[]): Repositories {
+export function findRepositories(roots: readonly string[], limit = mostFolders): Repositories {
+  const time = Date.now();
   const folders = new Set<string>();
   const pointers = new Set<string>();
   const waiting = new Set(roots);
@@ -28,11 +34,12 @@ export function findRepositories(roots: readonly string[]): Repositories {
     for (const entry of entries) {
       const path = join(folder, entry.name);
       const isLookedInto = isRepository ? ownFolders.includes(entry.name) : !otherFolders.includes(entry.name);
-      if (entry.isDirectory() && isLookedInto && waiting.size < mostFolders) waiting.add(path);
+      const isFound = waiting.size < limit || entry.name === '.git';
+      if (entry.isDirectory() && isLookedInto && isFound) waiting.add(path);
       else if (pointerNames.includes(entry.name) && !entry.isDirectory()) pointers.add(path);
     }
   }
-  return { folders, pointers };
+  return { folders, pointers, ...(waiting.size >= limit && { partialSince: time }) };
 }
 
 const settingsAndContent = ['config', 'objects', 'refs'];
@@ -47,17 +54,33 @@ export function placesOfGitSettings({ folders, pointers }: Repositories): string
 
 /** Takes whatever would run a program from the repositories that have come since, and names those that had such a thing. */
 export function disarmNewRepositories(roots: readonly string[], before: Repositories): string[] {
-  const { folders, pointers } = findRepositories(roots);
-  for (const path of pointers) {
-    if (!before.pointers.has(path) && basename(path) !== '.git') remove(path);
-  }
-  return [...folders].filter((folder) => {
+  const { folders, pointers } = findRepositories(roots, before.partialSince ? mostFolders : mostNewFolders);
+  const places = new Set([...folders].map(canonicalPath));
+  // Settings elsewhere are not looked at, such as those in the home of the program.
+  const leadsAway = (path: string) => basename(path) !== '.git' || !places.has(repositoryAt(path));
+  const removed = [...pointers].filter((path) => !before.pointers.has(path) && leadsAway(path));
+  for (const path of removed) remove(path);
+  const disarmed = [...folders].filter((folder) => {
     if (before.folders.has(folder)) return false;
     // Git brings examples along, and runs none of them.
     const hooks = entriesOf(join(folder, 'hooks')).filter(({ name }) => !name.endsWith('.sample'));
+    const places = ['config', 'hooks', ...hooks.map(({ name }) => join('hooks', name))].map((name) =>
+      join(folder, name),
+    );
+    // One that lay behind other folders comes into sight when they go.
+    const isOld = (path: string) => (lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) < before.partialSince!;
+    if (places.every(isOld)) return false;
     for (const { name } of hooks) remove(join(folder, 'hooks', name));
     return disarmSettings(join(folder, 'config')) || hooks.length > 0;
   });
+  return [...removed, ...disarmed];
+}
+
+/** Where a `.git` that is no folder leads. */
+function repositoryAt(pointer: string): string {
+  if (!lstatSync(pointer).isFile()) return canonicalPath(pointer);
+  const [, path = ''] = /^gitdir: (.*?)[\r\n]*$/s.exec(readFile(pointer).toString('utf8')) ?? [];
+  return canonicalPath(resolve(dirname(pointer), path));
 }
 
 /** Another command may be exchanging the folder around it. */
