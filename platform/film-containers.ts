@@ -34,6 +34,7 @@ export function* boxesOf(source: ByteSource, { start, end }: Omit<FilmPart, 'typ
 export const webmParts = {
   header: '1a45dfa3',
   segment: '18538067',
+  information: '1549a966',
   tracks: '1654ae6b',
   track: 'ae',
   video: 'e0',

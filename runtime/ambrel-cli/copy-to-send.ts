@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
-import { blankFilmNotes } from '../../platform/blank-film-notes.js';
+import { blankMediaNotes } from '../../platform/blank-media-notes.js';
 import { lookInto } from '../../platform/byte-source.js';
 import { copyPictureForOthers } from '../../platform/copy-for-others.js';
 import { rename } from '../../platform/rename.js';
@@ -21,9 +21,8 @@ const mostUnusedMs = 24 * 60 * 60_000;
 export async function copyToSend(path: string, folder: string): Promise<string> {
   const header = lookInto(path, ({ read }) => read(0, 12));
   const isPicture = formatOfBytes('image', header) !== undefined;
-  // Sound, too, comes in the containers of films.
-  const isFilm = header.toString('latin1', 4, 8) === 'ftyp';
-  if (!isPicture && !isFilm) return path;
+  const isMedium = isPicture || formatOfBytes('video', header) || formatOfBytes('audio', header);
+  if (!isMedium) return path;
 
   await mkdir(folder, { recursive: true });
   await removeUnused(folder);
@@ -33,7 +32,7 @@ export async function copyToSend(path: string, folder: string): Promise<string> 
   try {
     if (!existsSync(place)) {
       await mkdir(unfinished);
-      await (isPicture ? copyPicture : copyFilm)(path, unfinished);
+      await (isPicture ? copyPicture : copyMedium)(path, unfinished);
       // Somebody else may have made the same.
       await rename(unfinished, place).catch((error) => {
         if (!existsSync(place)) throw error;
@@ -53,11 +52,11 @@ async function copyPicture(path: string, folder: string): Promise<void> {
   await writeFile(join(folder, name + copy!.extension), copy!.bytes);
 }
 
-async function copyFilm(path: string, folder: string): Promise<void> {
+async function copyMedium(path: string, folder: string): Promise<void> {
   const copy = join(folder, basename(path));
   await copyContentAside(path, copy);
   await chmod(copy, 0o600);
-  blankFilmNotes(copy);
+  blankMediaNotes(copy);
 }
 
 async function removeUnused(folder: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import { type DefaultTreeAdapterTypes, parse } from 'parse5';
-import { filmWithoutNotes } from '../../platform/blank-film-notes.js';
+import { mediumWithoutNotes } from '../../platform/blank-media-notes.js';
 import { copyPictureForOthers } from '../../platform/copy-for-others.js';
 import { formatOfBytes } from '../../shared/files/media-formats.js';
 import { charsetAndPolicy, viewport } from './secure-html-document.js';
@@ -135,9 +135,16 @@ function contentOfAttribute(tagName: string, name: string, value: string): Conte
   if (name === 'style') return contentOfStyles(value);
   const isLoaded =
     ['src', 'poster', 'background'].includes(name) || (name === 'href' && !['a', 'area'].includes(tagName));
-  // One copy serves all screens, so the first of several will do.
-  const address = name === 'srcset' ? value.trim().split(/\s/)[0]!.replace(/,$/, '') : isLoaded ? value.trim() : '';
+  const address = name === 'srcset' ? largestOf(value) : isLoaded ? value.trim() : '';
   return isFile(address) ? { addresses: [address], write: (dataOf) => dataOf(address) } : undefined;
+}
+
+/** Chooses among the pictures that an element names for different screens. One copy serves them all. */
+function largestOf(srcset: string): string {
+  const pictures = srcset.split(/,\s+|(?<=\s[\d.]+[wx]),/).map((picture) => picture.trim().split(/\s+/));
+  const size = ([, width]: readonly string[]) => Number.parseFloat(width ?? '1');
+  const [largest] = pictures.sort((one, other) => size(other) - size(one));
+  return largest![0]!.replace(/,$/, '');
 }
 
 const styleAddress = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^\s"')]+))\s*\)|@import\s+(?:"([^"]*)"|'([^']*)')/gi;
@@ -214,7 +221,8 @@ const putBackData = (text: string, contents: readonly string[]): string =>
 
 async function copyOfData(data: string): Promise<string> {
   const bytes = Buffer.from(data.slice(data.indexOf(',') + 1), 'base64');
-  const isMedium = formatOfBytes('image', bytes) || formatOfBytes('video', bytes);
+  if (/^data:image\/svg/i.test(data)) return embed({ name: 'A drawing in the page.svg', bytes });
+  const isMedium = (['image', 'video', 'audio'] as const).some((kind) => formatOfBytes(kind, bytes));
   return isMedium ? embed({ name: 'A picture in the page', bytes }) : data;
 }
 
@@ -230,18 +238,19 @@ async function embed({ name, bytes }: PageFile): Promise<string> {
   const picture = await copyPictureForOthers(bytes, { name, purpose: 'web' });
   if (picture) return addressOf(picture.contentType, picture.bytes);
   const medium = formatOfBytes('video', bytes) ?? formatOfBytes('audio', bytes);
-  const isFilm = Buffer.from(bytes.subarray(4, 8)).toString('latin1') === 'ftyp';
-  if (medium) return addressOf(medium.contentType, isFilm ? filmWithoutNotes(bytes) : bytes);
+  if (medium) return addressOf(medium.contentType, mediumWithoutNotes(bytes));
   const otherType = otherTypes[extname(name).toLowerCase()];
-  if (otherType) return addressOf(otherType, name.toLowerCase().endsWith('.svg') ? drawingWithoutNotes(bytes) : bytes);
+  if (otherType) {
+    return addressOf(otherType, name.toLowerCase().endsWith('.svg') ? await drawingWithoutNotes(bytes) : bytes);
+  }
   throw new Error('this is no picture, film, sound or font that browsers show');
 }
 
-/** Drawing programs write into the file who has drawn it, and where on their machine it lies. */
-function drawingWithoutNotes(bytes: Uint8Array): Uint8Array {
+/** Drawing programs write into the file who has drawn it, and where on their machine it lies. It may hold photos, too. */
+async function drawingWithoutNotes(bytes: Uint8Array): Promise<Uint8Array> {
   const drawing = Buffer.from(bytes).toString('latin1');
   const notes = /<metadata[\s>].*?<\/metadata>|\s(?:inkscape|sodipodi):[\w-]+=(?:"[^"]*"|'[^']*')/gs;
-  return Buffer.from(drawing.replace(notes, ''), 'latin1');
+  return Buffer.from(await copyWrittenOutFiles(drawing.replace(notes, '')), 'latin1');
 }
 
 const addressOf = (contentType: string, bytes: Uint8Array): string =>

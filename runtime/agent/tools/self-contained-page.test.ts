@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { runFfmpeg } from '../../../packages/local-services/media/run-ffmpeg.js';
+import { runFfmpeg, runFfmpegForAll } from '../../../packages/local-services/media/run-ffmpeg.js';
 import { openAgentTools } from './agent-tools-fixture.js';
 import { createMaterialTools } from './material-tools.js';
 
@@ -76,23 +76,34 @@ it('puts the pictures into a page that has a card already', async () => {
 
 it('takes along films and drawings without what stands in them for their owner alone', async () => {
   const { write, publish, read } = open();
-  const film = await runFfmpeg(
+  const names = ['sea.mp4', 'sea.webm', 'sea.mp3', 'sea.wav', 'sea.flac'];
+  const input = ['-f', 'lavfi', '-i', 'testsrc=d=1:s=64x48', '-f', 'lavfi', '-i', 'sine=d=1'];
+  const media = await runFfmpegForAll(
     {},
-    ['-f', 'lavfi', '-i', 'testsrc=d=1:s=64x48', '-metadata', `title=${owner}`],
-    'a.mp4',
+    [...input, ...names.flatMap((name) => ['-metadata', `title=${owner}`, '-id3v2_version', '3', name])],
+    names,
   );
-  write('pages/sea.mp4', film);
+  for (const [index, name] of names.entries()) write(`pages/${name}`, media[index]!);
+  const photoInDrawing = `<image href="data:image/jpeg;base64,${photo.toString('base64')}"/>`;
   write(
     'pages/sea.svg',
-    `<svg inkscape:export-filename="/home/${owner}/sea.png"><metadata>${owner}</metadata><path d="M0 0"/></svg>`,
+    `<svg inkscape:export-filename="/home/${owner}/sea.png"><metadata>${owner}</metadata>${photoInDrawing}</svg>`,
   );
-  write('pages/film.html', '<video src="sea.mp4" controls></video><img src="sea.svg">');
+  write('pages/film.html', [...names, 'sea.svg'].map((name) => `<img src="${name}">`).join(''));
   const { projectFile } = await publish('pages/film.html');
   const files = [...read(projectFile.projectRelativePath).matchAll(/data:([\w/+]+);base64,([\w+/=]+)/g)];
-  const [moving, drawing] = files.map(([, , data]) => Buffer.from(data!, 'base64'));
-  expect(files.map(([, type]) => type)).toEqual(['video/mp4', 'image/svg+xml']);
-  expect([film.includes(owner), moving!.includes(owner), moving!.length]).toEqual([true, false, film.length]);
-  expect(drawing!.toString()).toBe('<svg><path d="M0 0"/></svg>');
+  const sent = files.map(([, , data]) => Buffer.from(data!, 'base64'));
+  const drawing = sent.pop()!.toString();
+  expect(drawing.replace(/[\w+/=]{99,}/, 'PICTURE')).toBe('<svg><image href="data:image/jpeg;base64,PICTURE"/></svg>');
+  await picturesIn(drawing);
+
+  const played = (name: string, bytes: Buffer) =>
+    runFfmpeg({ [name]: bytes }, ['-xerror', '-i', name, '-f', 'md5'], 'sum').then(String);
+  for (const [index, name] of names.entries()) {
+    const [before, after] = [media[index]!, sent[index]!];
+    expect([name, before.includes(owner), after.includes(owner)]).toEqual([name, true, false]);
+    expect(await played(name, after)).toBe(await played(name, before));
+  }
 });
 
 it('says what others would not see, so that the agent can mend it', async () => {

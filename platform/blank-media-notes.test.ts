@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { blankFilmNotes } from './blank-film-notes.js';
+import { blankMediaNotes } from './blank-media-notes.js';
 import { temporaryFolder } from './temporary-folder.js';
 
 const words = (...values: number[]) => {
@@ -45,7 +45,7 @@ it('takes the way of the camera out of a film, between whose pictures it lies', 
     ),
   ]);
   writeFileSync(path, film);
-  blankFilmNotes(path);
+  blankMediaNotes(path);
   const sent = readFileSync(path);
   expect(sent.length).toBe(film.length);
   expect(sent.toString('latin1', 20, 20 + media.length)).toBe(`${'\0'.repeat(11)}PICTURE1 ${'\0'.repeat(5)}PICTURE2`);
@@ -54,6 +54,6 @@ it('takes the way of the camera out of a film, between whose pictures it lies', 
 
   const picture = Buffer.concat([box('ftyp', Buffer.from('heic')), box('meta', Buffer.from('where its pixels are'))]);
   writeFileSync(path, picture);
-  blankFilmNotes(path);
+  blankMediaNotes(path);
   expect(readFileSync(path)).toEqual(picture);
 });
