@@ -110,7 +110,14 @@ export function SignInCard({
       </button>
       {snapshot.status === 'authorizing' && (
         // Whoever has closed the browser's page would wait for minutes until they can open it again.
-        <button type="button" className="btn auth-gate__cancel" onClick={() => onCancel()}>
+        // It appears under the hand: the second half of a double click on the other button is no wish to give up.
+        <button
+          type="button"
+          className="btn auth-gate__cancel"
+          onClick={({ detail }) => {
+            if (detail < 2) onCancel();
+          }}
+        >
           {t('common.cancel')}
         </button>
       )}
