@@ -64,9 +64,14 @@ export function ambrelCliRuntimeErrorDetail({
   apiError,
 }: Pick<AmbrelCliParsedOutput, 'apiError'>): { code: string } | undefined {
   if (!apiError) return undefined;
-  const reported = apiError.code.trim().toUpperCase();
   const family = messageFamilies.find(([, fragments]) => fragments.test(apiError.message ?? ''));
-  return { code: family?.[0] ?? applicationCodes.get(reported) ?? codeByStatus(reported, apiError) };
+  return { code: family?.[0] ?? reportedCode(apiError) };
+}
+
+/** What the service says by code and status alone, whatever words it has added. */
+export function reportedCode(apiError: AmbrelCliApiError): string {
+  const reported = apiError.code.trim().toUpperCase();
+  return applicationCodes.get(reported) ?? codeByStatus(reported, apiError);
 }
 
 export function isAmbrelCliInsufficientQuota(result: Pick<AmbrelCliParsedOutput, 'apiError'>): boolean {

@@ -1,5 +1,5 @@
 import { ambrelTerminalErrorFingerprint } from '../ambrel-cli/ambrel-cli-routing.js';
-import { ambrelCliRuntimeErrorDetail } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
+import { ambrelCliRuntimeErrorDetail, reportedCode } from '../ambrel-cli/ambrel-cli-runtime-error-detail.js';
 import type { AmbrelCliRunResult } from '../ambrel-cli/ambrel-cli-service.js';
 import {
   ambrelCliTerminalMediaFailure,
@@ -227,14 +227,22 @@ const refusals: ReadonlySet<string> = new Set([
   'network_request_failed',
 ]);
 
+/** What may have been done all the same, also when the words with it sound like a refusal. */
+const troubles: ReadonlySet<string> = new Set([
+  'ambrel_operation_conflict',
+  'ambrel_provider_unavailable',
+  'ambrel_request_timeout',
+]);
+
 /**
  * The service has understood the request and said no. After any other error, such as a conflict, a failure of its own or a
  * code that nobody knows, it may have done what was asked, whatever the status of its answer.
  */
 function isRefusal(result: AmbrelCliRunResult): boolean {
+  const { apiError } = result;
   const { code = '' } = ambrelCliRuntimeErrorDetail(result) ?? {};
-  const { status = 0 } = result.apiError ?? {};
-  return refusals.has(code) && status !== 408 && status < 500;
+  const { status = 0 } = apiError ?? {};
+  return refusals.has(code) && !(apiError && troubles.has(reportedCode(apiError))) && status !== 408 && status < 500;
 }
 
 const argumentFailure =

@@ -143,10 +143,7 @@ test.each<[string, Partial<VevaviViewState>, string[]]>([
 
 test('a card says why the latest order of the agent for it has failed, while the agent goes on', () => {
   const node = sampleNode({ id: 'draft', kind: 'instruction', data: { title: '', draft: { requestedKind: 'image' } } });
-  const error = JSON.stringify({
-    runtimeError: { code: 'ambrel_generation_failed', values: { reasons: ['No boats today', 'No boats today'] } },
-    diagnostic: 'Ambrel execution remote-1 failed',
-  });
+  const end = { error: 'Ambrel execution remote-1 failed', order: { is: 'refused', reasons: ['No boats today'] } };
   const order = (minute: number, status: AgentRun['status'], targetNodeId = 'draft') =>
     ({
       id: `order-${minute}`,
@@ -156,7 +153,7 @@ test('a card says why the latest order of the agent for it has failed, while the
       status,
       createdAt: `2026-01-01T00:0${minute}:00.000Z`,
       updatedAt: `2026-01-01T00:0${minute}:30.000Z`,
-      ...(status === 'failed' && { error }),
+      ...(status === 'failed' && end),
     }) as AgentRun['steps'][number];
   const run = (id: string, minute: number, steps: AgentRun['steps']) =>
     ({ id, title: 'Draw', status: 'running', steps, createdAt: `2026-01-01T00:0${minute}:00.000Z` }) as AgentRun;

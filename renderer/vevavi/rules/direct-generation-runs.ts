@@ -1,7 +1,6 @@
 import type { AgentRun, AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
-import { parseJsonText } from '../../../shared/failures/failure-value.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
@@ -132,18 +131,9 @@ function troubledAgentOrder(nodeId: string, runs: readonly AgentRun[]): AgentRun
     .sort((one, other) => (one.step.createdAt < other.step.createdAt ? -1 : 1));
   const { run, step } = orders.at(-1) ?? {};
   if (!run || !step) return undefined;
-  const { status, createdAt, updatedAt, error: detail } = step;
+  const { status, createdAt, updatedAt, error: detail, order } = step;
   if (status !== 'failed' && !partlyMadeBy({ steps: [step] })) return undefined;
   // The user has changed the card, or made its content, before anything was ordered.
   if (presentAgentError(detail, 'system').detail?.code === 'ambrel_order_outdated') return undefined;
-  const order = refusalIn(detail);
-  return { ...run, status, detail, createdAt, updatedAt, steps: [step], ...(order && { order }) };
-}
-
-/** The words of the service, which a failed order keeps beside ours. */
-function refusalIn(error: string | undefined): AgentRun['order'] {
-  const failure = parseJsonText(error);
-  const { values } = isRecord(failure) && isRecord(failure.runtimeError) ? failure.runtimeError : {};
-  const reasons = [...new Set(isRecord(values) ? textsOf(values.reasons) : [])];
-  return reasons.length > 0 ? { is: 'refused', reasons } : undefined;
+  return { ...run, status, detail, createdAt, updatedAt, steps: [step], order };
 }

@@ -249,14 +249,14 @@ it('finds an order whose answer was lost by its key, and delivers it', async () 
   expect(cards()).toHaveLength(1);
 });
 
-const refusal = (code: string, status = 200) => ({
+const refusal = (code: string, status = 200, message = 'Oh') => ({
   status: 'failed' as const,
-  output: `[error]\ncode: ${code}\nmessage: Oh\nhttpStatus: ${status}`,
+  output: `[error]\ncode: ${code}\nmessage: ${message}\nhttpStatus: ${status}`,
 });
 
 it.each([
   refusal('50000'),
-  refusal('INTERNAL_ERROR'),
+  refusal('INTERNAL_ERROR', 200, 'The restricted request queue is full'),
   refusal('OPERATION_CONFLICT', 409),
   refusal('40022'),
   refusal('HTTP_425', 425),
