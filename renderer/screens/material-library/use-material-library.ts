@@ -153,13 +153,10 @@ export function materialLibrary(
 
     openItem(item) {
       const { page } = pages;
-      const vevavi = replica.getState().snapshot?.activeVevavi;
-      if (!vevavi || !page) return;
-      const shown = vevavi.nodes.flatMap(({ data }) => data.items ?? []);
+      if (!page) return;
       view.update({
         preview: {
           item: materialItemToVevaviItem(item),
-          onVevaviItemIds: shown.filter(({ assetRef }) => assetRef?.versionId === item.versionId).map(({ id }) => id),
           details: materialDetails(item, page, wording),
         },
       });

@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from 'react';
-import type { ArtifactItem, ArtifactVersionEntry } from '../../../shared/contracts/assets.js';
+import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { ArtifactActions } from '../../vevavi/artifact/artifact-actions.js';
 import { ArtifactDialog } from '../../vevavi/artifact/artifact-dialog.js';
-import { type ArtifactPreview, nodeRelations } from '../../vevavi/context/artifact-preview.js';
+import type { ArtifactPreview } from '../../vevavi/context/artifact-preview.js';
 import { sampleNode } from '../sample-snapshot.js';
 import { picture } from '../vevavi-scenes.js';
 
@@ -11,7 +11,6 @@ const done = async () => true;
 const actions: ArtifactActions = {
   save: done,
   copyToClipboard: done,
-  restoreVersion: done,
   setCurrentRevision: done,
   writeText: done,
 };
@@ -26,19 +25,6 @@ const details = [
   { label: 'Collections', value: 'Quiet light' },
 ];
 
-const version = (number: number, item?: ArtifactItem): ArtifactVersionEntry => ({
-  itemId: item?.id ?? `item-${number}`,
-  familyId: 'family',
-  version: number,
-  vevaviNodeId: 'night',
-  provider: 'studio-4',
-  parentItemIds: [],
-  createdAt: `2030-03-0${number}T09:30:00.000Z`,
-  restorable: item !== undefined,
-  item,
-});
-const versionHistory = [version(3, picture('night')), version(2, picture('clay')), version(1)];
-
 const sound: ArtifactItem = { id: 'rain', name: 'Rain on bamboo', kind: 'audio', previewUrl: '/rain.ogg' };
 
 const text = sampleNode({
@@ -48,10 +34,9 @@ const text = sampleNode({
 });
 
 const previews: Readonly<Record<string, ArtifactPreview>> = {
-  text: { onVevaviItemIds: [], context: nodeRelations(text, [text], []) },
-  material: { item: picture('morning'), onVevaviItemIds: ['item-morning'], details },
-  sound: { item: { ...sound, exportToken: 'token' }, onVevaviItemIds: [], details },
-  versions: { item: { ...picture('night'), versionHistory }, onVevaviItemIds: ['item-night'] },
+  text: { node: text },
+  material: { item: picture('morning'), details },
+  sound: { item: { ...sound, exportToken: 'token' }, details },
 };
 
 /** The viewer without a canvas: `--press '#material'`. */

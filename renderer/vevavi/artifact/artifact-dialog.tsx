@@ -22,7 +22,7 @@ export interface ArtifactDialogProps extends ArtifactPreview {
 
 /** One card or material: a text to write, or something to look at. */
 export function ArtifactDialog(props: ArtifactDialogProps): ReactNode {
-  const node = props.context?.node;
+  const { node } = props;
   const isText = node && (nodeContentKind(node) === 'text' || nodeDraft(node)?.requestedKind === 'text');
   return isText ? <TextDialog key={node.id} {...props} node={node} /> : <ItemDialog {...props} />;
 }

@@ -34,12 +34,8 @@ export const artifactMessages = {
   'artifact.resourceCopied': ['已复制资源文件', 'Resource file copied'],
   'artifact.resourceCopyFailed': ['复制资源文件失败', 'Copying the resource file failed'],
   'artifact.materialDetails': ['素材信息', 'Asset info'],
-  'artifact.versionHistoryLabel': ['文件版本历史', 'Artifact version history'],
   'artifact.versionHistory': ['版本历史', 'Version history'],
-  'artifact.versionCount': ['{{count}} 个版本', '{{count}} {{count:version|versions}}'],
-  'artifact.versionUnavailable': ['版本内容不可用', 'Version content unavailable'],
   'artifact.versionsUnchanged': ['版本文件未改动', 'The version files are unchanged'],
-  'artifact.restoreToVevavi': ['作为引用放回画布', 'Put back on the canvas as a reference'],
 
   'imageViewer.controls': ['图片查看控制', 'Image view controls'],
   'imageViewer.zoomOut': ['缩小图片', 'Zoom out'],

@@ -27,7 +27,6 @@ const nodes = [
   text('story', 'The keeper.'),
   withItem('picture', asset('picture.png', 'image', { width: 400, height: 300, exportToken: 'old' })),
   withItem('film', asset('film.mp4', 'video')),
-  withItem('family', asset('night.png', 'image', { versionFamilyId: 'night' })),
 ];
 const refusal: RuntimeFailure = {
   diagnostic: 'The canvas has changed since',
@@ -275,26 +274,6 @@ test('keys bring a picture closer, but those of the window are left alone', asyn
   expect(scale()).toBe('120%');
   await press('0');
   expect(scale()).toBe('100%');
-});
-
-test('a card of a versioned file opens with the answer, unless another card was opened meanwhile', async () => {
-  const page = await open();
-  const answers: (() => void)[] = [];
-  const item = asset('night.png', 'image', { versionFamilyId: 'night' });
-  const versions = [{ itemId: item.id, familyId: 'night', version: 1, restorable: true, item }];
-  page.desktop.answer('getArtifactFamily', () => {
-    const detail = { family: { vevaviItemIds: [item.id] }, versions };
-    return new Promise((resolve) => answers.push(() => resolve(detail as never)));
-  });
-  await page.view('family');
-  expect(page.viewer()).toBeNull();
-  await page.view('story');
-  await act(async () => answers[0]?.());
-  expect(page.field()?.value).toBe('The keeper.');
-  await page.leave();
-  await page.view('family');
-  await act(async () => answers[1]?.());
-  expect(page.viewer()?.textContent).toContain('family');
 });
 
 test('a file is saved with a new token when the old one has expired', async () => {

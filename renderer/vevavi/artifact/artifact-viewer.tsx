@@ -18,8 +18,8 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
     historyOnlyNodeId: state.historyOnlyNodeId,
   }));
   // Nothing of the canvas while there is nothing to view.
-  const vevavi = useActiveVevavi(({ nodes, edges }) => (preview ? { nodes, edges } : undefined));
-  const target = preview && vevavi && artifactLightboxTarget(preview, vevavi.nodes, vevavi.edges);
+  const nodes = useActiveVevavi((vevavi) => (preview ? vevavi.nodes : undefined));
+  const target = preview && nodes && artifactLightboxTarget(preview, nodes);
   const actions = useMemo(() => artifactActions(context), [context]);
 
   const left = target === undefined ? preview : undefined;
@@ -27,14 +27,14 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
     if (!left) return;
     view.update(closedViewer);
     // Whoever is writing must not wonder where the words are.
-    const { node } = left.context ?? {};
+    const { node } = left;
     const isTrashed = context.snapshot?.activeVevavi?.trash.some(({ id }) => id === node?.id);
     if (node && isTrashed && nodeContentKind(node) === 'text') {
       context.setError(context.t('artifact.textTrashedElsewhere'));
     }
   }, [left, view, context]);
   // Handed over together, so that the versions do not leave before the viewer has faded.
-  const historyOnly = historyOnlyNodeId !== undefined && historyOnlyNodeId === target?.context?.node.id;
+  const historyOnly = historyOnlyNodeId !== undefined && historyOnlyNodeId === target?.node?.id;
   const shown = target && { ...target, historyOnly };
   return (
     <PresenceLayer value={shown} modal>

@@ -7,7 +7,6 @@ import { Icon } from '../../app/ui/icon.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { ArtifactContentPane } from './artifact-content-pane.js';
 import type { ArtifactDialogProps } from './artifact-dialog.js';
-import { ArtifactVersionList } from './artifact-version-list.js';
 import { NodeRevisionsPanel } from './node-revisions-panel.js';
 import { ResourceMenu } from './resource-menu.js';
 import { type ItemWork, useItemWork } from './use-item-work.js';
@@ -15,10 +14,8 @@ import { ViewerFrame } from './viewer-frame.js';
 
 /** Something to look at or to listen to, and what can be done with its file. */
 export function ItemDialog(props: ArtifactDialogProps): ReactNode {
-  const { context, actions, phase, onClose } = props;
+  const { node, item, actions, phase, onClose } = props;
   const { t } = useLocale();
-  const node = context?.node;
-  const [item, showInstead] = useShownItem(props.item);
   const work = useItemWork(item, actions, node?.data.title);
   const [menu, setMenu] = useState<Point>();
   const name = item?.name ?? '';
@@ -38,8 +35,8 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
       }}
     >
       <ArtifactContentPane item={item} node={node} plays={props.plays} />
-      <Beside {...props} shownId={item?.id} onShow={showInstead} />
-      {!node && <MaterialFooter {...props} shown={item} work={work} />}
+      <Beside {...props} />
+      {!node && <MaterialFooter item={item} work={work} />}
       <ResourceMenu name={name} place={menu} onSave={work.save} onCopy={work.copy} onClose={() => setMenu(undefined)} />
     </ViewerFrame>
   );
@@ -47,72 +44,36 @@ export function ItemDialog(props: ArtifactDialogProps): ReactNode {
 
 const canExport = (item?: ArtifactItem) => item?.exportToken !== undefined;
 
-/** The given one, until the user looks at another version of it. */
-function useShownItem(given: ArtifactItem | undefined): [ArtifactItem | undefined, (item?: ArtifactItem) => void] {
-  const [chosen, setChosen] = useState<{ insteadOf?: ArtifactItem; item?: ArtifactItem }>();
-  const shown = chosen && chosen.insteadOf === given ? chosen.item : given;
-  return [shown, (item) => setChosen({ insteadOf: given, item })];
-}
-
-/** The versions of a card, the facts of a material, or the versions of a generated file. */
-function Beside({
-  item,
-  context,
-  historyOnly,
-  details,
-  actions,
-  shownId,
-  onShow,
-}: ArtifactDialogProps & { shownId?: string; onShow(item?: ArtifactItem): void }): ReactNode {
+/** The versions of a card, or the facts of a material. */
+function Beside({ node, historyOnly, details, actions }: ArtifactDialogProps): ReactNode {
   const { t } = useLocale();
-  if (context) {
-    return historyOnly && <NodeRevisionsPanel node={context.node} onSetCurrentRevision={actions.setCurrentRevision} />;
-  }
-  if (details) {
-    return (
-      <aside className="viewer__side" aria-label={t('artifact.materialDetails')}>
-        <h3>{t('artifact.materialDetails')}</h3>
-        <dl className="facts">
-          {details.map(({ label, value }) => (
-            <DetailRow key={label} label={label} value={value} />
-          ))}
-        </dl>
-      </aside>
-    );
-  }
-  const versions = item?.versionHistory ?? [];
-  if (versions.length < 2) return null;
-  return <ArtifactVersionList versions={versions} itemId={shownId} onSelect={(version) => onShow(version.item)} />;
+  if (node) return historyOnly && <NodeRevisionsPanel node={node} onSetCurrentRevision={actions.setCurrentRevision} />;
+  return (
+    <aside className="viewer__side" aria-label={t('artifact.materialDetails')}>
+      <h3>{t('artifact.materialDetails')}</h3>
+      <dl className="facts">
+        {details?.map(({ label, value }) => (
+          <DetailRow key={label} label={label} value={value} />
+        ))}
+      </dl>
+    </aside>
+  );
 }
 
 function MaterialFooter({
   item,
-  onVevaviItemIds,
-  shown,
-  work,
-}: ArtifactDialogProps & { shown?: ArtifactItem; work: ItemWork }): ReactNode {
+  work: { running, outcome, save },
+}: {
+  item?: ArtifactItem;
+  work: ItemWork;
+}): ReactNode {
   const { t } = useLocale();
-  const { running, outcome, save, restore } = work;
-  const entry = item?.versionHistory?.find(({ itemId }) => itemId === shown?.id);
-  const familyId = entry?.familyId ?? shown?.versionFamilyId;
-  const version = entry?.version ?? shown?.version;
-  const canRestore = familyId && version !== undefined && shown && !onVevaviItemIds.includes(shown.id);
   return (
     <footer className="viewer__foot">
       <span className="note" role="status">
         {t(outcome ?? 'artifact.versionsUnchanged')}
       </span>
-      {canRestore && (
-        <button
-          type="button"
-          className="btn btn--line"
-          disabled={running === 'restoring'}
-          onClick={() => restore(familyId, version)}
-        >
-          {t(running === 'restoring' ? 'common.restoring' : 'artifact.restoreToVevavi')}
-        </button>
-      )}
-      {canExport(shown) && (
+      {canExport(item) && (
         <button type="button" className="btn btn--line" disabled={running === 'saving'} onClick={save}>
           <Icon name="download" />
           {t(running === 'saving' ? 'node.info.saving' : 'node.info.saveAs')}

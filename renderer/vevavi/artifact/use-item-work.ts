@@ -3,7 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { ArtifactActions } from './artifact-actions.js';
 
-type Work = 'saving' | 'copying' | 'restoring';
+type Work = 'saving' | 'copying';
 
 export interface ItemWork {
   running?: Work;
@@ -11,7 +11,6 @@ export interface ItemWork {
   outcome?: MessageKey;
   save(): void;
   copy(): void;
-  restore(familyId: string, version: number): void;
   forgetOutcome(): void;
 }
 
@@ -44,10 +43,6 @@ export function useItemWork(
       void run('copying', actions.copyToClipboard, {
         done: 'artifact.resourceCopied',
         failed: 'artifact.resourceCopyFailed',
-      }),
-    restore: (familyId, version) =>
-      void run('restoring', ({ id }) => actions.restoreVersion(familyId, version, id), {
-        done: 'node.revisions.updated',
       }),
     forgetOutcome: () => setLast(undefined),
   };

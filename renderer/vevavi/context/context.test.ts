@@ -4,7 +4,7 @@ import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import type { InvokeCommand } from '../../app/replica/workspace-state.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { artifactLightboxTarget, nodeRelations } from './artifact-preview.js';
+import { artifactLightboxTarget } from './artifact-preview.js';
 import { GeometryEditing } from './geometry-editing.js';
 import { OwnMoves } from './own-moves.js';
 import { shownConversation, vevaviSessionsByMembership } from './shown-conversation.js';
@@ -38,27 +38,15 @@ test('the panel lists the conversations of the canvas or of the library, never t
 
 test('the viewer follows its card and closes when that leaves the canvas', () => {
   const [jar, morning] = [sampleNode({ id: 'jar' }), sampleNode({ id: 'morning' })];
-  const edges = [
-    { id: 'e1', source: 'jar', target: 'morning' },
-    { id: 'e2', source: 'morning', target: 'gone' },
-  ];
-  const context = nodeRelations(morning, [jar, morning], edges);
-  expect(context.relations).toEqual([
-    { edgeId: 'e1', direction: 'incoming', nodeId: 'jar', title: 'Morning window' },
-    { edgeId: 'e2', direction: 'outgoing', nodeId: 'gone', title: '' },
-  ]);
-  const preview = { item: morning.data.items?.[0], onVevaviItemIds: [], context };
+  const preview = { item: morning.data.items?.[0], node: morning };
   const renewed = sampleNode({
     id: 'morning',
     data: { title: 'Renamed', items: [{ id: 'new', name: 'n', kind: 'image' }] },
   });
-  expect(artifactLightboxTarget(preview, [renewed], edges)).toMatchObject({
-    item: { id: 'new' },
-    context: { node: { data: { title: 'Renamed' } } },
-  });
-  expect(artifactLightboxTarget(preview, [jar], edges)).toBeUndefined();
-  const material = { item: preview.item, onVevaviItemIds: [] };
-  expect(artifactLightboxTarget(material, [], [])).toBe(material);
+  expect(artifactLightboxTarget(preview, [renewed])).toMatchObject({ item: { id: 'new' }, node: renewed });
+  expect(artifactLightboxTarget(preview, [jar])).toBeUndefined();
+  const material = { item: preview.item };
+  expect(artifactLightboxTarget(material, [])).toBe(material);
 });
 
 test('geometry commands keep the order of the gestures, whatever becomes of them', async () => {

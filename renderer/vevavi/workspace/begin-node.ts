@@ -33,5 +33,5 @@ export async function beginNode(context: VevaviContext, kind: NodeTypeKind): Pro
   if (ahead.isLeft() || context.view.getState().selectedNodeIds.join() !== nodeId) return;
   (findPlace() ?? nodeElement(nodeId))?.focus({ preventScroll: true });
   const node = context.conversation?.nodes.find(({ id }) => id === nodeId);
-  if (kind === 'text' && node) await openNode(context, node);
+  if (kind === 'text' && node) openNode(context, node);
 }

@@ -195,7 +195,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       label: t('artifact.versionHistory'),
       icon: 'history',
       when: (node.file?.revisions.length ?? 0) > 1,
-      onSelect: () => void openNode(context, node, { historyOnly: true }),
+      onSelect: () => openNode(context, node, { historyOnly: true }),
     },
     {
       id: 'rename',
@@ -209,7 +209,7 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
       label: t('vevavi.menu.viewEdit'),
       icon: 'file',
       when: !isGroup && nodeOpenMode(node) === 'preview',
-      onSelect: () => void openNode(context, node),
+      onSelect: () => openNode(context, node),
     },
     {
       id: 'reverse-prompt',

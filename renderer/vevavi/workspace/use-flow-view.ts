@@ -44,7 +44,7 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   useOutsideFiles(context);
   useAgentWorkView(context);
 
-  const open = useCallback((node: VevaviNode, plays?: boolean) => void openNode(context, node, { plays }), [context]);
+  const open = useCallback((node: VevaviNode, plays?: boolean) => openNode(context, node, { plays }), [context]);
   const { onMoveStart, ...viewport } = useVevaviViewport(context);
   const projectedNodes = useNodeProjection(context, viewport.persistedViewport);
   const { onNodesChange, ...selection } = useVevaviSelection(context, open);
