@@ -266,7 +266,7 @@ export const rooms = {
     'agent/approvals': { purpose: 'approval and question cards', imports: ['agent/references'] },
     'agent/timeline': {
       purpose: 'what was said and done',
-      imports: ['agent/approvals', 'agent/composer', 'screens/auth', 'app/errors'],
+      imports: ['agent/approvals', 'agent/composer', 'screens/auth', 'vevavi/context'],
     },
     'agent/composer-footer': { purpose: 'model, mode and run status', imports: ['agent/timeline'] },
     'agent/panel': { purpose: 'the agent panel as a whole', imports: ['vevavi/context', 'agent/composer-footer'] },

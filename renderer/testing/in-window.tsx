@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { AppSnapshot } from '../../shared/contracts/application.js';
 import { WorkspaceReplicaContext } from '../app/replica/use-workspace.js';
 import type { Update, WorkspaceReplica, WorkspaceState } from '../app/replica/workspace-state.js';
+import type { MaterialLibrary, MaterialLibraryState } from '../vevavi/context/material-library.js';
 import type { VevaviViewState, VevaviViewStore } from '../vevavi/context/vevavi-view.js';
 import { type WindowParts, WindowPartsContext } from '../vevavi/context/window-parts.js';
 import { vevaviViewStore } from '../vevavi/workspace/vevavi-view-store.js';
@@ -53,6 +54,14 @@ export function heldView(state: Partial<VevaviViewState> = {}): VevaviViewStore 
   return vevaviViewStore({ ...initialViewState, ...state });
 }
 
+export function heldLibrary(change: Partial<MaterialLibraryState> = {}): MaterialLibrary {
+  const closed = { libraryOpen: false, readFailed: false, selectedItems: [], importingCount: 0 };
+  const state: MaterialLibraryState = { ...closed, agentSessionIds: new Set(), ...change };
+  return { getState: () => state, subscribe: () => () => {} } as Partial<MaterialLibrary> as MaterialLibrary;
+}
+
+const closedLibrary = heldLibrary();
+
 /** Draws a part of the main window alone. What it does not ask for need not be there. */
 export function InWindow({
   replica,
@@ -67,7 +76,9 @@ export function InWindow({
 }): ReactNode {
   return (
     <WorkspaceReplicaContext value={replica}>
-      <WindowPartsContext value={{ ...parts, replica, view } as WindowParts}>{children}</WindowPartsContext>
+      <WindowPartsContext value={{ library: closedLibrary, actions: {}, ...parts, replica, view } as WindowParts}>
+        {children}
+      </WindowPartsContext>
     </WorkspaceReplicaContext>
   );
 }

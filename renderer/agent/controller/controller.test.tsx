@@ -10,9 +10,15 @@ import type { InvokeCommand } from '../../app/replica/workspace-state.js';
 import { sampleAuth } from '../../testing/fake-ambrel-desktop.js';
 import { HeldReplica, heldView } from '../../testing/in-window.js';
 import { renderPage } from '../../testing/render-page.js';
-import { sampleSnapshot } from '../../testing/sample-snapshot.js';
-import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
+import type {
+  AgentCommands,
+  AgentPrompt,
+  ApprovalAnswer,
+  WorkspaceNavigation,
+} from '../../vevavi/context/agent-commands.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
+import { answerApprovals } from './manual-generation.js';
 import { type AgentCommandsInput, useAgentCommands } from './use-agent-commands.js';
 import { useWorkspaceNavigation, type WorkspaceNavigationInput } from './use-workspace-navigation.js';
 
@@ -331,4 +337,32 @@ test('prompts of the page are trimmed', () => {
     'Settings: 3:2, 2K, high, auto, 1 result(s).',
   ]);
   expect(maskEditPrompt(' A cup ', inEnglish)).toMatch(/^A cup\n/);
+});
+
+test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
+  const draft = sampleNode({
+    id: 'draft',
+    kind: 'instruction',
+    data: { title: '', draft: { requestedKind: 'image' } },
+  });
+  const run = {
+    id: 'run',
+    status: 'running',
+    steps: [{ toolName: 'vevavi_create_node', status: 'completed', output: { details: { nodeId: 'draft' } } }],
+  } as unknown as AgentRun;
+  const answer = { runId: 'run', decision: 'allow_once', interactionResponse: { executionMode: 'manual' } };
+
+  for (const [selectedLater, selectedAtLast] of [
+    [['source'], ['draft']],
+    [[], []],
+  ]) {
+    const nodes = [sampleNode({ id: 'source' })];
+    const replica = new HeldReplica(sampleSnapshot({ nodes }));
+    const view = heldView({ selectedNodeIds: ['source'] });
+    const respond = answerApprovals({ replica, view }, async () => {});
+    await respond(answer as ApprovalAnswer);
+    view.selectNodes(selectedLater!);
+    replica.change({ snapshot: sampleSnapshot({ nodes: [...nodes, draft], session: { runs: [run] } }) });
+    expect(view.getState().selectedNodeIds).toEqual(selectedAtLast);
+  }
 });

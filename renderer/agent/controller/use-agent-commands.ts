@@ -19,6 +19,7 @@ import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs
 import { composerDrafts } from '../composer/composer-drafts.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
+import { answerApprovals } from './manual-generation.js';
 
 export interface AgentCommandsInput {
   replica: WorkspaceReplica;
@@ -43,10 +44,6 @@ function agentCommands(window: MainWindow): AgentCommands {
   const inSession = async (make: (sessionId: string) => RuntimeCommand): Promise<void> => {
     const session = openSession();
     if (session) await invoke(make(session.id));
-  };
-  const inTranscript = async (make: (sessionId: string) => RuntimeCommand): Promise<void> => {
-    const session = openSession();
-    if (session) await sendToAgent(replica, session.id, make(session.id));
   };
 
   /** What the user has started in a dialog. Where it cannot be sent, the dialog of references has it all again. */
@@ -91,18 +88,21 @@ function agentCommands(window: MainWindow): AgentCommands {
       const answer = await invoke(command, { failureTarget: { kind: 'agent-transcript', sessionId: session.id } });
       return answer?.unheardTexts ?? [];
     },
-    respondApproval: (answer) => inTranscript((sessionId) => ({ type: 'approval.respond', sessionId, ...answer })),
+    respondApproval: answerApprovals(window, async (answer) => {
+      const session = openSession();
+      if (!session) return;
+      await sendToAgent(replica, session.id, { type: 'approval.respond', sessionId: session.id, ...answer });
+    }),
     setSessionApprovalMode: (mode) => inSession((sessionId) => ({ type: 'session.approvalMode.set', sessionId, mode })),
     setSessionModel: (model, thinkingLevel) =>
       inSession((sessionId) => ({ type: 'session.model.set', sessionId, model, thinkingLevel })),
-    async runDirectGeneration(nodeId, referenceNodeIds, request) {
+    async runDirectGeneration(nodeId, request) {
       const session = openSession();
       if (!session) return false;
       const command: RuntimeCommand = {
         type: 'vevavi.directGenerateImage',
         sessionId: session.id,
         sourceNodeIds: [nodeId],
-        ...(referenceNodeIds.length > 0 && { referenceNodeIds }),
         ...request,
       };
       return (await invoke(command, { failureTarget: { kind: 'card', nodeId } })) !== undefined;

@@ -11,9 +11,10 @@ import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
+import { vevaviSessionsByMembership } from '../../vevavi/context/shown-conversation.js';
+import { useMaterialLibraryState } from '../../vevavi/context/window-parts.js';
 
 export interface AgentSessionSelectorProps {
-  sessions: SessionSummary[];
   surface: string;
   /** A new conversation is being written: none of the listed ones is shown. */
   drafting: boolean;
@@ -39,7 +40,7 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
   const unreadSessionIds = useWorkspace((state) => state.unreadCompletedSessionIds);
   const { container, button } = useMenuAtButton(open, () => onOpenChange(false));
   const title = drafting ? t('agent.session.newConversation') : sessionDisplayTitle(shownTitle, t);
-  const hasNews = props.sessions.some(({ id }) => id !== shownId && unreadSessionIds.has(id));
+  const hasNews = useListedSessions().some(({ id }) => id !== shownId && unreadSessionIds.has(id));
   return (
     <header className="agent-panel__head">
       <div ref={container} className="session-selector">
@@ -66,6 +67,14 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
   );
 }
 
+function useListedSessions(): SessionSummary[] {
+  const vevaviId = useActiveSession((session) => session.vevaviId);
+  const { libraryOpen, agentSessionIds: librarySessionIds } = useMaterialLibraryState((state) => state);
+  return useWorkspace(({ snapshot }) =>
+    vevaviSessionsByMembership({ sessions: snapshot?.sessions ?? [], vevaviId, libraryOpen, librarySessionIds }),
+  );
+}
+
 function SessionList(props: AgentSessionSelectorProps): ReactNode {
   const { drafting } = props;
   const shownId = useActiveSession((session) => session.id);
@@ -74,9 +83,9 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
     unreadCompletedSessionIds: state.unreadCompletedSessionIds,
   }));
   const { t, locale } = useLocale();
-  const listed = props.sessions
-    .filter(({ boundNodeId }) => !boundNodeId)
-    .sort((left, right) => (Date.parse(right.updatedAt) || 0) - (Date.parse(left.updatedAt) || 0));
+  const listed = useListedSessions().toSorted(
+    (left, right) => (Date.parse(right.updatedAt) || 0) - (Date.parse(left.updatedAt) || 0),
+  );
   const now = Date.now();
   return (
     <ChoiceList label={t('agent.session.switch')} className="session-menu">

@@ -23,15 +23,13 @@ export interface AgentTimelineProps extends Pick<OpenRuns, 'approvalRun' | 'inte
   mentions: ComposerReference[];
   answers: Answers;
   onInteractionValues(approvalId: string, values: InteractionValues): void;
-  onRetry(runId: string): void;
-  onOpenMembership?(): void;
 }
 
 const noReferences: ComposerReference[] = [];
 
 /** What was said and done, and at its end what the agent asks. Make a new one for each conversation. */
 export function AgentTimeline(props: AgentTimelineProps): ReactNode {
-  const { items, mentions, approvalRun, interactionRun, answers, onOpenMembership } = props;
+  const { items, mentions, approvalRun, interactionRun, answers } = props;
   const { t } = useLocale();
   const { shown, olderMark, olderCount } = useRecentItems(items, props.scroller);
   const askingCallId = approvalRun?.approval.toolCallId;
@@ -50,7 +48,6 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
             item={item}
             awaitingApproval={askingCallId !== undefined && isCall(item, askingCallId)}
             references={showsCards(item) ? mentions : noReferences}
-            onOpenMembership={onOpenMembership}
           />
         </li>
       ))}
@@ -64,7 +61,7 @@ export function AgentTimeline(props: AgentTimelineProps): ReactNode {
           <PendingInteraction {...props} run={interactionRun} />
         </li>
       )}
-      <TryAgain onRetry={props.onRetry} />
+      <TryAgain />
     </ol>
   );
 }

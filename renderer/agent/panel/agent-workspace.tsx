@@ -1,36 +1,49 @@
 import './panel.css';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
+import { agentMessagingBlocked } from '../../../shared/agents/account-capabilities.js';
 import { agentDefinitionRegistry } from '../../../shared/agents/agent-definitions.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
+import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js';
+import { useMaterialLibraryState, useWindowParts } from '../../vevavi/context/window-parts.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
+import { vevaviNodeReferences } from '../references/vevavi-references.js';
 import { SessionSkillsContext, useSessionSkills } from '../skills/use-session-skills.js';
 import { useStickToBottom } from '../timeline/use-stick-to-bottom.js';
 import { AgentSessionSelector } from './agent-session-selector.js';
-import { type AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
 import { PanelComposer } from './panel-composer.js';
 import { PanelTimeline } from './panel-timeline.js';
 import { useAnswers } from './use-answers.js';
 import { useFooterChoices } from './use-footer-choices.js';
 import { useSessionChoice } from './use-session-choice.js';
 
-/** The right-hand column: a conversation with the agent, and where it goes on. */
-export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
+/** The right-hand column: a conversation with the agent of the canvas, or with that of the library while it is open. */
+export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitialPrompt }): ReactNode {
   const { t } = useLocale();
-  const definition = agentDefinitionRegistry.get(props.agentDefinitionId);
+  const { agent } = useWindowParts();
+  const { libraryOpen, isReadingLibrary } = useMaterialLibraryState((library) => ({
+    libraryOpen: library.libraryOpen,
+    isReadingLibrary: library.libraryOpen && !library.workspaceContext,
+  }));
+  const definition = agentDefinitionRegistry.get(libraryOpen ? 'material-library-agent' : 'vevavi-agent');
   const { ui } = definition;
+  const nodes = useNamedNodes();
+  const mentions = useMemo(() => (libraryOpen ? [] : vevaviNodeReferences({ nodes }, t)), [libraryOpen, nodes, t]);
+  const isPoor = useWorkspace(({ authSnapshot }) => agentMessagingBlocked(authSnapshot.account));
+  const blocking = isPoor ? 'balance' : isReadingLibrary ? 'context' : undefined;
 
   const scroller = useRef<HTMLDivElement>(null);
   const editor = useRef<ComposerEditorHandle>(null);
-  const choice = useSessionChoice(props, editor);
+  const choice = useSessionChoice(editor);
   const { drafting, draftKey } = choice;
   const answers = useAnswers((answer) => {
     // The question goes, and with it the button that has the focus. Whoever uses keys goes on in the composer.
     if (document.activeElement?.matches('.decision :focus-visible')) choice.focusEditor();
-    return props.onApprovalRespond(answer);
+    return agent.respondApproval(answer);
   });
   const footer = useFooterChoices(drafting);
   const skills = useSessionSkills(
@@ -42,7 +55,6 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
   const [sentCount, setSentCount] = useState(0);
   useStickToBottom(scroller, { enabled: true, resetKey: `${draftKey} ${sentCount}`, userCanLeave: true });
 
-  const blocking = useWorkspace((state) => messagingBlock(state, props));
   const closeMenus = () => footer.setOpenMenu(undefined);
   return (
     <aside
@@ -54,7 +66,6 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
       data-agent-definition-version={definition.version}
     >
       <AgentSessionSelector
-        sessions={props.sessions}
         surface={ui.surface}
         drafting={drafting}
         open={footer.openMenu === 'sessions'}
@@ -74,7 +85,7 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
             ui={ui}
             choice={choice}
             scroller={scroller}
-            vevaviMentions={props.vevaviMentions}
+            vevaviMentions={mentions}
             answers={answers}
             startingBlocked={blocking === 'balance'}
             onStart={(prompt) => {
@@ -85,12 +96,11 @@ export function AgentWorkspace(props: AgentWorkspaceProps): ReactNode {
             onInteractionValues={(approvalId, values) => {
               planValues.current = { approvalId, values };
             }}
-            onRetry={(runId) => void props.onRetry(runId)}
-            onOpenMembership={props.onOpenMembership}
           />
         </div>
         <PanelComposer
-          {...props}
+          initialPrompt={initialPrompt}
+          mentions={mentions}
           ui={ui}
           blocking={blocking}
           choice={choice}

@@ -4,10 +4,13 @@ import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { OpenOrder } from '../../../shared/contracts/application.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
 import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useVevaviView } from '../../vevavi/context/window-parts.js';
+import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js';
+import { giveUpPaidResult } from '../../vevavi/context/paid-results.js';
+import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { turnBefore } from '../../vevavi/rules/agent-turns.js';
 import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
@@ -19,12 +22,16 @@ import { ComposerFooter } from '../composer-footer/composer-footer.js';
 import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
 import { modelOptions } from '../composer-footer/footer-selection.js';
 import { conversationActivities } from '../references/run-classification.js';
-import { type VevaviSelection, vevaviSelectionReferences } from '../references/vevavi-references.js';
+import {
+  type VevaviReference,
+  type VevaviSelection,
+  vevaviSelectionReferences,
+} from '../references/vevavi-references.js';
 import { chosenByHand } from '../skills/skill-copy.js';
 import { SkillLibraryDialog } from '../skills/skill-library-dialog.js';
 import { SessionSkillsContext, unreadSkills } from '../skills/use-session-skills.js';
 import { runStatusText } from '../timeline/activity-texts.js';
-import type { AgentWorkspaceProps, messagingBlock } from './agent-workspace-props.js';
+import { MembershipButton } from '../timeline/agent-error-notice.js';
 import { SelectedMaterials } from './selected-materials.js';
 import type { Answers } from './use-answers.js';
 import type { FooterChoices } from './use-footer-choices.js';
@@ -32,9 +39,13 @@ import { useSend } from './use-send.js';
 import type { SessionChoice } from './use-session-choice.js';
 import { useOpenRuns } from './use-timeline.js';
 
-export interface PanelComposerProps extends AgentWorkspaceProps {
+export interface PanelComposerProps {
+  initialPrompt?: VevaviInitialPrompt;
+  /** The cards that a message can name. */
+  mentions: VevaviReference[];
   ui: AgentDefinition['ui'];
-  blocking: ReturnType<typeof messagingBlock>;
+  /** Why nothing can be sent at all. */
+  blocking?: 'balance' | 'context';
   choice: SessionChoice;
   footer: FooterChoices;
   answers: Answers;
@@ -45,8 +56,9 @@ export interface PanelComposerProps extends AgentWorkspaceProps {
 
 /** Where the conversation goes on. Typing draws this part alone again. */
 export function PanelComposer(props: PanelComposerProps): ReactNode {
-  const { ui, blocking, choice, footer, editor, onOpenMembership } = props;
+  const { ui, blocking, choice, footer, editor, initialPrompt } = props;
   const { t } = useLocale();
+  const { agent } = useWindowParts();
   const providers = useProviders();
   const { sessionId, approvalMode, hasStandingApproval } = useActiveSession((session) => ({
     sessionId: session.id,
@@ -63,7 +75,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const composer = useComposer({
     draftKey: choice.draftKey,
     selection: useSelectedCards(isCanvas),
-    initialPrompt: choice.drafting ? undefined : props.initialPrompt,
+    initialPrompt: choice.draftKey === initialPrompt?.sessionId ? initialPrompt : undefined,
     onInitialPrompt: () => editor.current?.focus(),
   });
   // Whoever has written once knows how.
@@ -75,10 +87,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const send = useSend(props, runs, composer);
   /** What the agent has not heard would otherwise be lost, or come up with the next task. */
   const stopAndTakeBack = async (runId: string) => {
-    const unheardTexts = await props.onCancel(runId);
+    const unheardTexts = await agent.cancelRun(runId);
     // Each comes before the words that are there.
     for (const text of unheardTexts.toReversed()) composerDrafts.putBack(sessionId, writtenAs(text));
-    return unheardTexts;
   };
   const toggle = (menu: 'mode' | 'model') => () => footer.setOpenMenu(footer.openMenu === menu ? undefined : menu);
 
@@ -91,7 +102,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
     <>
       <ComposerForm
         composer={composer}
-        mentions={props.vevaviMentions}
+        mentions={props.mentions}
         skills={skills}
         blocked={blocking !== undefined}
         placeholder={placeholders[blocking ?? 'none']}
@@ -104,10 +115,10 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
         onSubmit={() => void send()}
         notices={
           <>
-            {blocking === 'balance' && <BalanceNotice onOpenMembership={onOpenMembership} />}
+            {blocking === 'balance' && <BalanceNotice />}
             {ui.surface === 'material-library' && <SelectedMaterials />}
-            {isCanvas && <PaidResultNotice onFetchPaid={props.onFetchPaid} onGiveUpPaid={props.onGiveUpPaid} />}
-            {openRun && <RunNotice {...props} run={openRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
+            {isCanvas && <PaidResultNotice />}
+            {openRun && <RunNotice run={openRun} commandBusy={commandBusy} onCancel={stopAndTakeBack} />}
           </>
         }
         footer={
@@ -120,11 +131,11 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
               mode: approvalMode,
               hasStandingApproval,
               open: footer.openMenu === 'mode',
-              locked: Boolean(activeRun ?? approvalRun) || !props.onApprovalModeChange,
+              locked: Boolean(activeRun ?? approvalRun),
               onToggle: toggle('mode'),
               onSelect(mode) {
                 footer.setOpenMenu(undefined);
-                props.onApprovalModeChange?.(mode);
+                void agent.setSessionApprovalMode(mode);
               },
             }}
             model={{
@@ -135,7 +146,7 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
               onToggle: toggle('model'),
               onSelect(model, thinkingLevel) {
                 footer.select({ model, thinkingLevel });
-                if (!choice.drafting) props.onModelChange(model, thinkingLevel);
+                if (!choice.drafting) void agent.setSessionModel(model, thinkingLevel);
               },
             }}
           />
@@ -175,10 +186,14 @@ function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
 function RunNotice({
   run,
   commandBusy,
-  onResume,
   onCancel,
-}: Pick<AgentWorkspaceProps, 'onResume' | 'onCancel'> & { run: AgentRun; commandBusy: boolean }): ReactNode {
+}: {
+  run: AgentRun;
+  commandBusy: boolean;
+  onCancel(runId: string): Promise<void>;
+}): ReactNode {
   const { locale, t } = useLocale();
+  const { agent } = useWindowParts();
   const cardBefore = useActiveSession(({ runs }) => turnBefore(run, runs)?.vevaviNodeId);
   const titleBefore = useNamedNodes().find(({ id }) => id === cardBefore)?.data.title;
   // A paused run that is being woken counts as running already.
@@ -194,18 +209,16 @@ function RunNotice({
       turnAfter={cardBefore && t('agent.run.afterText', { title: titleBefore || t('contentKind.text') })}
       startedAt={run.createdAt}
       commandBusy={commandBusy}
-      onResume={() => void onResume(run.id)}
+      onResume={() => void agent.resumeRun(run.id)}
       onCancel={() => void onCancel(run.id)}
     />
   );
 }
 
 /** Tells of what the agent has ordered for no card that is there, and that did not arrive. At a card, that one tells. */
-function PaidResultNotice({
-  onFetchPaid,
-  onGiveUpPaid,
-}: Pick<AgentWorkspaceProps, 'onFetchPaid' | 'onGiveUpPaid'>): ReactNode {
+function PaidResultNotice(): ReactNode {
   const { t } = useLocale();
+  const { replica } = useWindowParts();
   const order = useWorkspace(({ snapshot }) => {
     const { activeSession, activeVevavi } = snapshot ?? {};
     // The card may have gone since the orders were read.
@@ -213,41 +226,32 @@ function PaidResultNotice({
     return activeSession?.openOrders?.find((open) => open.state === 'fetchable' && !hasCard(open));
   });
   const [isBusy, setIsBusy] = useState(false);
-  if (!order || !onFetchPaid) return null;
-  const whileBusy = (act: (paid: OpenOrder) => Promise<void>) => async () => {
+  if (!order) return null;
+  const whileBusy = (act: typeof fetchPaidResult) => async () => {
     setIsBusy(true);
-    await act(order);
+    await act(replica, order);
     setIsBusy(false);
   };
   return (
     <div className="balance" role="status">
       <span className="note">{t('directGeneration.notHereYet')}</span>
-      <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={whileBusy(onFetchPaid)}>
+      <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={whileBusy(fetchPaidResult)}>
         {t('directGeneration.fetchPaid')}
       </button>
-      {onGiveUpPaid && (
-        <button type="button" className="btn btn--small" disabled={isBusy} onClick={whileBusy(onGiveUpPaid)}>
-          {t('directGeneration.giveUpPaid')}
-        </button>
-      )}
+      <button type="button" className="btn btn--small" disabled={isBusy} onClick={whileBusy(giveUpPaidResult)}>
+        {t('directGeneration.giveUpPaid')}
+      </button>
     </div>
   );
 }
 
-function BalanceNotice({ onOpenMembership }: Pick<AgentWorkspaceProps, 'onOpenMembership'>): ReactNode {
+function BalanceNotice(): ReactNode {
   const { t } = useLocale();
   return (
     <div className="balance" role="status">
       <span>{t('agent.power.exhausted')}</span>
       <span className="note">{t('agent.power.exhaustedHint')}</span>
-      <button
-        type="button"
-        className="btn btn--small btn--line"
-        disabled={!onOpenMembership}
-        onClick={onOpenMembership}
-      >
-        {t('agent.power.topUp')}
-      </button>
+      <MembershipButton action="top_up" />
     </div>
   );
 }

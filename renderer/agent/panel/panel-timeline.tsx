@@ -18,7 +18,7 @@ export function PanelTimeline({
   startingBlocked,
   onStart,
   ...handlers
-}: Pick<AgentTimelineProps, 'answers' | 'onInteractionValues' | 'onRetry' | 'onOpenMembership'> & {
+}: Pick<AgentTimelineProps, 'answers' | 'onInteractionValues'> & {
   ui: AgentDefinition['ui'];
   choice: SessionChoice;
   scroller: RefObject<HTMLElement | null>;

@@ -5,68 +5,69 @@ import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, ModelOption } from '../../../shared/contracts/application.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { keptTexts } from '../../app/bridge/kept-texts.js';
-import { type Translate, translate } from '../../app/locale/translate.js';
 import type { WorkspaceState } from '../../app/replica/workspace-state.js';
 import { approval, approvals, done, plan, run, said } from '../../testing/conversation-states.js';
 import { FakeAmbrelDesktop, sampleAuth } from '../../testing/fake-ambrel-desktop.js';
-import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
+import { HeldReplica, heldLibrary, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { vevaviNodeReferences } from '../references/vevavi-references.js';
+import type { AgentPrompt } from '../../vevavi/context/agent-commands.js';
+import type { MaterialLibraryState } from '../../vevavi/context/material-library.js';
+import type { WindowParts } from '../../vevavi/context/window-parts.js';
 import { AgentWorkspace } from './agent-workspace.js';
-import type { AgentWorkspaceProps, PanelMessage } from './agent-workspace-props.js';
 
 afterEach(() => void vi.useRealTimers());
 
-const t: Translate = (key, values) => translate('en-US', key, values);
 const nodes = [sampleNode({ id: 'a', data: { title: 'Jar' } }), sampleNode({ id: 'b', data: { title: 'Cup' } })];
 let conversations = 0;
 
-type PanelChange = Partial<AgentWorkspaceProps> & {
+const windowCalls = () => ({
+  sendPrompt: vi.fn(async (_prompt: AgentPrompt) => true),
+  resumeRun: vi.fn(async () => {}),
+  retryRun: vi.fn(async () => {}),
+  cancelRun: vi.fn(async () => ['And a film']),
+  respondApproval: vi.fn(async () => {}),
+  setSessionApprovalMode: vi.fn(async () => {}),
+  setSessionModel: vi.fn(async () => {}),
+  selectAgentSession: vi.fn(async () => {}),
+});
+
+type PanelChange = Partial<ReturnType<typeof windowCalls>> & {
   state?(sessionId: string): Partial<WorkspaceState>;
   selectedNodeIds?: string[];
   onVevavi?: VevaviNode[];
   models?: ModelOption[];
+  library?: Partial<MaterialLibraryState>;
 };
 
 /** Each has a conversation of its own: what is written outlives the panel. */
 function openPanel(
   session: Partial<ActiveSession> = {},
-  { state, selectedNodeIds = [], onVevavi = nodes, models, ...change }: PanelChange = {},
+  { state, selectedNodeIds = [], onVevavi = nodes, models, library, ...change }: PanelChange = {},
   bridge = new FakeAmbrelDesktop(),
 ) {
   conversations += 1;
   const id = `session-${conversations}`;
-  const calls = {
-    onSend: vi.fn(async (_message: PanelMessage) => true),
-    onResume: vi.fn(async () => {}),
-    onRetry: vi.fn(async () => {}),
-    onCancel: vi.fn(async () => ['And a film']),
-    onApprovalRespond: vi.fn(async () => {}),
-    onApprovalModeChange: vi.fn(),
-    onModelChange: vi.fn(),
-    onOpenMembership: vi.fn(),
-    onCreateSession: vi.fn(),
-    onSelectSession: vi.fn(),
-  };
+  const calls = { ...windowCalls(), ...change };
   const { sessions, providers } = sampleSnapshot();
   const tovin = { ...providers.tovin, models: models ?? providers.tovin.models };
+  const listed = [
+    { ...sessions[0]!, id },
+    { ...sessions[0]!, id: 'other', title: 'Other' },
+  ];
   const snapshotWith = (shown: Partial<ActiveSession>) =>
-    sampleSnapshot({ nodes: [...onVevavi], session: { id, ...shown }, providers: { ...providers, tovin } });
+    sampleSnapshot({
+      nodes: [...onVevavi],
+      session: { id, ...shown },
+      sessions: listed,
+      providers: { ...providers, tovin },
+    });
   const replica = new HeldReplica(snapshotWith(session), state?.(id));
+  const parts = { agent: calls, navigation: calls, library: heldLibrary(library) } as unknown as WindowParts;
   const page = renderPage(
-    <InWindow replica={replica} view={heldView({ selectedNodeIds })}>
-      <AgentWorkspace
-        sessions={[
-          { ...sessions[0]!, id },
-          { ...sessions[0]!, id: 'other', title: 'Other' },
-        ]}
-        vevaviMentions={vevaviNodeReferences({ nodes }, t)}
-        agentDefinitionId="vevavi-agent"
-        {...calls}
-        {...change}
-      />
+    <InWindow replica={replica} view={heldView({ selectedNodeIds })} parts={parts}>
+      <AgentWorkspace />
     </InWindow>,
     { bridge },
   );
@@ -101,16 +102,16 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   await panel.write('Put it on @Ja');
   await panel.enter({ isComposing: true });
   await panel.enter();
-  expect([panel.written(), panel.onSend.mock.calls.length]).toEqual(['Put it on Jar ', 0]);
+  expect([panel.written(), panel.sendPrompt.mock.calls.length]).toEqual(['Put it on Jar ', 0]);
   await panel.enter({ shiftKey: true });
   await panel.enter();
-  expect(panel.onSend.mock.calls).toEqual([
-    [{ text: 'Put it on [^2]', model: 'studio-4', nodeIds: ['b', 'a'], newSession: false }],
+  expect(panel.sendPrompt.mock.calls).toEqual([
+    [{ prompt: 'Put it on [^2]', model: 'studio-4', selectedNodeIds: ['b', 'a'] }],
   ]);
   expect([panel.written(), panel.container.querySelector('.composer__references')]).toEqual(['', null]);
   await panel.write('Again');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([]);
+  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual([]);
   // With what it shows now, it has not gone yet.
   const file = { vevaviRelativePath: 'b.png', currentRevisionId: 'edited', revisions: [] };
   onVevavi.splice(
@@ -121,7 +122,7 @@ test('Enter sends the message with its cards; a selection goes along once', asyn
   panel.update({});
   await panel.write('Add a lamp');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual(['b']);
+  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual(['b']);
 });
 
 test('what the agent has not heard when it is stopped comes back, before what was written since', async () => {
@@ -135,13 +136,13 @@ test('Enter completes a command, and sends one that is complete, which leaves th
   const panel = openPanel({}, { selectedNodeIds: ['b'] });
   await panel.write('/hel');
   await panel.enter();
-  expect([panel.written(), panel.onSend.mock.calls.length]).toEqual(['/help', 0]);
+  expect([panel.written(), panel.sendPrompt.mock.calls.length]).toEqual(['/help', 0]);
   await panel.write('/sessions');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0].text).toBe('/sessions');
+  expect(panel.sendPrompt.mock.lastCall?.[0].prompt).toBe('/sessions');
   await panel.write('Make it blue');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual(['b']);
+  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual(['b']);
 });
 
 test('a message takes along the cards that it names and as many selected ones as there is room for', async () => {
@@ -153,15 +154,18 @@ test('a message takes along the cards that it names and as many selected ones as
   await panel.enter();
   expect(panel.text()).toContain('and 6 more selected, not sent');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0].nodeIds).toEqual([...selected.slice(0, 39), 'a']);
+  expect(panel.sendPrompt.mock.lastCall?.[0].selectedNodeIds).toEqual([...selected.slice(0, 39), 'a']);
 });
 
 test('a message goes without a card that has left the canvas, and says so', async () => {
-  const panel = openPanel({}, { onVevavi: nodes.slice(1) });
+  const onVevavi = [...nodes];
+  const panel = openPanel({}, { onVevavi });
   await panel.write('Like @Ja');
   await panel.enter();
+  onVevavi.shift();
+  panel.update({});
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Like “Jar”', nodeIds: [] });
+  expect(panel.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Like “Jar”', selectedNodeIds: [] });
   const told = 'Jar is no longer on the canvas. The message was sent without it.';
   await vi.waitFor(() => expect(panel.error()).toBe(told));
 });
@@ -186,8 +190,8 @@ test('a skill chosen in the library waits in the composer for its task, and undo
 
 test('a message that fails comes back, also before the next one, unless it is in the conversation', async () => {
   let fail = (_sent: boolean) => {};
-  const onSend = vi.fn(() => new Promise<boolean>((resolve) => (fail = resolve)));
-  const panel = openPanel({}, { onSend });
+  const sendPrompt = vi.fn(() => new Promise<boolean>((resolve) => (fail = resolve)));
+  const panel = openPanel({}, { sendPrompt });
   const send = async (text: string) => {
     await panel.write(text);
     await panel.enter();
@@ -229,12 +233,12 @@ test.each<[string, Partial<ActiveSession>, PanelChange, string, number]>([
   ['during a command', {}, busy, 'Hello', 0],
   ['to a run that works', { runs: [run('running', 9)] }, busy, 'Hello', 1],
   ['without points', {}, poor, 'Hello', 0],
-  ['before the library is read', {}, { workspaceContextReady: false }, 'Hello', 0],
+  ['before the library is read', {}, { library: { libraryOpen: true } }, 'Hello', 0],
 ])('%s: sent %#', async (_name, session, props, text, times) => {
   const panel = openPanel(session, props);
   await panel.write(text);
   await panel.enter();
-  expect(panel.onSend).toHaveBeenCalledTimes(times);
+  expect(panel.sendPrompt).toHaveBeenCalledTimes(times);
   expect(panel.written()).toBe(times ? '' : text);
 });
 
@@ -242,26 +246,26 @@ test('while the agent asks for one thing after the other, its whole task can be 
   const panel = openPanel({ runs: [run('waiting_approval', 9, { approval: approvals[0] })] });
   expect(panel.text()).toContain('Waiting for your answer');
   await panel.user.press('Stop');
-  expect(panel.onCancel).toHaveBeenCalledExactlyOnceWith('run-1');
+  expect(panel.cancelRun).toHaveBeenCalledExactlyOnceWith('run-1');
 });
 
 test('a question is answered once, and can be answered again after a refusal', async () => {
   let settle = () => {};
-  const onApprovalRespond = vi.fn(() => new Promise<void>((resolve) => (settle = resolve)));
+  const respondApproval = vi.fn(() => new Promise<void>((resolve) => (settle = resolve)));
   const asking: AgentRun = run('waiting_approval', 9, { approval: approvals[0] });
-  const panel = openPanel({ runs: [asking] }, { onApprovalRespond });
+  const panel = openPanel({ runs: [asking] }, { respondApproval });
   const allow = panel.user.button('Just this once');
   await act(async () => {
     allow.click();
     allow.click();
   });
-  expect(onApprovalRespond.mock.calls).toEqual([
+  expect(respondApproval.mock.calls).toEqual([
     [{ runId: 'run-1', approvalId: approvals[0]?.id, expectedRevision: 1, decision: 'allow_once' }],
   ]);
   expect((allow as HTMLButtonElement).disabled).toBe(true);
   await act(async () => settle());
   await panel.user.press('Not now');
-  expect(onApprovalRespond).toHaveBeenCalledTimes(2);
+  expect(respondApproval).toHaveBeenCalledTimes(2);
 });
 
 test('a plan can be answered in words, which come back when they do not arrive', async () => {
@@ -270,14 +274,14 @@ test('a plan can be answered in words, which come back when they do not arrive',
   const panel = openPanel(waiting, { selectedNodeIds: ['b'] });
   await panel.user.press('Count');
   await panel.user.press('×4');
-  panel.onApprovalRespond.mockImplementationOnce(async () => {
+  panel.respondApproval.mockImplementationOnce(async () => {
     const failure = done(0, 0, { kind: 'system', status: 'failed' });
     panel.update(waiting, { transientAgentFailures: new Map([[panel.id, failure]]) });
   });
   await panel.write('Without steam');
   await panel.enter();
-  expect(panel.onSend).not.toHaveBeenCalled();
-  expect(panel.onApprovalRespond).toHaveBeenCalledWith(
+  expect(panel.sendPrompt).not.toHaveBeenCalled();
+  expect(panel.respondApproval).toHaveBeenCalledWith(
     expect.objectContaining({
       decision: 'allow_once',
       interactionResponse: {
@@ -291,11 +295,11 @@ test('a plan can be answered in words, which come back when they do not arrive',
   // A command is none.
   await panel.write('/fork ');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: '/fork' });
-  expect(panel.onApprovalRespond).toHaveBeenCalledTimes(1);
+  expect(panel.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: '/fork' });
+  expect(panel.respondApproval).toHaveBeenCalledTimes(1);
   // Or it can be given up, without a word.
   await panel.user.press('Not now');
-  expect(panel.onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
+  expect(panel.respondApproval).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
   // What was chosen is kept as long as the question stands.
   const isKept = () => keptTexts.read(`plan:${request.id}`) !== undefined;
   expect(isKept()).toBe(true);
@@ -320,14 +324,14 @@ test('a new conversation is written beside the shown one, and both drafts stay',
   // By now this is the name of what is shown, too: the press opens the list.
   await panel.user.press('New conversation');
   await panel.user.press('Three places');
-  expect([panel.written(), panel.onSelectSession.mock.calls.length]).toEqual(['Half a thought', 0]);
+  expect([panel.written(), panel.selectAgentSession.mock.calls.length]).toEqual(['Half a thought', 0]);
 
   await act(async () => {
     window.dispatchEvent(new KeyboardEvent('keydown', { key: 'N', ctrlKey: true, cancelable: true }));
   });
   expect(panel.written()).toBe('Something else');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ text: 'Something else', newSession: true });
+  expect(panel.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Something else', newSession: 'vevavi' });
   panel.update({ id: 'created', messages: [said('user', 0, 'Something else')] });
   expect([panel.written(), panel.text().includes('Good day')]).toEqual(['', false]);
   // Such as by "/resume".
@@ -347,7 +351,7 @@ test('the model chosen for a new conversation stays when the shown one ends its 
   panel.update({ runs: [run('completed', 9)] });
   await panel.write('Begin');
   await panel.enter();
-  expect(panel.onSend.mock.lastCall?.[0]).toMatchObject({ model: 'studio-5', newSession: true });
+  expect(panel.sendPrompt.mock.lastCall?.[0]).toMatchObject({ model: 'studio-5', newSession: 'vevavi' });
 });
 
 test('the list of conversations stays open when a task ends, and the choice of a model does not', async () => {
@@ -384,7 +388,7 @@ test('a message that came to nothing is sent again at a press; one after which s
   const failure = done(8, 0, { kind: 'system', status: 'failed' });
   const panel = openPanel({ messages, runs: [run('failed', 9)], agentActivity: [failure] });
   await panel.user.press('Try again');
-  expect(panel.onRetry.mock.calls).toEqual([['run-1']]);
+  expect(panel.retryRun.mock.calls).toEqual([['run-1']]);
   await panel.update({
     messages,
     runs: [run('failed', 9)],

@@ -30,7 +30,6 @@ interface TimelineEntryProps {
   awaitingApproval: boolean;
   /** The cards that it may show; empty for entries that show none. */
   references: ComposerReference[];
-  onOpenMembership?(): void;
 }
 
 /** An entry is drawn again only when it has changed: a conversation has thousands of them, and one of them grows. */
@@ -45,19 +44,16 @@ export const TimelineEntry = memo(
   (before, after) =>
     isSameItem(before.item, after.item) &&
     before.awaitingApproval === after.awaitingApproval &&
-    before.references === after.references &&
-    before.onOpenMembership === after.onOpenMembership,
+    before.references === after.references,
 );
 
-function EntryContent({ item, awaitingApproval, references, onOpenMembership }: TimelineEntryProps): ReactNode {
+function EntryContent({ item, awaitingApproval, references }: TimelineEntryProps): ReactNode {
   const { t } = useLocale();
-  if (item.type === 'process') {
-    return <AgentProcessDisclosure items={item.items} onOpenMembership={onOpenMembership} />;
-  }
+  if (item.type === 'process') return <AgentProcessDisclosure items={item.items} />;
   if (item.type === 'message') return <MessageEntry message={item.message} references={references} />;
   const { activity } = item;
   if (activity.toolName === interactionToolName) return <AnsweredInteraction item={item} references={references} />;
-  if (activity.kind === 'assistant') return <AgentAssistantItem item={item} onOpenMembership={onOpenMembership} />;
+  if (activity.kind === 'assistant') return <AgentAssistantItem item={item} />;
   const remembered = rememberedWords(activity);
   if (remembered !== undefined) {
     return (
@@ -72,18 +68,9 @@ function EntryContent({ item, awaitingApproval, references, onOpenMembership }: 
     );
   }
   if (activity.kind === 'tool') {
-    return (
-      <AgentToolActivityItem
-        activity={activity}
-        awaitingApproval={awaitingApproval}
-        recovered={item.recovered}
-        onOpenMembership={onOpenMembership}
-      />
-    );
+    return <AgentToolActivityItem activity={activity} awaitingApproval={awaitingApproval} recovered={item.recovered} />;
   }
-  if (activity.status === 'failed') {
-    return <AgentErrorNotice failure={activityFailure(activity)} onOpenMembership={onOpenMembership} />;
-  }
+  if (activity.status === 'failed') return <AgentErrorNotice failure={activityFailure(activity)} />;
   return (
     <div className="event">
       <Icon name="agent" />

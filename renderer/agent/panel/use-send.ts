@@ -1,8 +1,8 @@
 import { parsePiSessionSlashCommand } from '../../../shared/agents/session-slash-commands.js';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
-import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import { useNewest } from '../../app/ui/use-newest.js';
+import { useWindowParts, type WindowParts } from '../../vevavi/context/window-parts.js';
 import { interactionDefaultValues, interactionRequest } from '../approvals/interaction-request.js';
 import type { Composer, ComposerMessage } from '../composer/use-composer.js';
 import type { OpenRuns, WaitingRun } from './open-runs.js';
@@ -14,7 +14,8 @@ export function useSend(
   { activeRun, interactionRun }: OpenRuns,
   composer: Composer,
 ): () => Promise<void> {
-  const replica = useWorkspaceReplica();
+  const parts = useWindowParts();
+  const { replica } = parts;
   const newestChoice = useNewest(props.choice);
 
   return async () => {
@@ -30,12 +31,7 @@ export function useSend(
     const isCommand = parsePiSessionSlashCommand(message.text) !== undefined;
     if (interactionRun && !isCommand) return answerInWords(props, replica, interactionRun, message);
 
-    const sent = await props.onSend({
-      text: message.text,
-      ...props.footer.selection,
-      nodeIds: message.nodeIds,
-      newSession: choice.drafting,
-    });
+    const sent = await sendMessage(parts, props, message);
     // A run that began with the message and failed later has it in the conversation.
     const isTold = activeSession(replica)?.messages.some(
       (told) =>
@@ -47,6 +43,22 @@ export function useSend(
     if (sent || isTold) message.arrived();
     else message.putBack(choice.drafting ? newestChoice.current.draftKey : undefined);
   };
+}
+
+async function sendMessage(
+  { agent, library, view }: WindowParts,
+  { footer, choice }: PanelComposerProps,
+  { text: prompt, nodeIds: selectedNodeIds }: ComposerMessage,
+): Promise<boolean> {
+  const { libraryOpen, workspaceContext } = library.getState();
+  // Files that arrive from now on are for the next message.
+  if (view.getState().selectionOrigin === 'files') view.update({ selectionOrigin: undefined });
+  return agent.sendPrompt({
+    prompt,
+    ...footer.selection,
+    ...(libraryOpen ? { workspaceContext } : { selectedNodeIds }),
+    ...(choice.drafting && { newSession: libraryOpen ? 'material-library' : 'vevavi' }),
+  });
 }
 
 function activeSession(replica: WorkspaceReplica): ActiveSession | undefined {

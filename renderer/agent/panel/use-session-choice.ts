@@ -8,7 +8,6 @@ import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
-import type { AgentWorkspaceProps } from './agent-workspace-props.js';
 
 export interface SessionChoice {
   /** A new conversation is being written. It is created with its first message. */
@@ -19,13 +18,10 @@ export interface SessionChoice {
   focusEditor(): void;
 }
 
-export function useSessionChoice(
-  props: Pick<AgentWorkspaceProps, 'onCreateSession' | 'onSelectSession'>,
-  editor: RefObject<ComposerEditorHandle | null>,
-): SessionChoice {
+export function useSessionChoice(editor: RefObject<ComposerEditorHandle | null>): SessionChoice {
   const replica = useWorkspaceReplica();
   const sessionId = useActiveSession(({ id }) => id);
-  const { view } = useWindowParts();
+  const { view, navigation } = useWindowParts();
   const drafting = useVevaviView(({ newSessionBeside }) => newSessionBeside === sessionId);
   const setDraftingBeside = (newSessionBeside?: string) => view.update({ newSessionBeside });
   // By whatever way another conversation was opened: who comes back to this one wants to see it.
@@ -45,10 +41,7 @@ export function useSessionChoice(
 
   const create = () => {
     const session = replica.getState().snapshot?.activeSession;
-    if (!drafting && session && !isUnused(session, draftKey)) {
-      setDraftingBeside(session.id);
-      props.onCreateSession();
-    }
+    if (!drafting && session && !isUnused(session, draftKey)) setDraftingBeside(session.id);
     focusEditor();
   };
   useNewConversationKey(create);
@@ -61,7 +54,7 @@ export function useSessionChoice(
       setDraftingBeside(undefined);
       if (selectedId === sessionId) return focusEditor();
       focusAfterSwitch.current = true;
-      props.onSelectSession(selectedId);
+      void navigation.selectAgentSession(selectedId);
     },
   };
 }

@@ -7,17 +7,15 @@ import type { ActivityItem } from './timeline-items.js';
 /** The agent speaking: what it thinks, what it says, what went wrong. */
 export function AgentAssistantItem({
   item: { activity, suppressAssistantContent },
-  onOpenMembership,
 }: {
   item: ActivityItem;
-  onOpenMembership?(): void;
 }): ReactNode {
   const { status, content, thinking, error } = activity;
   return (
     <div className="turn turn--agent">
       {thinking && <AgentThinking activity={activity} />}
       {content && !suppressAssistantContent && <MessageResponse text={content} animating={status === 'running'} />}
-      {status === 'failed' && error && <AgentErrorNotice failure={error} onOpenMembership={onOpenMembership} />}
+      {status === 'failed' && error && <AgentErrorNotice failure={error} />}
     </div>
   );
 }

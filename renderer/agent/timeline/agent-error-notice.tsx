@@ -5,6 +5,7 @@ import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { SignInAgain } from '../../screens/auth/sign-in-again.js';
+import { useWindowParts } from '../../vevavi/context/window-parts.js';
 import { openMusicPackageSettings } from './message-response.js';
 
 export type MembershipAction = 'top_up' | 'view_plans';
@@ -26,13 +27,7 @@ export function agentErrorAction({ category, source, detail }: AgentFailureRef):
 }
 
 /** Leads to what was missing: a sign-in, points, another plan, or the music package. */
-export function FailureButton({
-  failure,
-  onOpenMembership,
-}: {
-  failure: AgentFailureRef;
-  onOpenMembership?(): void;
-}): ReactNode {
+export function FailureButton({ failure }: { failure: AgentFailureRef }): ReactNode {
   const { t } = useLocale();
   if (failure.detail?.code === 'music_package_missing') {
     return (
@@ -43,26 +38,31 @@ export function FailureButton({
   }
   if (failure.category === 'auth_required') return <SignInAgain className="btn btn--small btn--line" />;
   const action = agentErrorAction(failure);
-  if (!action || !onOpenMembership) return null;
+  return action && <MembershipButton action={action} />;
+}
+
+export function MembershipButton({ action }: { action: MembershipAction }): ReactNode {
+  const { t } = useLocale();
+  const { actions } = useWindowParts();
   return (
-    <button type="button" className="btn btn--small btn--line" onClick={onOpenMembership}>
+    <button type="button" className="btn btn--small btn--line" onClick={actions.openMembership}>
       {t(action === 'top_up' ? 'agent.power.topUp' : 'membership.viewPlans')}
     </button>
   );
 }
 
-export function AgentErrorNotice(props: { failure: AgentFailureRef; onOpenMembership?(): void }): ReactNode {
+export function AgentErrorNotice({ failure }: { failure: AgentFailureRef }): ReactNode {
   const { t } = useLocale();
-  const { title, message, guidance } = agentErrorCopy(props.failure, t);
+  const { title, message, guidance } = agentErrorCopy(failure, t);
   // Somebody wanted it so: nothing went wrong.
-  const wasStopped = props.failure.category === 'cancelled';
+  const wasStopped = failure.category === 'cancelled';
   return (
     <div className={wasStopped ? 'failure is-wanted' : 'failure'} role={wasStopped ? 'status' : 'alert'}>
       <Icon name={wasStopped ? 'pause' : 'warning'} />
       <strong>{title}</strong>
       <p>{message}</p>
       {guidance && <p className="note">{guidance}</p>}
-      <FailureButton {...props} />
+      <FailureButton failure={failure} />
     </div>
   );
 }

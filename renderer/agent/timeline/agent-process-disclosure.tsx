@@ -9,13 +9,7 @@ import { timeOf } from './time-of.js';
 import { type ActivityItem, isStep } from './timeline-items.js';
 
 /** Finished steps, folded into a line that says how many they were and how long they took. */
-export function AgentProcessDisclosure({
-  items,
-  onOpenMembership,
-}: {
-  items: ActivityItem[];
-  onOpenMembership?(): void;
-}): ReactNode {
+export function AgentProcessDisclosure({ items }: { items: ActivityItem[] }): ReactNode {
   const { t, locale } = useLocale();
   // Steps hold whole files at times: those that nobody looks at are not drawn.
   const [open, setOpen] = useState(false);
@@ -37,13 +31,9 @@ export function AgentProcessDisclosure({
           {items.filter(isShown).map((item) => (
             <li key={item.id}>
               {item.activity.kind === 'assistant' ? (
-                <AgentAssistantItem item={item} onOpenMembership={onOpenMembership} />
+                <AgentAssistantItem item={item} />
               ) : (
-                <AgentToolActivityItem
-                  activity={item.activity}
-                  recovered={item.recovered}
-                  onOpenMembership={onOpenMembership}
-                />
+                <AgentToolActivityItem activity={item.activity} recovered={item.recovered} />
               )}
             </li>
           ))}

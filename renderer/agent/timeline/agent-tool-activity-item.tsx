@@ -36,7 +36,6 @@ interface StepProps {
   activity: AgentActivity;
   awaitingApproval?: boolean;
   recovered?: boolean;
-  onOpenMembership?(): void;
 }
 
 /** One use of a tool: its name, how it stands, and on request what went in and came out. */
@@ -82,7 +81,6 @@ function Step({
   activity,
   awaitingApproval = false,
   recovered = false,
-  onOpenMembership,
   order,
 }: StepProps & { order?: OrderState }): ReactNode {
   const { t, locale } = useLocale();
@@ -129,7 +127,7 @@ function Step({
           )}
         </div>
       </details>
-      {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
+      {failure && <FailureButton failure={failure} />}
     </>
   );
 }

@@ -4,7 +4,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import { done } from '../../testing/conversation-states.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
+import { HeldReplica, InWindow } from '../../testing/in-window.js';
 import { renderPage } from '../../testing/render-page.js';
+import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import type { WindowActions } from '../../vevavi/context/window-parts.js';
 import { AgentThinking } from './agent-thinking.js';
 import { AgentToolActivityItem } from './agent-tool-activity-item.js';
 import { MessageResponse } from './message-response.js';
@@ -113,12 +116,12 @@ test('thinking is open while it lasts', async () => {
 });
 
 test('a tool tells how long it has been at work, then what came of it', () => {
-  const onOpenMembership = vi.fn();
+  const actions = { openMembership: vi.fn() } as unknown as WindowActions;
+  const replica = new HeldReplica(sampleSnapshot());
   const tool = (change: Partial<AgentActivity>) => (
-    <AgentToolActivityItem
-      activity={done(2, 1, { toolName: 'browser', input: 'in', output: 'out', ...change })}
-      onOpenMembership={onOpenMembership}
-    />
+    <InWindow replica={replica} parts={{ actions }}>
+      <AgentToolActivityItem activity={done(2, 1, { toolName: 'browser', input: 'in', output: 'out', ...change })} />
+    </InWindow>
   );
   const page = renderPage(tool({ status: 'running' }));
   const { container } = page;
@@ -132,7 +135,7 @@ test('a tool tells how long it has been at work, then what came of it', () => {
   page.rerender(tool({ status: 'failed', error: { category: 'quota_exhausted', source: 'tool', detail } }));
   expect(container.querySelector('.step__detail')?.textContent).toMatch(/Error details.+out$/s);
   container.querySelector<HTMLElement>('button')?.click();
-  expect(onOpenMembership).toHaveBeenCalledOnce();
+  expect(actions.openMembership).toHaveBeenCalledOnce();
   page.rerender(
     tool({
       status: 'failed',

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
+import { useWindowParts } from '../../vevavi/context/window-parts.js';
 import { conversationRuns } from '../references/run-classification.js';
 import { timeOf } from './time-of.js';
 
@@ -22,15 +23,16 @@ export function runToRetry({
 }
 
 /** Below the last message, when it came to nothing: nobody has to write it again. */
-export function TryAgain({ onRetry }: { onRetry(runId: string): void }): ReactNode {
+export function TryAgain(): ReactNode {
   const { t } = useLocale();
+  const { agent } = useWindowParts();
   const runId = useActiveSession(runToRetry);
   const sessionId = useActiveSession(({ id }) => id);
   const isBusy = useWorkspace(({ busySessionIds }) => busySessionIds.has(sessionId));
   if (!runId || isBusy) return null;
   return (
     <li>
-      <button type="button" className="btn btn--small btn--line" onClick={() => onRetry(runId)}>
+      <button type="button" className="btn btn--small btn--line" onClick={() => void agent.retryRun(runId)}>
         {t('agent.run.tryAgain')}
       </button>
     </li>

@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react';
 import { AgentInlineApproval } from '../../agent/approvals/agent-inline-approval.js';
 import { approvalCapabilityLabel, approvalPresentation } from '../../agent/approvals/approval-presentation.js';
 import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
-import { vevaviNodeReferences } from '../../agent/references/vevavi-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { approvals, type ConversationState, conversationStates } from '../conversation-states.js';
 import { sampleAuth } from '../fake-ambrel-desktop.js';
@@ -10,7 +9,6 @@ import { HeldReplica, heldView, InWindow } from '../in-window.js';
 import { previewSnapshot } from '../preview-workspace.js';
 
 const nothing = () => {};
-const settled = async () => {};
 
 function Panel({ name, state }: { name: string; state: ConversationState }): ReactNode {
   const { busy = false, powerBalanceAmount = 1280, ...session } = state;
@@ -25,26 +23,10 @@ function Panel({ name, state }: { name: string; state: ConversationState }): Rea
     });
   });
   const [view] = useState(() => heldView({ selectedNodeIds: name === 'plan' ? ['morning', 'brief'] : [] }));
-  const { snapshot } = replica.getState();
-  const { t } = useLocale();
   return (
     <div style={{ display: 'grid', height: 760, border: '1px solid var(--rule)' }}>
       <InWindow replica={replica} view={view}>
-        <AgentWorkspace
-          sessions={snapshot?.sessions ?? []}
-          vevaviMentions={vevaviNodeReferences({ nodes: snapshot?.activeVevavi?.nodes ?? [] }, t)}
-          agentDefinitionId="vevavi-agent"
-          onSend={async () => true}
-          onResume={settled}
-          onRetry={settled}
-          onCancel={async () => []}
-          onApprovalRespond={settled}
-          onApprovalModeChange={nothing}
-          onModelChange={nothing}
-          onOpenMembership={nothing}
-          onCreateSession={nothing}
-          onSelectSession={nothing}
-        />
+        <AgentWorkspace />
       </InWindow>
     </div>
   );

@@ -47,7 +47,7 @@ export interface AgentCommands {
   setSessionApprovalMode(mode: ApprovalMode): Promise<void>;
   setSessionModel(model: string, thinkingLevel?: ThinkingLevel): Promise<void>;
   /** Answers whether the card has its result. */
-  runDirectGeneration(nodeId: string, referenceNodeIds: string[], request: DirectGenerationRequest): Promise<boolean>;
+  runDirectGeneration(nodeId: string, request: DirectGenerationRequest): Promise<boolean>;
   /** Answers whether the mask has become a card, with which the agent works from then on. */
   runMaskEdit(edit: MaskEdit): Promise<boolean>;
 }

@@ -1,14 +1,4 @@
-import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import type {
-  AudioGenerationBarInput,
-  DirectGenerationBarInput,
-  ExpandImageBarInput,
-  ImageTransformBarInput,
-  NodeToolActions,
-  RemoveBackgroundBarInput,
-  TextGenerationBarInput,
-} from './node-bar-inputs.js';
 
 export interface NodeResize {
   nodeId: string;
@@ -18,7 +8,7 @@ export interface NodeResize {
   geometrySessionId?: string;
 }
 
-/** The stored data of a card with what the canvas adds. A card may keep callbacks of an earlier projection. */
+/** The stored data of a card with what the canvas adds. */
 export type CreativeNodeData = Record<string, unknown> &
   VevaviNodeData & {
     kind?: VevaviNode['kind'];
@@ -32,23 +22,7 @@ export type CreativeNodeData = Record<string, unknown> &
 
     groupPreviewNodes?: VevaviNode[];
     groupReferenceNodeCount?: number;
-    renamingGroup?: boolean;
 
     geometrySessionId?: string;
-    onToggleGroup?(groupId: string, collapsed: boolean): void;
-    onRequestGroupRename?(groupId: string): void;
-    onFinishGroupRename?(groupId: string): void;
-    onRenameGroup?(groupId: string, title: string): void;
     onResize?(resize: NodeResize): void;
-    onQuickCreate?(clientPoint: Point): void;
-    onUseGroupAsReference?(clientPoint: Point): void;
-
-    // Each bar shows while its input is given.
-    capabilityTools?: NodeToolActions;
-    directGeneration?: DirectGenerationBarInput;
-    textGeneration?: TextGenerationBarInput;
-    audioGeneration?: AudioGenerationBarInput;
-    imageTransformDraft?: ImageTransformBarInput;
-    removeBackgroundDraft?: RemoveBackgroundBarInput;
-    expandImageDraft?: ExpandImageBarInput;
   };

@@ -9,7 +9,6 @@ import type { ApprovalAnswer } from './agent-commands.js';
 
 export type ImageToolMode = DraftImageTransform['mode'];
 export type NodeTool = ImageToolMode | 'remove-background' | 'expand-image';
-export type NodeToolActions = Readonly<Record<NodeTool, () => void>>;
 
 /** What a bar can do whose work can be seen and stopped. */
 export interface RunBarActions {
@@ -32,7 +31,6 @@ export interface PaidBarInput extends RunBarActions {
   waitsFor?: { card?: VevaviNode };
   /** What can be said of an earlier order for this card that has brought nothing. */
   openOrder?: OpenOrder['state'];
-  onOpenMembership?(): void;
   /** Gets what was paid for and did not arrive. */
   onFetchPaid(): Promise<void>;
   /** Lets the same be ordered again in its place. */
@@ -131,4 +129,15 @@ export interface ExpandImageRequest {
 
 export interface ExpandImageBarInput extends PaidImageInput {
   onGenerate(request: ExpandImageRequest): Promise<boolean>;
+}
+
+/** The bars of a card. Each shows while its input is there. */
+export interface NodeBars {
+  onOpenTool?(tool: NodeTool): void;
+  directGeneration?: DirectGenerationBarInput;
+  textGeneration?: TextGenerationBarInput;
+  audioGeneration?: AudioGenerationBarInput;
+  imageTransformDraft?: ImageTransformBarInput;
+  removeBackgroundDraft?: RemoveBackgroundBarInput;
+  expandImageDraft?: ExpandImageBarInput;
 }

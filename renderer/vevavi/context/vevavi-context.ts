@@ -4,7 +4,7 @@ import type { AppLocale } from '../../../shared/copy/locale.js';
 import type { ErrorMessage } from '../../app/errors/use-error-message.js';
 import type { Translate } from '../../app/locale/translate.js';
 import type { InvokeCommand, WorkspaceReplica } from '../../app/replica/workspace-state.js';
-import type { AgentCommands, ApprovalAnswer } from './agent-commands.js';
+import type { AgentCommands } from './agent-commands.js';
 import type { GeometryEditing } from './geometry-editing.js';
 import type { MaterialLibrary } from './material-library.js';
 import type { OwnMoves } from './own-moves.js';
@@ -35,9 +35,6 @@ export interface VevaviContext {
   readonly t: Translate;
   readonly errorMessage: ErrorMessage;
   setError(message: string | null): void;
-  openMembership(): void;
-  /** The one for panel and bars: it also goes on with cards that were created for generating by hand. */
-  respondApproval(answer: ApprovalAnswer): Promise<void>;
   /** A whole snapshot, with new export tokens. */
   refreshSnapshot(): Promise<AppSnapshot | undefined>;
 }

@@ -51,7 +51,6 @@ export interface VevaviViewState {
   rubberBandSelectionKey?: string;
 
   dismissedBarNodeId?: string;
-  dismissedImageToolDraftId?: string;
   /** The tool that is open at a picture, as long as only that is selected. Nothing is stored before it is set to work. */
   openTool?: OpenTool;
   /** Where the user has left each canvas. Snapshots know of it only after the next whole one. */

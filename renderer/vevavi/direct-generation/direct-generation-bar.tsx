@@ -67,15 +67,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     return <PaidRunApproval {...props} run={run} />;
   }
   if (busy || isUnderWay(run)) {
-    return (
-      <PaidRunProgress
-        label={model.label}
-        run={run}
-        waitsFor={props.waitsFor}
-        onStop={props.onStop}
-        onDismiss={props.onDismiss}
-      />
-    );
+    return <PaidRunProgress {...props} label={model.label} run={run} />;
   }
   return (
     <>
@@ -91,13 +83,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         onParametersChange={(changed) => change(model.id, changed)}
         onGenerate={(request) => void generate(request)}
       />
-      <DirectGenerationFailureStrip
-        run={run}
-        openOrder={props.openOrder}
-        onOpenMembership={props.onOpenMembership}
-        onFetchPaid={props.onFetchPaid}
-        onGiveUpPaid={props.onGiveUpPaid}
-      />
+      <DirectGenerationFailureStrip {...props} run={run} />
     </>
   );
 }

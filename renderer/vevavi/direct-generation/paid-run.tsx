@@ -143,15 +143,13 @@ export function DirectGenerationFailureStrip({
   run,
   openOrder,
   fallback = 'directGeneration.failed',
-  onOpenMembership,
   onFetchPaid,
   onGiveUpPaid,
-}: Pick<PaidBarInput, 'openOrder' | 'onOpenMembership'> &
-  Partial<Pick<PaidBarInput, 'onFetchPaid' | 'onGiveUpPaid'>> & {
-    run?: AgentRun;
-    /** Stands for a failure that does not say why. */
-    fallback?: MessageKey;
-  }): ReactNode {
+}: Partial<Pick<PaidBarInput, 'openOrder' | 'onFetchPaid' | 'onGiveUpPaid'>> & {
+  run?: AgentRun;
+  /** Stands for a failure that does not say why. */
+  fallback?: MessageKey;
+}): ReactNode {
   const { t } = useLocale();
   const isFetchable = openOrder === 'fetchable';
   const failure =
@@ -181,7 +179,7 @@ export function DirectGenerationFailureStrip({
         </button>
       )}
       {isFetchable && onGiveUpPaid && <OrderAgainButton onGiveUpPaid={onGiveUpPaid} />}
-      {failure && <FailureButton failure={failure} onOpenMembership={onOpenMembership} />}
+      {failure && <FailureButton failure={failure} />}
     </div>
   );
 }

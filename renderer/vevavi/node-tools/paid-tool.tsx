@@ -29,22 +29,14 @@ export function PaidTool({
   onOrder(): Promise<void>;
   children: ReactNode;
 }): ReactNode {
-  const { sourceNode, sourceItem, generationBlocked, generationRun: run, onDismiss } = input;
+  const { sourceNode, sourceItem, generationBlocked, generationRun: run } = input;
   const { t } = useLocale();
   const [sending, setSending] = useState(false);
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval {...input} run={run} />;
   }
   if (sending || isUnderWay(run)) {
-    return (
-      <PaidRunProgress
-        label={t(nodeToolTitles[tool])}
-        run={run}
-        waitsFor={input.waitsFor}
-        onStop={input.onStop}
-        onDismiss={onDismiss}
-      />
-    );
+    return <PaidRunProgress {...input} label={t(nodeToolTitles[tool])} run={run} />;
   }
   const obstacle: Problem | undefined = generationBlocked
     ? { key: 'directGeneration.waitingForUpstream' }
@@ -68,13 +60,7 @@ export function PaidTool({
       >
         {children}
       </ToolBar>
-      <DirectGenerationFailureStrip
-        run={run}
-        openOrder={input.openOrder}
-        onOpenMembership={input.onOpenMembership}
-        onFetchPaid={input.onFetchPaid}
-        onGiveUpPaid={input.onGiveUpPaid}
-      />
+      <DirectGenerationFailureStrip {...input} run={run} />
     </>
   );
 }

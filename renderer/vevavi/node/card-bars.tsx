@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { NodeBars } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
 import { FoldedMediaPrompt, FoldedTextPrompt } from '../node-tools/folded-prompt.js';
@@ -15,56 +16,53 @@ import { NodeCapabilityTools } from './node-capability-tools.js';
 /** The height of the tools with their distance from the card. */
 const toolsHeight = 56;
 
-/** Each bar shows while the card's data holds its input. */
-export function CardBars({ data }: { data: CreativeNodeData }): ReactNode {
-  const { directGeneration, textGeneration, audioGeneration } = data;
+/** The bars of a card. Each shows while its input is there. */
+export function CardBars({ node, bars }: { node: VevaviNode; bars: NodeBars }): ReactNode {
+  const { onOpenTool, directGeneration } = bars;
   const [detached, setDetached] = useState(false);
   const [generationBar, setGenerationBar] = useState<PlacedBar>();
-  const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = data;
-  const hasTools = data.capabilityTools !== undefined && !data.mergedSelection;
+  const { textGeneration, audioGeneration, imageTransformDraft, removeBackgroundDraft, expandImageDraft } = bars;
+  const others = {
+    text: textGeneration && (
+      <FoldedTextPrompt input={textGeneration}>
+        <VevaviTextGenerationBar {...textGeneration} />
+      </FoldedTextPrompt>
+    ),
+    audio: audioGeneration && <VevaviAudioGenerationBar {...audioGeneration} />,
+    transform: imageTransformDraft && <VevaviImageTransformBar {...imageTransformDraft} />,
+    background: removeBackgroundDraft && <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />,
+    expand: expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />,
+  };
   return (
     <>
-      {hasTools && data.capabilityTools && (
-        <NodeBar side="top" barBelow={directGeneration && !detached ? generationBar : undefined}>
+      {onOpenTool && (
+        <NodeBar nodeId={node.id} side="top" barBelow={directGeneration && !detached ? generationBar : undefined}>
           <NodeCapabilityTools
-            actions={data.capabilityTools}
-            isTooLarge={isTooLargeForService(transformableImageItem({ data }))}
+            onOpenTool={onOpenTool}
+            isTooLarge={isTooLargeForService(transformableImageItem(node))}
           />
         </NodeBar>
       )}
       {directGeneration && (
-        <NodeBar side="bottom" above={hasTools ? toolsHeight : 0} detached={detached} onPlaced={setGenerationBar}>
+        <NodeBar
+          nodeId={node.id}
+          side="bottom"
+          above={onOpenTool ? toolsHeight : 0}
+          detached={detached}
+          onPlaced={setGenerationBar}
+        >
           <FoldedMediaPrompt input={directGeneration}>
             <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
           </FoldedMediaPrompt>
         </NodeBar>
       )}
-      {textGeneration && (
-        <NodeBar side="bottom">
-          <FoldedTextPrompt input={textGeneration}>
-            <VevaviTextGenerationBar {...textGeneration} />
-          </FoldedTextPrompt>
-        </NodeBar>
-      )}
-      {audioGeneration && (
-        <NodeBar side="bottom">
-          <VevaviAudioGenerationBar {...audioGeneration} />
-        </NodeBar>
-      )}
-      {imageTransformDraft && (
-        <NodeBar side="bottom">
-          <VevaviImageTransformBar {...imageTransformDraft} />
-        </NodeBar>
-      )}
-      {removeBackgroundDraft && (
-        <NodeBar side="bottom">
-          <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />
-        </NodeBar>
-      )}
-      {expandImageDraft && (
-        <NodeBar side="bottom">
-          <VevaviExpandImageBar {...expandImageDraft} />
-        </NodeBar>
+      {Object.entries(others).map(
+        ([kind, bar]) =>
+          bar && (
+            <NodeBar key={kind} nodeId={node.id} side="bottom">
+              {bar}
+            </NodeBar>
+          ),
       )}
     </>
   );

@@ -9,10 +9,10 @@ import {
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { CreativeNodeData, NodeResize } from '../context/creative-node-data.js';
+import { useWindowParts } from '../context/window-parts.js';
 import { isCalledOff } from '../rules/drag-ends.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { AssetGrid, useAssetGridGeometry } from './asset-grid.js';
-import { CardBars } from './card-bars.js';
 import { CreativeNodeBody } from './creative-node-body.js';
 import { NodeHandles } from './node-handles.js';
 import { nodePresentation } from './node-presentation.js';
@@ -35,6 +35,7 @@ export function ContentCard({
   selected: boolean;
 }): ReactNode {
   const { t } = useLocale();
+  const { view } = useWindowParts();
   const { kind = 'artifact', items = noItems, mergedSelection = false, onResize, geometrySessionId } = data;
   const [resizing, setResizing] = useState(false);
   const { geometry, learnAspectRatio } = useAssetGridGeometry(items);
@@ -109,9 +110,10 @@ export function ContentCard({
         showInput={kind !== 'source'}
         inputActive={data.multiSelectionDragTarget}
         suppressed={mergedSelection}
-        onOutputClick={data.onQuickCreate}
+        onOutputClick={(clientPoint) =>
+          view.update({ createNodeRequest: { clientPoint, sourceNodeIds: [id] }, contextMenu: undefined })
+        }
       />
-      <CardBars data={data} />
     </>
   );
 }

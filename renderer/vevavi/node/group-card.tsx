@@ -1,9 +1,12 @@
 import { NodeResizeControl, type OnResizeEnd } from '@xyflow/react';
 import { type ReactNode, useCallback } from 'react';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import { normalizeVevaviNodeResize, VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { useWindowParts } from '../context/window-parts.js';
 import { isCalledOff } from '../rules/drag-ends.js';
+import { withGroupMembers } from '../rules/reference-nodes.js';
 import { GroupNode } from './group-node.js';
 import { NodeHandles } from './node-handles.js';
 
@@ -26,6 +29,11 @@ export function GroupCard({
     },
     [id, onResize, geometrySessionId],
   );
+  const { replica, view } = useWindowParts();
+  const offerAsReference = (clientPoint: Point) => {
+    const sourceNodeIds = withGroupMembers([id], replica.getState().snapshot?.activeVevavi?.nodes ?? []);
+    view.update({ createNodeRequest: { clientPoint, sourceNodeIds }, contextMenu: undefined });
+  };
   return (
     <>
       <GroupNode id={id} data={data} />
@@ -37,10 +45,9 @@ export function GroupCard({
         showInput={false}
         suppressed={mergedSelection}
         outputLabel={
-          data.onUseGroupAsReference &&
-          t(count === 1 ? 'vevavi.group.useAsInputOne' : 'vevavi.group.useAsInput', { count })
+          count ? t(count === 1 ? 'vevavi.group.useAsInputOne' : 'vevavi.group.useAsInput', { count }) : undefined
         }
-        onOutputClick={data.onUseGroupAsReference}
+        onOutputClick={count ? offerAsReference : undefined}
       />
     </>
   );

@@ -1,15 +1,20 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import { useActiveSession } from '../../app/replica/use-workspace.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 
 /** A tinted part of the canvas with its name, or four small pictures while it is collapsed. */
 export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
+  const { replica, view } = useWindowParts();
+  const sessionId = useActiveSession((session) => session.id);
+  const isRenamed = useVevaviView(({ renamingGroupId }) => renamingGroupId === id);
   const { title, groupPreviewNodes = [] } = data;
   const collapsed = Boolean(data.collapsed);
   const toggleLabel = t(collapsed ? 'node.expandGroup' : 'node.collapseGroup', { title });
@@ -19,7 +24,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
       data-drop={t('vevavi.group.dropInside')}
     >
       <header className="group-head">
-        {data.renamingGroup ? (
+        {isRenamed ? (
           <GroupTitleField id={id} data={data} />
         ) : (
           // biome-ignore lint/a11y/noStaticElementInteractions: the group's menu renames it by keyboard.
@@ -29,7 +34,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
             title={t('node.doubleClickRename')}
             onDoubleClick={(event) => {
               event.stopPropagation();
-              data.onRequestGroupRename?.(id);
+              view.update({ renamingGroupId: id });
             }}
           >
             {title}
@@ -42,7 +47,9 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
           className="group-toggle icon-btn--small nodrag"
           iconClassName={`icon--small ${collapsed ? '' : 'icon--down'}`}
           aria-expanded={!collapsed}
-          onClick={() => data.onToggleGroup?.(id, !collapsed)}
+          onClick={() =>
+            void replica.invoke({ type: 'vevavi.group.setCollapsed', sessionId, groupId: id, collapsed: !collapsed })
+          }
         />
       </header>
       {!collapsed && isEmptyGroup(data) && (
@@ -78,15 +85,18 @@ function MemberCount({ data: { groupMemberCount: count, badge } }: { data: Creat
 /** Shows the title as it is until the user writes; from then on what was written stays, whoever else renames it. */
 function GroupTitleField({ id, data }: { id: string; data: CreativeNodeData }): ReactNode {
   const { t } = useLocale();
+  const { replica, view } = useWindowParts();
+  const sessionId = useActiveSession((session) => session.id);
   const [written, setWritten] = useState<string>();
   // The field leaves the page when it is done, and loses the focus by that.
   const isDone = useRef(false);
   const finish = (text = data.title) => {
     if (isDone.current) return;
     isDone.current = true;
-    data.onFinishGroupRename?.(id);
+    view.update(({ renamingGroupId }) => (renamingGroupId === id ? { renamingGroupId: undefined } : {}));
     const title = text.replace(/\s+/g, ' ').trim();
-    if (title && title !== data.title) data.onRenameGroup?.(id, title);
+    if (!title || title === data.title) return;
+    void replica.invoke({ type: 'vevavi.node.update', sessionId, nodeId: id, title });
   };
   useWhenTakenAway(() => {
     if (written !== undefined) finish(written);

@@ -2,7 +2,6 @@ import {
   type InternalNode,
   NodeToolbar,
   useInternalNode,
-  useNodeId,
   useReactFlowStoreApi,
   useViewport,
   type Viewport,
@@ -26,29 +25,28 @@ type BarWish = Pick<BarPlace, 'side' | 'above'> & {
 
 /** A bar at a card. Pointer, wheel and keys stay in it. */
 export function NodeBar({
+  nodeId,
   detached = false,
   onPlaced,
   children,
   ...wish
 }: BarWish & {
+  nodeId: string;
   /** The bar has a frame of its own anywhere on the canvas. */
   detached?: boolean;
   onPlaced?(bar: PlacedBar): void;
   children: ReactNode;
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
-  useBarInTabOrder(bar, useNodeId());
-  const { place, maxWidth } = useBarPlace(bar, wish, onPlaced);
+  useBarInTabOrder(bar, nodeId);
+  const { place, maxWidth } = useBarPlace(bar, { nodeId, ...wish }, onPlaced);
   const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
   return (
     <NodeToolbar
+      nodeId={nodeId}
       isVisible
       className="node-bar nodrag nowheel nopan nokey"
       style={detached ? wholeCanvas : (style ?? { visibility: 'hidden' })}
-      // To React the bar lies within its card, and a click on the card opens its bars again or, with shift, takes it out of
-      // the selection.
-      onClick={(event) => event.stopPropagation()}
-      onDoubleClick={(event) => event.stopPropagation()}
     >
       <div ref={bar} style={{ maxWidth }}>
         {children}
@@ -59,11 +57,10 @@ export function NodeBar({
 
 function useBarPlace(
   bar: RefObject<HTMLElement | null>,
-  { barBelow, ...wish }: BarWish,
+  { nodeId, barBelow, ...wish }: BarWish & { nodeId: string },
   onPlaced?: (bar: PlacedBar) => void,
 ): { place?: Point; maxWidth?: number } {
-  const nodeId = useNodeId();
-  const node = useInternalNode(nodeId ?? '');
+  const node = useInternalNode(nodeId);
   const { nodesStore } = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const viewport = useViewport();
   const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage' | 'stays'>>();
@@ -122,7 +119,7 @@ const groupName: Size = { width: 200, height: 24 };
 /** Where the user may click next. */
 function othersInView(
   nodes: ReadonlyMap<string, InternalNode<ProjectedNode>>,
-  { nodeId, viewport, stage }: { nodeId: string | null; viewport: Viewport; stage: Size },
+  { nodeId, viewport, stage }: { nodeId: string; viewport: Viewport; stage: Size },
 ): Rectangle[] {
   const others: Rectangle[] = [];
   for (const node of nodes.values()) {

@@ -6,7 +6,7 @@ import { IconButton } from '../../app/ui/icon-button.js';
 import { moveFocus } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
-import type { NodeTool, NodeToolActions } from '../context/node-bar-inputs.js';
+import type { NodeTool } from '../context/node-bar-inputs.js';
 
 type ToolEntry = readonly [tool: NodeTool, label: MessageKey, icon: IconName];
 
@@ -25,11 +25,11 @@ const menuTools: readonly ToolEntry[] = [
 
 /** The image tools of the selected card. */
 export function NodeCapabilityTools({
-  actions,
+  onOpenTool,
   isTooLarge = false,
   menuOpen: initiallyOpen = false,
 }: {
-  actions: NodeToolActions;
+  onOpenTool(tool: NodeTool): void;
   /** No service extends the picture before it was made smaller. */
   isTooLarge?: boolean;
   menuOpen?: boolean;
@@ -48,7 +48,7 @@ export function NodeCapabilityTools({
           onClick={(event) => {
             event.stopPropagation();
             setMenuOpen(false);
-            actions[tool]();
+            onOpenTool(tool);
           }}
         >
           <Icon name={icon} />
@@ -72,7 +72,7 @@ export function NodeCapabilityTools({
           <ToolMenu
             onChoose={(tool) => {
               leave();
-              actions[tool]();
+              onOpenTool(tool);
             }}
           />
         )}

@@ -2,21 +2,27 @@
 import { ReactFlowProvider } from '@xyflow/react';
 import { expect, test, vi } from 'vitest';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
-import { sampleNode } from '../../testing/sample-snapshot.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { collapsedGroupProxyMembers } from './collapsed-group-members.js';
 import { CreativeNode } from './creative-node.js';
 
 function show(data: Partial<CreativeNodeData>, selected = false) {
+  const replica = new HeldReplica(sampleSnapshot());
+  const sent = vi.spyOn(replica, 'invoke');
+  const view = heldView({ renamingGroupId: 'card' });
   const page = renderPage(
-    <ReactFlowProvider>
-      <CreativeNode id="card" data={{ title: 'Title', ...data }} selected={selected} />
-    </ReactFlowProvider>,
+    <InWindow replica={replica} view={view}>
+      <ReactFlowProvider>
+        <CreativeNode id="card" data={{ title: 'Title', ...data }} selected={selected} />
+      </ReactFlowProvider>
+    </InWindow>,
   );
   const find = (selector: string) => page.container.querySelector(selector);
-  return { find, text: () => page.container.textContent, user: pageUser() };
+  return { find, text: () => page.container.textContent, user: pageUser(), view, sent };
 }
 
 const item = (id: string, change: Partial<ArtifactItem> = {}): ArtifactItem => ({
@@ -61,14 +67,14 @@ test.each<[Partial<CreativeNodeData>, boolean]>([
 });
 
 test('a group folds up, and takes a new name only when there is one', async () => {
-  const calls = { onToggleGroup: vi.fn(), onFinishGroupRename: vi.fn(), onRenameGroup: vi.fn() };
-  const { user, find } = show({ kind: 'group', title: 'Film', renamingGroup: true, ...calls });
+  const { user, find, view, sent } = show({ kind: 'group', title: 'Film' });
   await user.press('Collapse the group Film');
-  expect(calls.onToggleGroup).toHaveBeenCalledWith('card', true);
+  const folded = { type: 'vevavi.group.setCollapsed', groupId: 'card', collapsed: true };
+  expect(sent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(folded));
   await user.write('Group name', '   ');
   await user.key('Enter', find('input')!);
-  expect(calls.onFinishGroupRename).toHaveBeenCalledWith('card');
-  expect(calls.onRenameGroup).not.toHaveBeenCalled();
+  expect(view.getState().renamingGroupId).toBeUndefined();
+  expect(sent).toHaveBeenCalledOnce();
 });
 
 test('a collapsed group shows its first four members, from the left', () => {

@@ -2,12 +2,17 @@ import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, AppSnapshot } from '../../../shared/contracts/application.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
-import type { ExpandImageRequest, PaidImageInput, ReferenceInput } from '../context/node-bar-inputs.js';
+import { withoutGenerationSettings } from '../../agent/references/node-work.js';
+import type {
+  ExpandImageRequest,
+  NodeBars,
+  NodeTool,
+  PaidImageInput,
+  RemoveBackgroundBarInput,
+} from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
 import { isUnderWay } from '../direct-generation/paid-run.js';
-import { withoutGenerationSettings } from '../node-tools/text-prompt.js';
 import { turnBefore } from '../rules/agent-turns.js';
 import {
   type DirectGenerationRunNodes,
@@ -23,7 +28,7 @@ import {
 } from '../rules/generation-nodes.js';
 import { currentRevision, nodeDraft, pictureForTool, transformableImageItem } from '../rules/node-content.js';
 import { connectableTargetNodes, referenceNodes } from '../rules/reference-nodes.js';
-import type { NodeCallbacks } from './node-callbacks.js';
+import { barCallbacks } from './node-callbacks.js';
 import {
   cancelNodeTool,
   changeMask,
@@ -31,22 +36,12 @@ import {
   expandImage,
   generateText,
   isPaidTool,
+  openNodeTool,
   openToolKey,
   removeBackground,
   runImageTransform,
   startNodeTool,
 } from './node-tool-commands.js';
-
-export type NodeBars = Pick<
-  CreativeNodeData,
-  | 'capabilityTools'
-  | 'directGeneration'
-  | 'textGeneration'
-  | 'audioGeneration'
-  | 'imageTransformDraft'
-  | 'removeBackgroundDraft'
-  | 'expandImageDraft'
->;
 
 /** What the bars show, as it is when they are drawn. */
 export interface NodeBarsScene
@@ -63,7 +58,6 @@ export interface NodeBarsScene
     | 'preview'
     | 'referenceGeneration'
     | 'dismissedBarNodeId'
-    | 'dismissedImageToolDraftId'
     | 'openTool'
   >;
 }
@@ -73,9 +67,10 @@ export interface NodeBarsInput {
   context: VevaviContext;
   scene: NodeBarsScene;
   node: VevaviNode;
-  callbacks: NodeCallbacks;
   runNodes: DirectGenerationRunNodes;
 }
+
+type Card = NodeBarsInput & { callbacks: ReturnType<typeof barCallbacks> };
 
 /** A card selected alone, but not by a rubber band: that selects to move or group, not to work on one card. */
 export function isBarEligible(nodeId: string, selectedNodeIds: string[], rubberBandSelectionKey?: string): boolean {
@@ -88,42 +83,31 @@ export function isBarEligible(nodeId: string, selectedNodeIds: string[], rubberB
 
 /** The bars of the one selected card. Each shows while its input is there. */
 export function nodeBars(input: NodeBarsInput): NodeBars {
-  const { node } = input;
+  const { context, node } = input;
   const { selectedNodeIds, rubberBandActive, rubberBandSelectionKey, preview, referenceGeneration, ...view } =
     input.scene.view;
   if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== node.id || preview || referenceGeneration) return {};
-  if (view.openTool?.nodeId === node.id) return openedToolBar(input, view.openTool);
+  const card = { ...input, callbacks: barCallbacks(context, node.id) };
+  if (view.openTool?.nodeId === node.id) return toolBar(card, openedTool(card, view.openTool));
   const dismissed = view.dismissedBarNodeId === node.id;
   const eligible = !rubberBandActive && isBarEligible(node.id, selectedNodeIds, rubberBandSelectionKey);
   return {
-    ...(eligible && transformableImageItem(node) ? { capabilityTools: input.callbacks.capabilityTools } : {}),
-    ...(eligible && !dismissed && generationBars(input)),
-    ...(view.dismissedImageToolDraftId !== node.id && imageTransformBar(input)),
-    ...(!dismissed && apiToolBars(input)),
+    ...(eligible && transformableImageItem(node) && { onOpenTool: (tool) => openNodeTool(context, node.id, tool) }),
+    ...(eligible && !dismissed && generationBars(card)),
+    ...(!dismissed && toolBar(card, toolOfDraft(card))),
   };
 }
 
-function generationBars(input: NodeBarsInput): NodeBars {
-  const { scene, node, callbacks } = input;
-  const { nodes, edges, sessionId } = scene;
-  const { onDismiss } = callbacks.directGeneration;
+function generationBars(card: Card): NodeBars {
+  const { scene, node, callbacks } = card;
   if (isDirectGenerationTargetNode(node)) {
-    const references = referenceInput(input);
     return {
-      directGeneration: {
-        ...references,
-        ...callbacks.directGeneration,
-        balance: scene.balance,
-        generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
-        ...paidRunOf(input),
-      },
+      directGeneration: { ...referenceInput(card), ...callbacks, balance: scene.balance, ...paidRunOf(card) },
     };
   }
-  if (isTextGenerationNode(node)) return { textGeneration: textGenerationBar(input) };
-  if (isAudioGenerationNode(node)) {
-    return { audioGeneration: { sessionId, nodeId: node.id, onDismiss } };
-  }
-  return {};
+  if (isTextGenerationNode(node)) return { textGeneration: textGenerationBar(card) };
+  if (!isAudioGenerationNode(node)) return {};
+  return { audioGeneration: { sessionId: scene.sessionId, nodeId: node.id, onDismiss: callbacks.onDismiss } };
 }
 
 function paidRunOf({ scene, node, runNodes }: NodeBarsInput) {
@@ -135,33 +119,31 @@ function paidRunOf({ scene, node, runNodes }: NodeBarsInput) {
   const firstId = first && (runNodes.get(first.id) ?? first.vevaviNodeId);
   const openOrders = scene.openOrders?.filter(({ targetNodeId }) => targetNodeId === node.id) ?? [];
   return {
+    generationBlocked: upstreamGenerationDrafts(node.id, scene.nodes, scene.edges).length > 0,
     generationRun,
     ...(first && { waitsFor: { card: scene.nodes.find(({ id }) => id === firstId) } }),
     openOrder: (openOrders.find(({ state }) => state === 'fetchable') ?? openOrders[0])?.state,
   };
 }
 
-function referenceInput({ scene, node, callbacks }: NodeBarsInput): ReferenceInput {
-  const { nodes, edges } = scene;
+function referenceInput({ scene: { nodes, edges }, node }: NodeBarsInput) {
   const references = referenceNodes(node.id, nodes, edges);
-  const { onAddReference, onRemoveReference } = callbacks.directGeneration;
   return {
     node,
     referenceNodes: references,
     referenceCandidates: connectableTargetNodes({ nodeId: node.id, nodes, edges, referenceNodes: references }),
-    onAddReference,
-    onRemoveReference,
   };
 }
 
-function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
-  const { context, scene, node, callbacks } = input;
+function textGenerationBar(card: Card): NodeBars['textGeneration'] {
+  const { context, scene, node, callbacks } = card;
   const { models, model } = scene.providers.tovin;
   const latest = latestRun(scene.runs, node.id, 'createdAt');
   const waitsForAgent = latest !== undefined && turnBefore(latest, scene.runs ?? []) !== undefined;
   const busy = waitsForAgent || (scene.activeAgentNodeIds?.includes(node.id) ?? false);
   return {
-    ...referenceInput(input),
+    ...referenceInput(card),
+    ...callbacks,
     models: models.length ? models : [{ id: model, label: model }],
     defaultModel: resolveTovinAgentModel(scene.modelId, model, models),
     historicalPrompt: latest && withoutGenerationSettings(latest.title),
@@ -169,9 +151,6 @@ function textGenerationBar(input: NodeBarsInput): NodeBars['textGeneration'] {
     waitsForAgent,
     onGenerate: (request) => generateText(context, node.id, request),
     run: busy && !isUnderWay(latest) ? conversationRun(scene.runs) : latest,
-    onEntered: callbacks.directGeneration.onEntered,
-    onDismiss: callbacks.directGeneration.onDismiss,
-    onStop: callbacks.directGeneration.onStop,
   };
 }
 
@@ -185,104 +164,90 @@ function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'upd
     .reduce<AgentRun | undefined>((latest, run) => (latest && latest[by] >= run[by] ? latest : run), undefined);
 }
 
-function imageTransformBar({ context, scene, node, callbacks }: NodeBarsInput): NodeBars {
-  const transform = nodeDraft(node)?.imageTransform;
-  const { nodes, edges, runs } = scene;
-  const picture = transform && pictureForTool(referenceNodes(node.id, nodes, edges), transform.sourceVersionId);
-  if (!picture) return {};
-  return {
-    imageTransformDraft: {
-      entryKey: node.id,
-      ...picture,
-      transform,
-      run: latestRun(runs, node.id, 'updatedAt'),
-      onDismiss: () => context.view.update({ dismissedImageToolDraftId: node.id }),
-      onCancel: () => void cancelNodeTool(context, { draft: node, source: picture.sourceNode }),
-      onStop: callbacks.directGeneration.onStop,
-      onGenerate: (request) => runImageTransform(context, node.id, picture, request),
-    },
-  };
+/** A tool with its picture: opened at that, or with a card of its own. */
+interface ShownTool extends Pick<PaidImageInput, 'entryKey' | 'generationBlocked' | 'onDismiss' | 'onCancel'> {
+  tool: NodeTool;
+  sourceVersionId: string;
+  run?: AgentRun;
+  picture: NonNullable<ReturnType<typeof pictureForTool>>;
+  isMask(node: VevaviNode): boolean;
+  onMaskChange: RemoveBackgroundBarInput['onMaskChange'];
+  /** Has the work done for the card that is to get the new picture. */
+  forCard(work: (draftId: string) => Promise<boolean>): Promise<boolean>;
 }
 
-/** The bar of a tool that was opened at a picture and has no card yet. */
-function openedToolBar({ context, scene, node, callbacks }: NodeBarsInput, openTool: OpenTool): NodeBars {
+function openedTool({ context, node }: Card, openTool: OpenTool): ShownTool | undefined {
   const { tool, sourceVersionId, maskNodeId } = openTool;
   const picture = pictureForTool([node], sourceVersionId);
-  if (!picture) return {};
   const close = () => closeNodeTool(context, node.id);
-  const start = (work: (draftId: string) => Promise<boolean>) => startNodeTool(context, openTool, work);
-  const bar = { entryKey: openToolKey(openTool), ...picture, onDismiss: close, onCancel: close };
+  return (
+    picture && {
+      tool,
+      sourceVersionId,
+      picture,
+      entryKey: openToolKey(openTool),
+      generationBlocked: false,
+      onDismiss: close,
+      onCancel: close,
+      isMask: ({ id }) => id === maskNodeId,
+      onMaskChange: (_previous, nodeId) => context.view.update({ openTool: { ...openTool, maskNodeId: nodeId } }),
+      forCard: (work) => startNodeTool(context, openTool, work),
+    }
+  );
+}
+
+function toolOfDraft(card: Card): ShownTool | undefined {
+  const { context, scene, node, callbacks } = card;
+  const { imageTransform, apiTool } = nodeDraft(node) ?? {};
+  const { sourceVersionId } = imageTransform ?? apiTool ?? {};
+  const tool = imageTransform?.mode ?? apiTool?.kind;
+  if (!tool || !sourceVersionId) return undefined;
+  const sources = referenceNodes(node.id, scene.nodes, scene.edges);
+  const picture = pictureForTool(sources, sourceVersionId);
+  return (
+    picture && {
+      tool,
+      sourceVersionId,
+      picture,
+      entryKey: node.id,
+      run: latestRun(scene.runs, node.id, 'updatedAt'),
+      ...paidRunOf(card),
+      onDismiss: callbacks.onDismiss,
+      onCancel: () => void cancelNodeTool(context, { draft: node, source: picture.sourceNode }),
+      isMask: (each) => sources.includes(each),
+      onMaskChange: (previousNodeId, nodeId) => void changeMask(context, node.id, { previousNodeId, nodeId }),
+      forCard: (work) => work(node.id),
+    }
+  );
+}
+
+function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | undefined): NodeBars {
+  if (!shown) return {};
+  const { tool, sourceVersionId, picture, isMask, onMaskChange, forCard, ...state } = shown;
+  const bar = { ...callbacks, ...state, ...picture };
   if (!isPaidTool(tool)) {
     return {
       imageTransformDraft: {
         ...bar,
         transform: { mode: tool, sourceVersionId },
-        onStop: callbacks.directGeneration.onStop,
-        onGenerate: (request) => start((draftId) => runImageTransform(context, draftId, picture, request)),
+        onGenerate: (request) => forCard((draftId) => runImageTransform(context, draftId, picture, request)),
       },
     };
   }
-  const paid: PaidImageInput = {
-    ...callbacks.directGeneration,
-    ...bar,
-    isOtherPicture: picture.sourceItem.assetRef?.versionId !== sourceVersionId,
-    generationBlocked: false,
-    balance: scene.balance,
-  };
+  const isOtherPicture = picture.sourceItem.assetRef?.versionId !== sourceVersionId;
+  const paid = { ...bar, isOtherPicture, balance: scene.balance };
   if (tool === 'expand-image') {
-    const onGenerate = (request: ExpandImageRequest) => start((draftId) => expandImage(context, draftId, request));
+    const onGenerate = (request: ExpandImageRequest) => forCard((draftId) => expandImage(context, draftId, request));
     return { expandImageDraft: { ...paid, onGenerate } };
   }
-  const maskCandidates = scene.nodes.filter((each) => each !== node && canMask(each));
+  const maskCandidates = scene.nodes.filter((each) => each !== node && each !== picture.sourceNode && canMask(each));
   return {
     removeBackgroundDraft: {
       ...paid,
-      maskNode: maskCandidates.find(({ id }) => id === maskNodeId),
+      maskNode: maskCandidates.find(isMask),
       maskCandidates,
-      onMaskChange: (_previous, nodeId) => context.view.update({ openTool: { ...openTool, maskNodeId: nodeId } }),
-      onGenerate: (request) => start((draftId) => removeBackground(context, draftId, request)),
-    },
-  };
-}
-
-function apiToolBars(input: NodeBarsInput): NodeBars {
-  const { context, scene, node, callbacks } = input;
-  const tool = nodeDraft(node)?.apiTool;
-  const { nodes, edges } = scene;
-  if (!tool) return {};
-  const sources = referenceNodes(node.id, nodes, edges);
-  const picture = pictureForTool(sources, tool.sourceVersionId);
-  if (!picture) return {};
-  const { sourceNode, sourceItem } = picture;
-  const { onDismiss, onOpenMembership, onFetchPaid, onGiveUpPaid, onApprovalRespond, onStop } =
-    callbacks.directGeneration;
-  const paid: PaidImageInput = {
-    entryKey: node.id,
-    sourceNode,
-    sourceItem,
-    isOtherPicture: sourceItem.assetRef?.versionId !== tool.sourceVersionId,
-    generationBlocked: upstreamGenerationDrafts(node.id, nodes, edges).length > 0,
-    ...paidRunOf(input),
-    onDismiss,
-    onCancel: () => void cancelNodeTool(context, { draft: node, source: sourceNode }),
-    onOpenMembership,
-    onFetchPaid,
-    onGiveUpPaid,
-    onApprovalRespond,
-    onStop,
-    balance: scene.balance,
-  };
-  if (tool.kind === 'expand-image') {
-    return { expandImageDraft: { ...paid, onGenerate: (request) => expandImage(context, node.id, request) } };
-  }
-  const maskCandidates = nodes.filter((each) => each !== node && each !== sourceNode && canMask(each));
-  return {
-    removeBackgroundDraft: {
-      ...paid,
-      maskNode: maskCandidates.find((each) => sources.includes(each)),
-      maskCandidates,
-      onMaskChange: (previousNodeId, nodeId) => void changeMask(context, node.id, { previousNodeId, nodeId }),
-      onGenerate: (request) => removeBackground(context, node.id, request),
+      onMaskChange,
+      onGenerate: (request) => forCard((draftId) => removeBackground(context, draftId, request)),
     },
   };
 }

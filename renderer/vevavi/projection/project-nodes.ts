@@ -10,8 +10,6 @@ import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { withoutEnglishRole } from '../rules/without-english-role.js';
 import { type GroupIndex, groupIndex } from './group-index.js';
-import type { NodeBars } from './node-bars.js';
-import type { NodeCallbacks, SharedNodeCallbacks } from './node-callbacks.js';
 
 export interface NodeProjectionInput {
   nodes: VevaviNode[];
@@ -24,12 +22,9 @@ export interface NodeProjectionInput {
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
-    'selectedNodeIds' | 'renamingGroupId' | 'groupDropPreview' | 'selectionHandleTargetId' | 'recentlyRestoredNodeId'
+    'selectedNodeIds' | 'groupDropPreview' | 'selectionHandleTargetId' | 'recentlyRestoredNodeId'
   >;
-  sharedCallbacks: SharedNodeCallbacks;
-  callbacks(nodeId: string): NodeCallbacks;
-  /** The bars of the one selected card. */
-  bars?: NodeBars;
+  onResize: CreativeNodeData['onResize'];
 }
 
 /** What became of each card the last time, and of what. */
@@ -134,48 +129,23 @@ function cardSize({ kind, data }: VevaviNode): ShownSize {
 /** What the canvas adds to the stored data of a card. */
 function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
   const { id, kind } = node;
-  const { view, selected, sharedCallbacks } = scene;
-  const callbacks = scene.callbacks(id);
-  const isSelected = selected.has(id);
+  const { view, selected } = scene;
   const common = {
     kind,
     geometrySessionId: scene.sessionId,
     agentRunning: scene.agentNodeIds.has(id),
     agentWaiting: scene.waitingNodeIds?.includes(id) || undefined,
     agentQueued: scene.queuedNodeIds?.includes(id) || undefined,
-    mergedSelection: isSelected && selected.size > 1,
-    onResize: sharedCallbacks.onResize,
+    mergedSelection: selected.size > 1 && selected.has(id),
+    onResize: scene.onResize,
   };
-  if (kind === 'group') {
-    const count = scene.referenceCounts.get(id) ?? 0;
-    return {
-      ...common,
-      ...sharedCallbacks,
-      renamingGroup: view.renamingGroupId === id,
-      groupReferenceNodeCount: count,
-      groupPreviewNodes: node.data.collapsed ? scene.previews.get(id) : undefined,
-      onUseGroupAsReference: count > 0 ? callbacks.onUseGroupAsReference : undefined,
-    };
-  }
+  if (kind !== 'group') return { ...common, multiSelectionDragTarget: view.selectionHandleTargetId === id };
   return {
     ...common,
-    multiSelectionDragTarget: view.selectionHandleTargetId === id,
-    onQuickCreate: callbacks.onQuickCreate,
-    ...noBars,
-    ...(isSelected && selected.size === 1 && scene.bars),
+    groupReferenceNodeCount: scene.referenceCounts.get(id) ?? 0,
+    groupPreviewNodes: node.data.collapsed ? scene.previews.get(id) : undefined,
   };
 }
-
-/** The data of a card may come from anywhere, and would otherwise pass for the input of a bar. */
-const noBars: Record<keyof NodeBars, undefined> = {
-  capabilityTools: undefined,
-  directGeneration: undefined,
-  textGeneration: undefined,
-  audioGeneration: undefined,
-  imageTransformDraft: undefined,
-  removeBackgroundDraft: undefined,
-  expandImageDraft: undefined,
-};
 
 /** Field by field; lists and points count as the same when their entries are. */
 function isSameRecord(one: object, other: object): boolean {

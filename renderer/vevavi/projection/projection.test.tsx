@@ -3,21 +3,17 @@ import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { HeldReplica, heldView } from '../../testing/in-window.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import type { ApprovalAnswer } from '../context/agent-commands.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { initialViewState } from '../workspace/view-state.js';
-import { answerApprovals } from './manual-generation.js';
 import { isBarEligible, type NodeBarsScene, nodeBars } from './node-bars.js';
-import { createNodeCallbacks, createSharedNodeCallbacks } from './node-callbacks.js';
 import { type KnownProjections, type NodeProjectionInput, projectNodes } from './project-nodes.js';
 import { useCardsInViewFirst } from './use-cards-in-view-first.js';
 
-const nothing = {} as VevaviContext;
-const sharedCallbacks = createSharedNodeCallbacks(nothing);
+const nothing = { agent: {} } as VevaviContext;
+const onResize = () => {};
 
 function project(nodes: VevaviNode[], input: Partial<NodeProjectionInput> = {}, known?: KnownProjections) {
   return projectNodes(
@@ -26,14 +22,12 @@ function project(nodes: VevaviNode[], input: Partial<NodeProjectionInput> = {}, 
       activeAgentNodeIds: [],
       locale: 'en-US',
       view: initialViewState,
-      sharedCallbacks,
-      callbacks: () => callbacks,
+      onResize,
       ...input,
     },
     known,
   );
 }
-const callbacks = createNodeCallbacks(nothing, 'a');
 
 const group = (data: Partial<VevaviNode['data']> = {}) =>
   sampleNode({
@@ -134,7 +128,6 @@ test.each<[string, Partial<VevaviViewState>, string[]]>([
     context: nothing,
     scene: barsScene([sampleNode({ id: 'source' }), node], view),
     node,
-    callbacks: createNodeCallbacks(nothing, 'draft'),
     runNodes: new Map(),
   });
   expect(Object.keys(shown)).toEqual(bars);
@@ -162,7 +155,6 @@ test('a card says why the latest order of the agent for it has failed, while the
       context: nothing,
       scene: { ...barsScene([node]), runs: [...others, run('agent', 0, steps)] },
       node,
-      callbacks: createNodeCallbacks(nothing, 'draft'),
       runNodes: new Map([['atCard', 'draft']]),
     }).directGeneration?.generationRun;
   const refused = { status: 'failed', order: { is: 'refused', reasons: ['No boats today'] } };
@@ -178,32 +170,4 @@ test('a card says why the latest order of the agent for it has failed, while the
   node.file = { currentRevisionId: revision.id, revisions: [revision] } as VevaviNode['file'];
   expect(shown([order(2, 'failed')])).toBeUndefined();
   expect(shown([order(4, 'failed')])).toMatchObject(refused);
-});
-
-test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {
-  const draft = sampleNode({
-    id: 'draft',
-    kind: 'instruction',
-    data: { title: '', draft: { requestedKind: 'image' } },
-  });
-  const run = {
-    id: 'run',
-    status: 'running',
-    steps: [{ toolName: 'vevavi_create_node', status: 'completed', output: { details: { nodeId: 'draft' } } }],
-  } as unknown as AgentRun;
-  const answer = { runId: 'run', decision: 'allow_once', interactionResponse: { executionMode: 'manual' } };
-
-  for (const [selectedLater, selectedAtLast] of [
-    [['source'], ['draft']],
-    [[], []],
-  ]) {
-    const nodes = [sampleNode({ id: 'source' })];
-    const replica = new HeldReplica(sampleSnapshot({ nodes }));
-    const view = heldView({ selectedNodeIds: ['source'] });
-    const respond = answerApprovals({ replica, view, agent: { respondApproval: async () => {} } as never });
-    await respond(answer as ApprovalAnswer);
-    view.selectNodes(selectedLater!);
-    replica.change({ snapshot: sampleSnapshot({ nodes: [...nodes, draft], session: { runs: [run] } }) });
-    expect(view.getState().selectedNodeIds).toEqual(selectedAtLast);
-  }
 });

@@ -60,6 +60,6 @@ test('a card that was moved elsewhere leaves the conversation as it is drawn', a
     await page.settle();
   });
   expect(page.placeOf('card-3')).toBe('translate(9px,9px)');
-  const untouched = ['AgentColumn', 'AgentWorkspace', 'PanelTimeline', 'AgentTimeline', 'PanelComposer'];
+  const untouched = ['AgentWorkspace', 'PanelTimeline', 'AgentTimeline', 'PanelComposer'];
   expect(names(drawn).filter((name) => untouched.includes(name))).toEqual([]);
 });

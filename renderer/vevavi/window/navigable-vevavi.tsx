@@ -11,6 +11,7 @@ import { VevaviMinimap } from '../navigation/vevavi-minimap.js';
 import { VevaviNavigator } from '../navigation/vevavi-navigator.js';
 import { VevaviStart } from '../navigation/vevavi-start.js';
 import { VevaviViewControls } from '../navigation/vevavi-view-controls.js';
+import { SelectedCardBars } from '../projection/selected-card-bars.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { useFlowView } from '../workspace/use-flow-view.js';
@@ -54,6 +55,7 @@ function Flow({ context, preferences, onPreferences }: Aids): ReactNode {
   const focus = (nodeId: string) => focusNode(context, nodeId);
   return (
     <VevaviFlowView key={flowView.vevaviId} {...flowView}>
+      <SelectedCardBars context={context} />
       {preferences.minimapOpen && (
         <VevaviMinimap
           nodeCount={nodes.length}

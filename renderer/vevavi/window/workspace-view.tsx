@@ -1,4 +1,5 @@
 import { type ClipboardEvent, type CSSProperties, type DragEvent, type ReactNode, useEffect, useRef } from 'react';
+import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownVevaviTitle } from '../../app/locale/sample-names.js';
 import { useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
@@ -9,7 +10,6 @@ import type { AppView } from '../context/window-parts.js';
 import { VevaviDialogHost } from '../dialogs/vevavi-dialog-host.js';
 import { useVevaviContext } from '../workspace/use-vevavi-context.js';
 import { dragOverVevavi, dropOnConversation, pasteInConversation } from '../workspace/vevavi-drops.js';
-import { AgentColumn } from './agent-column.js';
 import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
 import { SidebarColumn } from './sidebar-column.js';
 import { useAgentPanelWidth } from './use-agent-panel-width.js';
@@ -29,7 +29,7 @@ export function WorkspaceView({
     <>
       <WorkspaceColumns
         sidebar={<SidebarColumn onAppViewChange={onAppViewChange} />}
-        agent={<AgentColumn initialPrompt={initialPrompt} onApprovalRespond={context.respondApproval} />}
+        agent={<AgentWorkspace initialPrompt={initialPrompt} />}
         onAgentDragOver={dragOverVevavi}
         onAgentDrop={(event) => void dropOnConversation(context, event)}
         onAgentPaste={(event) => void pasteInConversation(context, event)}

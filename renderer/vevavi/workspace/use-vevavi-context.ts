@@ -5,7 +5,6 @@ import { OwnMoves } from '../context/own-moves.js';
 import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useWindowParts, type WindowParts } from '../context/window-parts.js';
-import { answerApprovals } from '../projection/manual-generation.js';
 
 /** Once for the stage, which hands it to everything on it. */
 export function useVevaviContext(): VevaviContext {
@@ -15,7 +14,7 @@ export function useVevaviContext(): VevaviContext {
   return context;
 }
 
-function vevaviContext({ replica, view, library, agent, actions }: WindowParts, wording: Wording): VevaviContext {
+function vevaviContext({ replica, view, library, agent }: WindowParts, wording: Wording): VevaviContext {
   const { invoke, activeSessionId, setError } = replica;
   return {
     replica,
@@ -39,8 +38,6 @@ function vevaviContext({ replica, view, library, agent, actions }: WindowParts, 
     t: wording.t,
     errorMessage: wording.errorMessage,
     setError,
-    openMembership: actions.openMembership,
-    respondApproval: answerApprovals({ replica, view, agent }),
     refreshSnapshot: () => invoke({ type: 'bootstrap' }),
   };
 }

@@ -27,7 +27,6 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   selectedEdgeIds: nothing,
   rubberBandActive: false,
   rubberBandSelectionKey: undefined,
-  dismissedImageToolDraftId: undefined,
   renamingGroupId: undefined,
   groupDropPreview: undefined,
   selectionHandleTargetId: undefined,

@@ -1,13 +1,14 @@
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { shownConversation } from '../context/shown-conversation.js';
-import type { VevaviContext } from '../context/vevavi-context.js';
-import { selectionKey } from '../rules/effective-selection.js';
-import { upstreamGenerationDrafts } from '../rules/generation-nodes.js';
-import { nodeContentKind, nodeDraft } from '../rules/node-content.js';
+import type { AgentCommands } from '../../vevavi/context/agent-commands.js';
+import { type ShownConversation, shownConversation } from '../../vevavi/context/shown-conversation.js';
+import type { WindowParts } from '../../vevavi/context/window-parts.js';
+import { selectionKey } from '../../vevavi/rules/effective-selection.js';
+import { upstreamGenerationDrafts } from '../../vevavi/rules/generation-nodes.js';
+import { nodeContentKind, nodeDraft } from '../../vevavi/rules/node-content.js';
 
-type Window = Pick<VevaviContext, 'replica' | 'view' | 'agent'>;
+type Window = Pick<WindowParts, 'replica' | 'view'>;
 
 /** The user chose to generate by hand: the card that the run creates for it is still to come. */
 interface FollowUp {
@@ -17,30 +18,23 @@ interface FollowUp {
   selectionKey: string;
 }
 
-/** Answers approvals for the panel and the bars, and selects the card that a manual answer creates, so that its bar opens. */
-export function answerApprovals(window: Window): VevaviContext['respondApproval'] {
+/** Answers approvals, and selects the card that a manual answer creates, so that its bar opens. */
+export function answerApprovals(window: Window, respond: AgentCommands['respondApproval']): typeof respond {
   let stopFollowing = () => {};
   return async (answer) => {
-    const { replica, view, agent } = window;
+    const { replica, view } = window;
     const open = shownConversation(replica.getState().snapshot);
     const isManual = answer.decision === 'allow_once' && answer.interactionResponse?.executionMode === 'manual';
-    let stop = () => {};
     if (isManual && open) {
       stopFollowing();
-      stop = selectCreatedNode(window, {
+      stopFollowing = selectCreatedNode(window, {
         sessionId: open.id,
         runId: answer.runId,
         knownNodeIds: new Set(open.nodes.map(({ id }) => id)),
         selectionKey: selectionKey(view.getState().selectedNodeIds),
       });
-      stopFollowing = stop;
     }
-    try {
-      await agent.respondApproval(answer);
-    } catch (error) {
-      stop();
-      throw error;
-    }
+    await respond(answer);
   };
 }
 
@@ -67,7 +61,7 @@ function selectCreatedNode({ replica, view }: Window, followUp: FollowUp): () =>
 function createdNode(
   run: AgentRun,
   { knownNodeIds }: FollowUp,
-  { nodes, edges }: Pick<NonNullable<VevaviContext['conversation']>, 'nodes' | 'edges'>,
+  { nodes, edges }: ShownConversation,
 ): VevaviNode | undefined {
   for (const { toolName, status, output, vevaviNodeId } of run.steps) {
     if (toolName !== 'vevavi_create_node' || status !== 'completed') continue;

@@ -1,0 +1,50 @@
+import { useNodesStore } from '@xyflow/react';
+import { type ReactNode, useState } from 'react';
+import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
+import { CardBars } from '../node/card-bars.js';
+import { type DirectGenerationRunNodes, directGenerationRunNodes } from '../rules/direct-generation-runs.js';
+import { nodeBars } from './node-bars.js';
+
+/** The bars of the one selected card. They lie beside the cards, none of which is drawn when they change. */
+export function SelectedCardBars({ context }: { context: VevaviContext }): ReactNode {
+  const runNodes = useDirectGenerationRunNodes();
+  const { nodes, edges } = useActiveVevavi((vevavi) => ({ nodes: vevavi.nodes, edges: vevavi.edges }));
+  const session = useActiveSession(({ id: sessionId, runs, openOrders, modelId }) => ({
+    sessionId,
+    runs,
+    openOrders,
+    modelId,
+  }));
+  const providers = useProviders();
+  const balance = useWorkspace(({ authSnapshot }) => authSnapshot.account?.powerBalanceAmount ?? undefined);
+  const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
+  const view = useVevaviView((state) => ({
+    selectedNodeIds: state.selectedNodeIds,
+    rubberBandActive: state.rubberBandActive,
+    rubberBandSelectionKey: state.rubberBandSelectionKey,
+    preview: state.preview,
+    referenceGeneration: state.referenceGeneration,
+    dismissedBarNodeId: state.dismissedBarNodeId,
+    openTool: state.openTool,
+  }));
+  const [nodeId = '', ...others] = view.selectedNodeIds;
+  const isDrawn = useNodesStore(({ nodeLookup }) => nodeLookup.has(nodeId));
+  const node = isDrawn && !others.length && nodes.find(({ id }) => id === nodeId);
+  if (!node) return null;
+  const scene = { ...session, nodes, edges, providers, activeAgentNodeIds, balance, view };
+  return <CardBars key={nodeId} node={node} bars={nodeBars({ context, scene, node, runNodes })} />;
+}
+
+const noRunNodes: DirectGenerationRunNodes = new Map();
+
+/** Which card each paid generation of the open conversation fills. What was known of a run stays known. */
+function useDirectGenerationRunNodes(): DirectGenerationRunNodes {
+  const open = useActiveSession(({ id, runs }) => ({ id, runs }));
+  const [known, setKnown] = useState(() => ({ open, runNodes: directGenerationRunNodes(open.runs, noRunNodes) }));
+  if (known.open === open) return known.runNodes;
+  const runNodes = directGenerationRunNodes(open.runs, known.open.id === open.id ? known.runNodes : noRunNodes);
+  setKnown({ open, runNodes });
+  return runNodes;
+}
