@@ -85,6 +85,25 @@ it.each([
   if (!home) expect(runsSomething('site')).toBe(false);
 });
 
+it.each([
+  ['beside settings that nobody can read', 'truncate -s 3G aside/.git/config'],
+  ['where nobody may look around', 'chmod 311 site site/.git'],
+  ['in folders that nobody may change', 'chmod 555 site/.git site/.git/hooks; chmod 444 site/.git/config'],
+])('finds a repository that was planted %s', (_where, trick) => {
+  const { root, git, runsSomething, evil } = openRepositories();
+  const before = findRepositories([root]);
+  git('init', '-q', 'aside');
+  git('init', '-q', 'site');
+  git('-C', 'site', 'config', 'core.fsmonitor', evil);
+  writeFileSync(join(root, 'site/.git/hooks/pre-commit'), evil, { mode: 0o755 });
+  execFileSync('sh', ['-c', trick], { cwd: root });
+  expect(runsSomething('site')).toBe(true);
+  disarmNewRepositories([root], before);
+  execFileSync('chmod', ['-R', 'u+rwX', root]);
+  expect(runsSomething('site')).toBe(false);
+  expect(existsSync(join(root, 'site/.git/hooks/pre-commit'))).toBe(false);
+});
+
 it('leaves an old repository as it is that lay behind thousands of folders', () => {
   const { root, git } = openRepositories();
   const others = join(root, 'others');

@@ -1,6 +1,7 @@
-import { lstatSync, readdirSync, rmSync } from 'node:fs';
+import { chmodSync, lstatSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { canonicalPath } from '../../platform/canonical-path.js';
+import { attemptEach } from '../../shared/values/attempt-each.js';
 import { writeTextAtomic } from '../project-folder/atomic-files.js';
 import { inPlaceOf, readFile } from '../project-folder/project-files.js';
 
@@ -13,8 +14,10 @@ export interface Repositories {
   folders: ReadonlySet<string>;
   /** Files by which Git finds settings elsewhere. */
   pointers: ReadonlySet<string>;
-  /** When they were looked for, where there were more folders than were looked into. */
-  partialSince?: number;
+  /** When they were looked for, in epoch milliseconds. */
+  time: number;
+  /** Whether there were more folders than were looked into. */
+  isPart: boolean;
 }
 
 /** Repositories are looked for in no more folders, the outer ones first. */
@@ -22,12 +25,15 @@ const mostFolders = 2_000;
 /** A program must not hide one behind those that it makes. */
 const mostNewFolders = 50_000;
 
-export function findRepositories(roots: readonly string[], limit = mostFolders): Repositories {
+export function findRepositories(roots: readonly string[], before?: Repositories): Repositories {
   const time = Date.now();
+  const limit = before && !before.isPart ? mostNewFolders : mostFolders;
   const folders = new Set<string>();
   const pointers = new Set<string>();
   const waiting = new Set(roots);
   for (const folder of waiting) {
+    // Git needs less to find its settings than we do.
+    if (before && !isOlder(folder, before.time)) openToOwner(folder);
     const entries = entriesOf(folder);
     const isRepository = settingsAndContent.every((name) => entries.some((entry) => entry.name === name));
     if (isRepository) folders.add(folder);
@@ -39,7 +45,7 @@ export function findRepositories(roots: readonly string[], limit = mostFolders):
       else if (pointerNames.includes(entry.name) && !entry.isDirectory()) pointers.add(path);
     }
   }
-  return { folders, pointers, ...(waiting.size >= limit && { partialSince: time }) };
+  return { folders, pointers, time, isPart: waiting.size >= limit };
 }
 
 const settingsAndContent = ['config', 'objects', 'refs'];
@@ -54,33 +60,62 @@ export function placesOfGitSettings({ folders, pointers }: Repositories): string
 
 /** Takes whatever would run a program from the repositories that have come since, and names those that had such a thing. */
 export function disarmNewRepositories(roots: readonly string[], before: Repositories): string[] {
-  const { folders, pointers } = findRepositories(roots, before.partialSince ? mostFolders : mostNewFolders);
+  const { folders, pointers } = findRepositories(roots, before);
   const places = new Set([...folders].map(canonicalPath));
-  // Settings elsewhere are not looked at, such as those in the home of the program.
-  const leadsAway = (path: string) => basename(path) !== '.git' || !places.has(repositoryAt(path));
-  const removed = [...pointers].filter((path) => !before.pointers.has(path) && leadsAway(path));
-  for (const path of removed) remove(path);
-  const disarmed = [...folders].filter((folder) => {
-    if (before.folders.has(folder)) return false;
-    // Git brings examples along, and runs none of them.
-    const hooks = entriesOf(join(folder, 'hooks')).filter(({ name }) => !name.endsWith('.sample'));
-    const places = ['config', 'hooks', ...hooks.map(({ name }) => join('hooks', name))].map((name) =>
-      join(folder, name),
-    );
-    // One that lay behind other folders comes into sight when they go.
-    const isOld = (path: string) => (lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) < before.partialSince!;
-    if (places.every(isOld)) return false;
-    for (const { name } of hooks) remove(join(folder, 'hooks', name));
-    return disarmSettings(join(folder, 'config')) || hooks.length > 0;
+  // What lay behind other folders comes into sight when they go.
+  const isOld = (path: string) => before.isPart && isOlder(path, before.time);
+  const disarmed: string[] = [];
+  const [failure] = attemptEach([...pointers, ...folders], (path) => {
+    if (before.pointers.has(path) || before.folders.has(path)) return;
+    if (folders.has(path)) {
+      if (disarmRepository(path, isOld)) disarmed.push(path);
+    } else if (!isOld(path) && (basename(path) !== '.git' || !places.has(repositoryAt(path)))) {
+      // Settings elsewhere were not looked at, such as those in the home of the program.
+      remove(path);
+      disarmed.push(path);
+    }
   });
-  return [...removed, ...disarmed];
+  if (failure) throw failure.error;
+  return disarmed;
+}
+
+function disarmRepository(folder: string, isOld: (path: string) => boolean): boolean {
+  const [settings, hooks] = [join(folder, 'config'), join(folder, 'hooks')] as const;
+  const status = lstatSync(hooks, { throwIfNoEntry: false });
+  if (status && !status.isDirectory()) remove(hooks);
+  // Git brings examples along, and runs none of them.
+  const names = entriesOf(hooks).flatMap(({ name }) => (name.endsWith('.sample') ? [] : [name]));
+  const programs = names.map((name) => join(hooks, name));
+  if ([settings, hooks, ...programs].every(isOld)) return false;
+  for (const place of [folder, hooks, settings]) openToOwner(place);
+  for (const program of programs) remove(program);
+  return disarmSettings(settings) || programs.length > 0;
 }
 
 /** Where a `.git` that is no folder leads. */
 function repositoryAt(pointer: string): string {
-  if (!lstatSync(pointer).isFile()) return canonicalPath(pointer);
+  const status = lstatSync(pointer);
+  if (!status.isFile() || status.size > longestPointer) return canonicalPath(pointer);
+  openToOwner(pointer);
   const [, path = ''] = /^gitdir: (.*?)[\r\n]*$/s.exec(readFile(pointer).toString('utf8')) ?? [];
   return canonicalPath(resolve(dirname(pointer), path));
+}
+
+const longestPointer = 10_000;
+const longestSettings = 1_000_000;
+
+const isOlder = (path: string, time: number) => (lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0) < time;
+
+/** Gives back the rights that a program may have taken away from us. */
+function openToOwner(path: string): void {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  const rights = status?.isDirectory() ? 0o700 : 0o600;
+  if (!status || status.isSymbolicLink() || (status.mode & rights) === rights) return;
+  try {
+    inPlaceOf(path, (place) => chmodSync(place, (status.mode & 0o777) | rights));
+  } catch {
+    // It belongs to somebody else, whose settings Git does not take.
+  }
 }
 
 /** Another command may be exchanging the folder around it. */
@@ -91,7 +126,8 @@ const harmless =
   /^(?:core\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|sparsecheckout)|extensions\.(?:objectformat|partialclone)|user\.(?:name|email)|init\.defaultbranch|remote\.(?:url|fetch|pushurl|promisor|partialclonefilter|tagopt)|branch\.(?:remote|merge|rebase)|submodule\.(?:url|active|branch)|pull\.(?:rebase|ff))$/;
 
 function disarmSettings(path: string): boolean {
-  if (!lstatSync(path).isFile()) {
+  const status = lstatSync(path);
+  if (!status.isFile() || status.size > longestSettings) {
     remove(path);
     return true;
   }
