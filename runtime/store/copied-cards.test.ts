@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
 import { boundsOf, overlapOf } from '../modules/vevavi/layout/rectangles.js';
 import { estimateVevaviNodeSize } from '../modules/vevavi/layout/vevavi-node-size.js';
+import { bindItem } from '../testing/bind-item.js';
 import { openCanvases } from './canvases-fixture.js';
 
 it('puts cards with files, relations and groups of their own on another canvas, in one step of undo', async () => {
@@ -70,7 +71,7 @@ it('lets a copy be made anew like its original, from the copies of what that was
   });
   const [item] = tea.read().nodes.find(({ id }) => id === poster)!.data.items!;
   const { sessionId } = tea;
-  services.vevaviFileBindings.bind({ sessionId, nodeId: poster, item: item!, origin: 'agent', recipe: made(jar) });
+  bindItem(services, { sessionId, nodeId: poster, item: item!, origin: 'agent', recipe: made(jar) });
 
   const revisionsOf = ({ read }: typeof tea, nodeIds: readonly string[]) =>
     nodeIds.map((nodeId) => read().nodes.find(({ id }) => id === nodeId)!.file!.revisions[0]);

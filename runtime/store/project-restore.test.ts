@@ -270,7 +270,7 @@ describe('what happened to the folder meanwhile', () => {
       path: 'Half.md',
       contentHash: sha256Hex('half'),
     };
-    noteFileWrite({ projectRoot: folder, vevaviId }, [], note);
+    noteFileWrite({ projectRoot: folder, vevaviId }, { entries: [] }, note);
     // The new package was half written, and an agent had gone on.
     cpSync(path('.ambrel/project-state.sqlite'), path('.ambrel/project-state.sqlite.previous'));
     const next = new Database(path('.ambrel/project-state.sqlite'));

@@ -130,28 +130,25 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
   const localImport = { provider: 'local.import' };
   return {
     ...createVevaviHost(context),
-    bindTextNodeFile: (input) => void services.vevaviFileBindings.bindText(input),
+    bindTextNodeFile: (input) => services.vevaviFileBindings.bindText(input),
     bindInstructionFile: (input) =>
-      void services.vevaviFileBindings.bindText({
+      services.vevaviFileBindings.bindText({
         ...input,
         origin: input.agentRunId ? 'agent' : 'user',
-        persist: false,
       }),
     insertImportedNodes: (input) =>
       services.vevaviFileBindings.insertNodes({ ...input, origin: 'import', recipe: localImport }),
     bindArtifactVersionFile: ({ version, ...input }) =>
-      void services.vevaviFileBindings.bind({
+      services.vevaviFileBindings.bind({
         ...input,
         origin: 'import',
         recipe: { restoredArtifactVersion: version },
-        persist: false,
       }),
     bindMaterialFile: (input) =>
-      void services.vevaviFileBindings.bind({
+      services.vevaviFileBindings.bind({
         ...input,
         origin: 'import',
         recipe: { projectedMaterialRevision: input.item.assetRef?.versionId },
-        persist: false,
       }),
 
     withMediaSize: (asset) => (asset.width ? asset : { ...asset, ...readMediaSize(asset.kind, asset.localPath) }),

@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest';
 import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import { inspectRuntimeAssetFile } from '../project-folder/asset-file-guards.js';
 import { vevaviManifestFileName } from '../project-folder/portable-manifests.js';
+import { bindItem } from './bind-item.js';
 import { startCanvasServices } from './canvas-services.js';
 import { createWorkspaceDatabase } from './workspace-database.js';
 
@@ -59,12 +60,12 @@ export function openCanvasFolder() {
     /** A new card for a file that lies elsewhere. */
     importFile: (name: string, content: string) =>
       services.vevaviNodeCreations.addImportedAssets({ sessionId, assets: [assetElsewhere(name, content)] })!,
-    /** Gives the card another file, as a delivery does after its own rows. */
+    /** Gives the card another file, as a delivery does. */
     bind: (nodeId: string, name: string, content: string) => {
       const asset = assetElsewhere(name, content);
       const metadata = { provider: 'test' };
       const item = services.artifactVersionRecording.record({ sessionId, vevaviNodeId: nodeId, item: asset, metadata });
-      return services.vevaviFileBindings.bind({ sessionId, nodeId, item, origin: 'agent' });
+      bindItem(services, { sessionId, nodeId, item, origin: 'agent' });
     },
     /** What users see in the folder of the canvas, by name. */
     files: () => filesIn(vevaviRoot),

@@ -27,14 +27,14 @@ export function openVevaviContent(options?: Parameters<typeof openVevavi>[0]) {
     nodeId: string,
     name: string,
     text: string,
-    { fileJournal: journal = [] }: Pick<VevaviFileBindingInput, 'fileJournal'>,
+    { fileJournal }: Pick<VevaviFileBindingInput, 'fileJournal'>,
   ): void {
     if (!workspace) return;
     const filePath = documents.findNodeFileState(vevaviId, nodeId)!.filePath ?? name;
     const target = join(workspace.vevaviRoot, filePath);
     const backup = existsSync(target) ? `${target}.rollback-${randomUUID()}` : undefined;
     if (backup) renameSync(target, backup);
-    journal.push({ target, backup });
+    fileJournal.entries.push({ target, backup });
     canvas.bindFile(nodeId, filePath, text);
   }
 

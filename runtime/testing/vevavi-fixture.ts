@@ -90,11 +90,11 @@ export function openVevavi({ hasFolder = true } = {}) {
     },
     keepNodeContent: () => {},
     followArtifactFiles: () => {},
-    commitVevaviFileJournal: (journal) => {
-      for (const { backup } of journal) if (backup) rmSync(backup);
+    commitVevaviFileJournal: ({ entries }) => {
+      for (const { backup } of entries) if (backup) rmSync(backup);
     },
-    rollbackVevaviFileJournal: (journal) => {
-      for (const { target, backup } of journal.toReversed()) {
+    rollbackVevaviFileJournal: ({ entries }) => {
+      for (const { target, backup } of entries.toReversed()) {
         rmSync(target, { force: true });
         if (backup) renameSync(backup, target);
       }

@@ -283,7 +283,6 @@ export class PiArtifactCollectionDeliveryService {
         agentRunId,
         ...(nodeId === targetNodeId && { earlierTitle }),
         fileJournal,
-        persist: false,
       });
     }
     const nodes = documents.listActiveDocumentNodes(vevaviId);

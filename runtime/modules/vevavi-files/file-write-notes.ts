@@ -6,7 +6,7 @@ import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
 /** The new content of one card's file. Paths are those of the canvas folder, which may be moved as a whole. */
@@ -41,7 +41,7 @@ const notesPrefix = 'file-writes-';
  */
 export function noteFileWrite(
   vevavi: NotedVevavi,
-  journal: VevaviFileJournalEntry[],
+  journal: VevaviFileJournal,
   note: FileWriteNote | RevisionCopyNote,
 ): void {
   noteFileWrites(vevavi, journal, [note]);
@@ -50,35 +50,25 @@ export function noteFileWrite(
 /** Notes many writes at once. */
 export function noteFileWrites(
   vevavi: NotedVevavi,
-  journal: VevaviFileJournalEntry[],
+  journal: VevaviFileJournal,
   added: readonly (FileWriteNote | RevisionCopyNote)[],
 ): void {
-  const { vevaviId, projectRoot } = vevavi;
-  if (open?.journal !== journal || open.vevaviId !== vevaviId) {
-    const known = journal.find(({ target }) => isFileWriteNotes(target) && isAbout(vevavi, target));
-    const notes =
-      known?.target ?? resolveProjectPath(projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
-    if (!known) {
-      journal.push({ target: notes });
-      mkdirSync(dirname(notes), { recursive: true });
-    }
-    closeFileWriteNotes();
-    open = { journal, vevaviId, file: openSync(notes, 'a') };
-  }
-  appendFileSync(open.file, added.map((note) => `${JSON.stringify(note)}\n`).join(''));
+  journal.notes ??= beginNotes(vevavi);
+  appendFileSync(journal.notes.descriptor, added.map((note) => `${JSON.stringify(note)}\n`).join(''));
 }
 
-/** The latest notes. They stay open during a change, which may note thousands of cards one by one. */
-let open: { journal: VevaviFileJournalEntry[]; vevaviId: string; file: number } | undefined;
+function beginNotes(vevavi: NotedVevavi): NonNullable<VevaviFileJournal['notes']> {
+  const path = resolveProjectPath(vevavi.projectRoot, `${notesFolder}/${prefixFor(vevavi)}${randomUUID()}.jsonl`);
+  mkdirSync(dirname(path), { recursive: true });
+  return { path, descriptor: openSync(path, 'a') };
+}
 
 /** Call it when a change ends, whatever becomes of its notes: an open file would keep a drive from being removed. */
-export function closeFileWriteNotes(): void {
-  if (open) closeSync(open.file);
-  open = undefined;
-}
-
-export function isFileWriteNotes(path: string): boolean {
-  return basename(path).startsWith(notesPrefix) && basename(dirname(path)) === notesFolder;
+export function closeFileWriteNotes(journal: VevaviFileJournal): string | undefined {
+  const { notes } = journal;
+  if (notes) closeSync(notes.descriptor);
+  journal.notes = undefined;
+  return notes?.path;
 }
 
 /** What earlier processes have left of one canvas. */

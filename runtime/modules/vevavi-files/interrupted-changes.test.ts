@@ -11,7 +11,7 @@ import { isClosedToWriting } from '../../project-tools/protected-paths.js';
 import { filesIn, openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 import { startCanvasServices } from '../../testing/canvas-services.js';
 import { recoverInterruptedFileMoves } from '../vevavi/application/vevavi-file-moves.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import { takeVevaviFragment } from '../vevavi-transfer/vevavi-fragment.js';
 import { VevaviFragmentImportService } from '../vevavi-transfer/vevavi-fragment-import-service.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
@@ -284,7 +284,7 @@ it('takes nothing for notes of a change that an agent can write, and no link', (
   const { projectRoot, vevaviId, pathOf } = openCanvasFolder();
   fs.writeFileSync(pathOf('Mine.md'), 'Mine');
   const workspace = { projectRoot, vevaviId, vevaviRoot: dirname(pathOf('Mine.md')) } as VevaviWorkspace;
-  const journal: VevaviFileJournalEntry[] = [];
+  const journal: VevaviFileJournal = { entries: [] };
   const contentHash = sha256Hex('Mine');
   noteFileWrite(workspace, journal, {
     nodeId: 'card',
@@ -293,7 +293,7 @@ it('takes nothing for notes of a change that an agent can write, and no link', (
     path: 'Mine.md',
     contentHash,
   });
-  const [{ target: notes }] = journal as [VevaviFileJournalEntry];
+  const notes = journal.notes!.path;
   expect(isClosedToWriting(relative(projectRoot, notes).split('/'))).toBe(true);
   const elsewhere = pathOf(basename(notes));
   fs.renameSync(notes, elsewhere);

@@ -2,21 +2,23 @@ import { extname, parse } from 'node:path';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { nodeFileStem, uniqueNodeFileName } from '../../project-folder/node-file-places.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 
-/** What is known of the names in the folder of a canvas. */
-export interface CardFileNames {
-  isFileBound(vevaviId: string, filePath: string): boolean;
-  /** Kept for one change, in which thousands of cards may have the same title. */
-  takenNames?: Map<string, number>;
+/** Where the name of a file must be free, and the journal of the change that asks. */
+export interface NamedFolder {
+  documents: Pick<VevaviDocumentRepository, 'listCardFileNames'>;
+  workspace: VevaviWorkspace;
+  journal: VevaviFileJournal;
 }
 
 type NamedNode = Pick<VevaviDocumentNode, 'filePath' | 'data'>;
 
 /** Where the text of a card goes: into its file if that is one for text. */
-export function textFilePath(folders: CardFileNames, workspace: VevaviWorkspace, node: NamedNode): string {
+export function textFilePath(folder: NamedFolder, node: NamedNode): string {
   const { filePath = '' } = node;
-  return isTextFileName(filePath) ? filePath : freeFilePath(folders, workspace, node);
+  return isTextFileName(filePath) ? filePath : freeFilePath(folder, node);
 }
 
 /**
@@ -24,8 +26,7 @@ export function textFilePath(folders: CardFileNames, workspace: VevaviWorkspace,
  * another title takes the name of that, unless somebody has given the file a name of its own.
  */
 export function itemFilePath(
-  folders: CardFileNames,
-  workspace: VevaviWorkspace,
+  folder: NamedFolder,
   node: NamedNode,
   { name }: { name: string },
   earlierTitle: string | undefined = node.data.title,
@@ -34,7 +35,7 @@ export function itemFilePath(
   if (filePath !== undefined && extname(name) === '') return filePath;
   const isOutdated = nodeFileStem(data.title ?? '') !== nodeFileStem(earlierTitle ?? '');
   const named = isOutdated && isNamedAfter(filePath, earlierTitle) ? { data } : node;
-  return freeFilePath(folders, workspace, named, name);
+  return freeFilePath(folder, named, name);
 }
 
 /** Files of cards with the same title are numbered. */
@@ -45,17 +46,22 @@ function isNamedAfter(filePath = '', title = ''): boolean {
 }
 
 function freeFilePath(
-  folders: CardFileNames,
-  { vevaviId, vevaviRoot }: VevaviWorkspace,
+  { documents, workspace, journal }: NamedFolder,
   { filePath, data }: NamedNode,
   sourceName?: string,
 ): string {
+  const isReserved = (name: string) => {
+    const listNames = () => documents.listCardFileNames(workspace.vevaviId).map((card) => card.filePath.toLowerCase());
+    journal.cardFileNames ??= new Set(listNames());
+    return journal.cardFileNames.has(name.toLowerCase());
+  };
+  journal.takenNames ??= new Map();
   return uniqueNodeFileName({
-    vevaviRoot,
+    vevaviRoot: workspace.vevaviRoot,
     title: data.title ?? '',
     sourceName,
     currentFileName: filePath,
-    isReserved: (name) => folders.isFileBound(vevaviId, name),
-    takenNames: folders.takenNames,
+    isReserved,
+    takenNames: journal.takenNames,
   });
 }

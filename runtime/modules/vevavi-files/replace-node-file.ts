@@ -8,7 +8,7 @@ import { copyContent } from '../../project-folder/copy-content.js';
 import { resolveVevaviPath, vevaviRelativePath } from '../../project-folder/project-paths.js';
 import { takeReadyCopy } from '../../project-folder/ready-copies.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { noteFileWrite } from './file-write-notes.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
@@ -27,7 +27,7 @@ export interface NodeFileReplacement {
   revision: { id: string; isNew: boolean };
   /** Whether the crash notes tell of it already. */
   isNoted?: boolean;
-  journal: VevaviFileJournalEntry[];
+  journal: VevaviFileJournal;
 }
 
 /** Puts new content in the place of a card's file. Gives the time that the file has then. */
@@ -49,14 +49,14 @@ export function replaceNodeFile(keeper: VevaviContentKeeper, replacement: NodeFi
   }
   if (earlier && backup) {
     renameSync(earlier, backup);
-    journal.push({ target: earlier, backup, backupMtimeMs: statSync(backup).mtimeMs });
+    journal.entries.push({ target: earlier, backup, backupMtimeMs: statSync(backup).mtimeMs });
   }
   // The backup is kept only now, when nobody can save into it any more.
   keeper.preserveCurrentWorkspaceRevision(workspace, node, backup);
   requireFree(target);
   const ready = takeReadyCopy(contentHash, target);
   if (!ready) placeFile(source, target);
-  if (!backup || target !== earlier) journal.push({ target });
+  if (!backup || target !== earlier) journal.entries.push({ target });
   return Number((ready ?? statSync(target)).mtimeMs);
 }
 

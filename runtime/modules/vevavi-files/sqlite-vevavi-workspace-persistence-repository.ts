@@ -76,17 +76,6 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
       .all(vevaviId);
   }
 
-  isFileBound(vevaviId: string, filePath: string): boolean {
-    return (
-      this.#read(
-        `SELECT 1 FROM vevavi_nodes
-         WHERE vevavi_id = ? AND trashed_at IS NULL AND file_path = ? COLLATE NOCASE LIMIT 1`,
-        vevaviId,
-        filePath,
-      ).length > 0
-    );
-  }
-
   #read(sql: string, ...parameters: string[]): SQLiteRow[] {
     return preparedStatement<string[], SQLiteRow>(this.#database, sql).all(...parameters);
   }

@@ -7,7 +7,7 @@ import { knownIdentity } from '../../project-folder/identify-file.js';
 import { managedRevisionPath, managedRevisionsFolder } from '../../project-folder/node-file-places.js';
 import { resolveProjectPath, resolveVevaviPath, withForwardSlashes } from '../../project-folder/project-paths.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { noteFileWrites } from './file-write-notes.js';
 import { replaceNodeFile } from './replace-node-file.js';
@@ -27,7 +27,7 @@ export interface NewNodeContent {
   expectedHash?: string;
   /** The copy for the new revision, if it was made before. */
   ahead?: RevisionCopy;
-  journal: VevaviFileJournalEntry[];
+  journal: VevaviFileJournal;
 }
 
 /** What a new revision is recorded with, and the time of the card's file. */
@@ -73,9 +73,6 @@ export function storeNodeContent(keeper: VevaviContentKeeper, content: NewNodeCo
   return { revision: { id, locator, ...identity }, copy, fileMtimeMs, file: target };
 }
 
-/** The folder of all copies. Each change has a workspace of its own, so the way there is looked at once for it. */
-const revisionsRoots = new WeakMap<VevaviWorkspace, string>();
-
 /** Notes the file of a new card as well if its hash is given: nothing gives way to that. */
 function copyForRevision(
   { workspace, node, filePath, writeTo, journal }: NewNodeContent,
@@ -83,14 +80,14 @@ function copyForRevision(
 ): RevisionCopy {
   const { projectRoot } = workspace;
   const id = randomUUID();
-  const revisionsRoot = revisionsRoots.get(workspace) ?? resolveProjectPath(projectRoot, managedRevisionsFolder);
-  revisionsRoots.set(workspace, revisionsRoot);
+  journal.revisionsRoot ??= resolveProjectPath(projectRoot, managedRevisionsFolder);
+  const { revisionsRoot } = journal;
   const fileName = basename(filePath);
   const copy = managedRevisionPath({ projectRoot, nodeId: node.id, revisionId: id, fileName, revisionsRoot });
   const note = { nodeId: node.id, revisionId: id };
   const fileNotes = contentHash ? [{ ...note, isNewRevision: true, path: filePath, contentHash }] : [];
   noteFileWrites(workspace, journal, [note, ...fileNotes]);
-  journal.push({ target: copy });
+  journal.entries.push({ target: copy });
   // Nobody looks for it before its revision is there, so it needs no other name meanwhile.
   makeFolder(dirname(copy));
   return { id, copy, ...(knownIdentity(writeTo(copy)) ?? fileContentIdentity(copy)) };

@@ -10,7 +10,7 @@ import { writeInGroups } from '../../project-folder/copies-ahead.js';
 import { writeFlushedAside } from '../../project-folder/copy-content.js';
 import { makeFolder, noteName } from '../../project-folder/flush-names.js';
 import { managedRevisionPath } from '../../project-folder/node-file-places.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { closeFileWriteNotes, noteFileWrites } from './file-write-notes.js';
 
@@ -44,12 +44,13 @@ export async function withTextRevisionsAhead<T>(
   if (texts.length === 0) return work();
   const { projectRoot } = workspace;
   const copies = texts.map((text) => ({ ...text, revisionId: randomUUID() }));
-  const journal: VevaviFileJournalEntry[] = [];
+  const journal: VevaviFileJournal = { entries: [] };
   noteFileWrites(
     workspace,
     journal,
     copies.map(({ nodeId, revisionId }) => ({ nodeId, revisionId })),
   );
+  const notes = closeFileWriteNotes(journal)!;
   const pathOf = ({ nodeId, revisionId }: { nodeId: string; revisionId: string }) =>
     managedRevisionPath({ projectRoot, nodeId, revisionId, fileName: 'text.md' });
   const write = async (cards: typeof copies) => {
@@ -75,8 +76,7 @@ export async function withTextRevisionsAhead<T>(
     const remove = (card: (typeof copies)[number]) =>
       rm(dirname(dirname(pathOf(card))), { recursive: true, force: true });
     await forEachAtOnce(unused, remove, removedAtOnce);
-    closeFileWriteNotes();
-    for (const { target } of journal) rmSync(target, { force: true });
+    rmSync(notes, { force: true });
   }
 }
 

@@ -1,21 +1,19 @@
 import { isAbsolute } from 'node:path';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import type { UnitOfWork } from '../../kernel/unit-of-work.js';
+import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { copyContent, writeFlushedText } from '../../project-folder/copy-content.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import { takeReadyCopy } from '../../project-folder/ready-copies.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
-import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileBindingInput, VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../workspace/project-workspace.js';
-import { type CardFileNames, itemFilePath, textFilePath } from './node-file-name.js';
+import { itemFilePath, textFilePath } from './node-file-name.js';
 import { type StoredNodeContent, storeNodeContent } from './store-node-content.js';
 import { takeTextRevision } from './text-revisions-ahead.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 import type { VevaviFileBindingHost } from './vevavi-file-hosts.js';
-import type { VevaviFileJournalService } from './vevavi-file-journal-service.js';
 
 export interface VevaviFileBindingServiceDependencies {
   documents: Pick<
@@ -24,8 +22,6 @@ export interface VevaviFileBindingServiceDependencies {
   >;
   nodeRevisions: Pick<NodeRevisionRepository, 'record'>;
   keeper: VevaviContentKeeper;
-  fileJournals: VevaviFileJournalService;
-  unitOfWork: UnitOfWork;
   host: VevaviFileBindingHost;
 }
 
@@ -36,7 +32,7 @@ interface ItemContent {
   node: VevaviDocumentNode;
   item: ArtifactItem;
   earlierTitle?: string;
-  journal: VevaviFileJournalEntry[];
+  journal: VevaviFileJournal;
 }
 
 interface StoredItem extends StoredNodeContent {
@@ -50,36 +46,28 @@ interface StoredItem extends StoredNodeContent {
 /** Puts the content of cards into real files, where users and other programs find it. */
 export class VevaviFileBindingService {
   readonly #deps: VevaviFileBindingServiceDependencies;
-  /** The names that are taken, by the journal of a change, in which thousands of cards may get a file. */
-  readonly #folders = new WeakMap<readonly VevaviFileJournalEntry[], CardFileNames>();
-  readonly #workspaces = new WeakMap<readonly VevaviFileJournalEntry[], VevaviWorkspace>();
-  readonly #projects = new WeakMap<VevaviWorkspace, ProjectWorkspace>();
 
   constructor(deps: VevaviFileBindingServiceDependencies) {
     this.#deps = deps;
   }
 
   /** Nothing happens, here and in `bind`, when the project of the canvas has no folder. */
-  bindText(
-    input: { vevaviId: string; nodeId: string; content: string } & VevaviFileBindingInput,
-  ): NodeRevision | undefined {
-    const { vevaviId, nodeId, content } = input;
+  bindText(input: { vevaviId: string; nodeId: string; content: string } & VevaviFileBindingInput): void {
+    const { vevaviId, nodeId, content, fileJournal: journal } = input;
     const { documents, nodeRevisions, keeper } = this.#deps;
-    const workspace = this.#workspaceOf(vevaviId, input.fileJournal);
-    if (!workspace) return undefined;
-    return this.#change(vevaviId, input, (journal) => {
-      const node = this.#requireNode(vevaviId, nodeId);
-      const filePath = textFilePath(this.#foldersOf(journal), workspace, node);
-      const writeTo = (path: string) => writeFlushedText(path, content);
-      const ahead = takeTextRevision(nodeId, content);
-      const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, ahead, journal });
-      documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
-      return nodeRevisions.record(vevaviId, nodeId, {
-        ...provenance(input),
-        ...stored.revision,
-        availability: 'managed',
-        contentKind: 'text',
-      });
+    const workspace = this.#workspaceOf(vevaviId, journal);
+    if (!workspace) return;
+    const node = this.#requireNode(vevaviId, nodeId);
+    const filePath = textFilePath({ documents, workspace, journal }, node);
+    const writeTo = (path: string) => writeFlushedText(path, content);
+    const ahead = takeTextRevision(nodeId, content);
+    const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, ahead, journal });
+    documents.updateNodeFileBinding({ vevaviId, nodeId, filePath, fileMtimeMs: stored.fileMtimeMs });
+    nodeRevisions.record(vevaviId, nodeId, {
+      ...provenance(input),
+      ...stored.revision,
+      availability: 'managed',
+      contentKind: 'text',
     });
   }
 
@@ -92,20 +80,18 @@ export class VevaviFileBindingService {
       /** Given when the content may have brought a new one. */
       earlierTitle?: string;
     } & VevaviFileBindingInput,
-  ): NodeRevision | undefined {
-    const { sessionId, nodeId, item, earlierTitle } = input;
+  ): void {
+    const { sessionId, nodeId, item, earlierTitle, fileJournal: journal } = input;
     const { documents, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
-    const workspace = this.#workspaceOf(vevaviId, input.fileJournal);
+    const workspace = this.#workspaceOf(vevaviId, journal);
     const source = workspace && this.#findSource(sessionId, item);
-    if (!workspace || source === undefined) return undefined;
-    return this.#change(vevaviId, input, (journal) => {
-      const node = this.#requireNode(vevaviId, nodeId);
-      const stored = this.#storeItem({ sessionId, workspace, source, node, item, earlierTitle, journal });
-      const { filePath, fileMtimeMs, data } = stored;
-      documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs, data });
-      return this.#recordItem(stored, input);
-    });
+    if (!workspace || source === undefined) return;
+    const node = this.#requireNode(vevaviId, nodeId);
+    const stored = this.#storeItem({ sessionId, workspace, source, node, item, earlierTitle, journal });
+    const { filePath, fileMtimeMs, data } = stored;
+    documents.updateNodeFileBindingAndData({ vevaviId, nodeId, filePath, fileMtimeMs, data });
+    this.#recordItem(stored, input);
   }
 
   /** Inserts new cards, each with the file of its item unless nobody knows where that is. */
@@ -113,7 +99,6 @@ export class VevaviFileBindingService {
     input: {
       sessionId: string;
       cards: readonly { node: VevaviDocumentNode; item: ArtifactItem }[];
-      fileJournal: VevaviFileJournalEntry[];
     } & VevaviFileBindingInput,
   ): void {
     const { sessionId, cards, fileJournal: journal } = input;
@@ -135,15 +120,14 @@ export class VevaviFileBindingService {
 
   /** Writes the file of a card and the copy for its revision. The rows are still to be written. */
   #storeItem({ sessionId, workspace, source, node, item, earlierTitle, journal }: ItemContent): StoredItem {
-    const { keeper, host } = this.#deps;
-    const filePath = itemFilePath(this.#foldersOf(journal), workspace, node, item, earlierTitle);
+    const { documents, keeper, host } = this.#deps;
+    const filePath = itemFilePath({ documents, workspace, journal }, node, item, earlierTitle);
     const { contentHash: expectedHash } = item;
     const writeTo = (path: string) =>
       (expectedHash && takeReadyCopy(expectedHash, path, { isNeverChanged: true })) || copyContent(source, path);
     const stored = storeNodeContent(keeper, { workspace, node, filePath, writeTo, source, expectedHash, journal });
-    const project = this.#projects.get(workspace) ?? host.getProjectWorkspace(sessionId);
-    this.#projects.set(workspace, project);
-    const data = withOwnFile(node.data, project, item, {
+    journal.project ??= host.getProjectWorkspace(sessionId);
+    const data = withOwnFile(node.data, journal.project, item, {
       localPath: stored.file,
       projectRelativePath: `${workspace.directory}/${filePath}`,
     });
@@ -153,11 +137,11 @@ export class VevaviFileBindingService {
   #recordItem(
     { workspace, copy, revision }: StoredItem,
     input: { sessionId: string; nodeId: string; item: ArtifactItem } & VevaviFileBindingInput,
-  ): NodeRevision {
+  ): void {
     const { keeper, nodeRevisions } = this.#deps;
     const { sessionId, nodeId, item } = input;
     keeper.readVersionFrom(copy, workspace, sessionId, item);
-    return nodeRevisions.record(workspace.vevaviId, nodeId, {
+    nodeRevisions.record(workspace.vevaviId, nodeId, {
       ...provenance(input),
       ...revision,
       ...(item.assetRef?.shape === 'file'
@@ -168,73 +152,9 @@ export class VevaviFileBindingService {
     });
   }
 
-  /**
-   * Changes files and rows together. With a journal, its owner decides what becomes of the files. Without one, they are
-   * kept or put back together with the rows here; a larger transaction around that must not fail afterwards.
-   */
-  #change(
-    vevaviId: string,
-    { fileJournal, persist = true }: VevaviFileBindingInput,
-    change: (journal: VevaviFileJournalEntry[]) => NodeRevision,
-  ): NodeRevision {
-    const { unitOfWork, fileJournals, host } = this.#deps;
-    if (fileJournal) {
-      const revision = change(fileJournal);
-      if (persist) host.persistVevaviWorkspace(vevaviId);
-      return revision;
-    }
-    const journal: VevaviFileJournalEntry[] = [];
-    try {
-      return unitOfWork.run(() => {
-        const revision = change(journal);
-        unitOfWork.afterCommit(
-          () => {
-            fileJournals.commit(journal);
-            if (persist) host.persistVevaviWorkspace(vevaviId);
-          },
-          (error) => console.error(`The folder of Vevavi ${vevaviId} does not list its latest file`, error),
-        );
-        return revision;
-      });
-    } catch (error) {
-      this.#putBack(journal);
-      throw error;
-    }
-  }
-
-  /** Looks after the folder of the canvas once for each change. */
-  #workspaceOf(vevaviId: string, journal?: readonly VevaviFileJournalEntry[]): VevaviWorkspace | undefined {
-    const known = journal && this.#workspaces.get(journal);
-    if (known?.vevaviId === vevaviId) return known;
-    const workspace = this.#deps.host.vevaviWorkspace(vevaviId);
-    if (journal && workspace) this.#workspaces.set(journal, workspace);
-    return workspace;
-  }
-
-  /** Reads the names once for each change. Those that it adds have their files in the folder, where they are seen. */
-  #foldersOf(journal: readonly VevaviFileJournalEntry[]): CardFileNames {
-    const known = this.#folders.get(journal);
-    if (known) return known;
-    let names: Set<string> | undefined;
-    const folders: CardFileNames = {
-      takenNames: new Map(),
-      isFileBound: (vevaviId, filePath) => {
-        const listNames = () => this.#deps.documents.listCardFileNames(vevaviId);
-        names ??= new Set(listNames().map((card) => card.filePath.toLowerCase()));
-        return names.has(filePath.toLowerCase());
-      },
-    };
-    this.#folders.set(journal, folders);
-    return folders;
-  }
-
-  #putBack(journal: readonly VevaviFileJournalEntry[]): void {
-    try {
-      this.#deps.fileJournals.rollback(journal);
-    } catch (error) {
-      // The caller must hear of the cause. What is under way stays noted for the next start.
-      console.error('Could not put back the file of a card', error);
-    }
+  #workspaceOf(vevaviId: string, journal: VevaviFileJournal): VevaviWorkspace | undefined {
+    journal.workspace ??= this.#deps.host.vevaviWorkspace(vevaviId);
+    return journal.workspace;
   }
 
   #requireNode(vevaviId: string, nodeId: string): VevaviDocumentNode {

@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
+import { bindItem } from '../../testing/bind-item.js';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
 
 describe('the file of a card', () => {
@@ -63,12 +64,12 @@ it('stays as it is when an item is not the one that was announced, or cannot be 
   const before = node(nodeId);
   const item = { id: 'item', name: 'sky.png', kind: 'image' as const };
   const bind = (found: object) =>
-    services.vevaviFileBindings.bind({ sessionId, nodeId, item: { ...item, ...found }, origin: 'import' });
+    bindItem(services, { sessionId, nodeId, item: { ...item, ...found }, origin: 'import' });
   writeFileSync(join(folder, 'other.png'), 'other');
   expect(() => bind({ localPath: join(folder, 'other.png'), contentHash: 'a'.repeat(64) })).toThrow(
     'Node file does not match the immutable Artifact content',
   );
-  expect(bind({ localPath: 'sky.png' })).toBeUndefined();
+  bind({ localPath: 'sky.png' });
   expect(files()).toEqual({ 'sky.png': 'blue' });
   expect(node(nodeId)).toEqual(before);
 });

@@ -52,6 +52,4 @@ export interface VevaviWorkspacePersistenceRepository {
   getSnapshot(vevaviId: string): VevaviFolderSnapshot;
   /** The files without the content of their cards: every read of a canvas asks for them. */
   listFileScanNodes(vevaviId: string): VevaviCardFile[];
-  /** Whether a card on the canvas has this file, which may be missing. Letter case does not count. */
-  isFileBound(vevaviId: string, filePath: string): boolean;
 }

@@ -3,8 +3,8 @@ import { basename, dirname } from 'node:path';
 import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
 import { attemptEach } from '../../../shared/values/attempt-each.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
-import { closeFileWriteNotes, isFileWriteNotes } from './file-write-notes.js';
+import type { VevaviFileJournal, VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import { closeFileWriteNotes } from './file-write-notes.js';
 
 /** Ends a change of files, one way or the other, once it is clear what became of its rows. */
 export class VevaviFileJournalService {
@@ -13,9 +13,9 @@ export class VevaviFileJournalService {
   #replaced: VevaviFileJournalEntry[] = [];
 
   /** Call it after the commit: what was replaced goes. */
-  commit(journal: readonly VevaviFileJournalEntry[]): void {
+  commit(journal: VevaviFileJournal): void {
     // A file that somebody still reads may be locked. The change is done all the same, and the next start clears up.
-    settle(journal, (entry) => {
+    settle(journal, journal.entries, (entry) => {
       if (entry.backup === undefined) return;
       if (this.#writers > 0) this.#replaced.push(entry);
       else rmSync(entry.backup, { force: true });
@@ -38,20 +38,22 @@ export class VevaviFileJournalService {
   }
 
   /** Puts back all that can be, the newest change first, and fails afterwards if there was more. */
-  rollback(journal: readonly VevaviFileJournalEntry[]): void {
-    const failures = settle(journal.toReversed(), putBack);
+  rollback(journal: VevaviFileJournal): void {
+    const failures = settle(journal, journal.entries.toReversed(), putBack);
     if (failures.length > 0) throw new AggregateError(failures, 'Some files of the Vevavi could not be put back');
   }
 }
 
 /** Gives what went wrong. The notes of the change go last, and stay for the next start while there is more to do. */
-function settle(journal: readonly VevaviFileJournalEntry[], finish: (entry: VevaviFileJournalEntry) => void) {
-  closeFileWriteNotes();
-  const notes = journal.filter(({ target }) => isFileWriteNotes(target));
-  const files = journal.filter(({ target }) => !isFileWriteNotes(target));
-  const failures = attemptEach(files, finish);
-  if (failures.length === 0) failures.push(...attemptEach(notes, ({ target }) => rmSync(target, { force: true })));
-  return failures.map(({ error }) => error);
+function settle(
+  journal: VevaviFileJournal,
+  entries: readonly VevaviFileJournalEntry[],
+  finish: (entry: VevaviFileJournalEntry) => void,
+): unknown[] {
+  const notes = closeFileWriteNotes(journal);
+  const failures = attemptEach(entries, finish).map(({ error }) => error);
+  if (failures.length > 0 || !notes) return failures;
+  return attemptEach([notes], (path) => rmSync(path, { force: true })).map(({ error }) => error);
 }
 
 function putBack({ target, backup }: VevaviFileJournalEntry): void {

@@ -16,13 +16,12 @@ import type { VevaviDocumentNode, VevaviMutationPlan } from '../vevavi/domain/ve
 import { titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
-import type { VevaviFileJournalEntry } from '../vevavi/ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { itemFilePath, textFilePath } from './node-file-name.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
-import type { VevaviWorkspacePersistenceRepository } from './vevavi-file-hosts.js';
 import type { VevaviNodeRevisionMaterializationService } from './vevavi-node-revision-materialization-service.js';
 
 export interface VevaviNodeRevisionSwitchResult {
@@ -35,7 +34,6 @@ export interface VevaviNodeCurrentRevisionServiceDependencies {
   documents: VevaviDocumentRepository;
   mutateVevavi: MutateVevavi;
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
-  folders: Pick<VevaviWorkspacePersistenceRepository, 'isFileBound'>;
   keeper: VevaviContentKeeper;
   materialization: VevaviNodeRevisionMaterializationService;
   host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'copy'>;
@@ -121,14 +119,15 @@ export class VevaviNodeCurrentRevisionService {
   }
 
   #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {
-    const { documents, folders, keeper, host } = this.#deps;
+    const { documents, keeper, host } = this.#deps;
+    const folder = { documents, workspace, journal };
     const isText = !item || revision.contentKind === 'text';
     const shown = item
       ? shownItem(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
       : shownText(node.data, readTextFile(content.source), this.#isTitled(revision));
     const filePath = isText
-      ? textFilePath(folders, workspace, node)
-      : itemFilePath(folders, workspace, { ...node, ...shown }, item, node.data.title);
+      ? textFilePath(folder, node)
+      : itemFilePath(folder, { ...node, ...shown }, item, node.data.title);
     const fileMtimeMs = replaceNodeFile(keeper, {
       workspace,
       node,
@@ -160,7 +159,7 @@ interface RevisionSwitch {
   revision: NodeRevision;
   item: ArtifactItem | undefined;
   content: { source: string; contentHash: string };
-  journal: VevaviFileJournalEntry[];
+  journal: VevaviFileJournal;
 }
 
 type ShownRevision = Pick<VevaviDocumentNode, 'kind' | 'data'>;

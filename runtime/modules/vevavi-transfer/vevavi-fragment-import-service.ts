@@ -239,7 +239,7 @@ export class VevaviFragmentImportService {
     made: Pick<VevaviFileBindingInput, 'origin' | 'recipe' | 'fileJournal'>,
   ): void {
     const { files } = this.#deps;
-    const binding = { nodeId, ...made, persist: false } as const;
+    const binding = { nodeId, ...made };
     const [item] = items;
     const content = textOf(source);
     if (content !== undefined) files.bindText({ ...binding, vevaviId, content });

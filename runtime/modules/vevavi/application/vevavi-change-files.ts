@@ -1,6 +1,6 @@
 import type { AggregateRevision } from '../../../kernel/aggregate-revision.js';
 import { DomainError } from '../../../kernel/domain-error.js';
-import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type VevaviFileChange, VevaviFileMoves } from './vevavi-file-moves.js';
 
@@ -15,7 +15,7 @@ export type ChangeFilesHost = Pick<
  */
 export class VevaviChangeFiles {
   /** Whoever writes the file of a card notes here what has to be put back. */
-  readonly journal: VevaviFileJournalEntry[] = [];
+  readonly journal: VevaviFileJournal = { entries: [] };
   readonly #host: ChangeFilesHost;
   readonly #moves: VevaviFileMoves[] = [];
 
@@ -24,7 +24,7 @@ export class VevaviChangeFiles {
   }
 
   get isEmpty(): boolean {
-    return this.journal.length === 0 && this.#moves.length === 0;
+    return this.journal.entries.length === 0 && this.#moves.length === 0;
   }
 
   /** Moves the files in the order given. `toRevision` is the one that the canvas has once the change is committed. */
@@ -44,12 +44,12 @@ export class VevaviChangeFiles {
   /** Call it after the commit: what was replaced goes. */
   keep(): void {
     for (const moves of this.#moves) moves.commit();
-    if (this.journal.length > 0) this.#host.commitVevaviFileJournal(this.journal);
+    this.#host.commitVevaviFileJournal(this.journal);
   }
 
   /** Call it after a rollback. */
   putBack(): void {
     for (const moves of this.#moves.toReversed()) moves.rollback();
-    if (this.journal.length > 0) this.#host.rollbackVevaviFileJournal(this.journal);
+    this.#host.rollbackVevaviFileJournal(this.journal);
   }
 }

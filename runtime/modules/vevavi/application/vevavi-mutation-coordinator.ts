@@ -7,6 +7,7 @@ import type { WorkspaceCatalogRepository } from '../../workspace/workspace-catal
 import { VevaviDocument, type VevaviMutationPlan } from '../domain/vevavi-document.js';
 import type { StoredVevaviDocument } from '../domain/vevavi-document-state.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import type { VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { type ChangeFilesHost, VevaviChangeFiles } from './vevavi-change-files.js';
 import { commitVevaviDocumentDelta } from './vevavi-document-delta-commit.js';
@@ -23,7 +24,7 @@ export interface VevaviChangeContext {
    * The journal for whoever writes the files of cards, such as `bindTextNodeFile`: what is noted here is put back after
    * a failure.
    */
-  fileJournal: VevaviChangeFiles['journal'];
+  fileJournal: VevaviFileJournal;
   /** Moves or exchanges files of the project, which return to their places after a failure. */
   moveFiles(changes: readonly VevaviFileChange[]): void;
 }

@@ -9,7 +9,7 @@ import type { VevaviDocumentNode, VevaviNodeDataChange, VevaviNodeUpdate } from 
 import { estimateVevaviNodeSize, heightForNewText, type VevaviNodeContent } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type { VevaviFileBindingInput, VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import type { VevaviFileBindingInput, VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { textFileContent } from './created-node-data.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
@@ -126,7 +126,6 @@ export class VevaviNodeContentMutationService {
           vevaviId,
           nodeId,
           content: `${text.trim()}\n`,
-          persist: false,
           origin: agentRunId ? 'agent' : 'user',
           recipe: { prompt: prompt ?? '', output: 'text', ...(generation && { generation }) },
           sourceNodeIds,
@@ -178,7 +177,6 @@ export class VevaviNodeContentMutationService {
       host.bindTextNodeFile({
         vevaviId,
         nodeId: node.id,
-        persist: false,
         origin: 'user',
         ...binding,
         content: textFileContent(data),
@@ -202,7 +200,7 @@ export class VevaviNodeContentMutationService {
   }
 
   /** A text from before the project had a folder is in no file yet, and only there will it have a history. */
-  #keepText(vevaviId: string, node: VevaviDocumentNode, fileJournal: VevaviFileJournalEntry[]): void {
+  #keepText(vevaviId: string, node: VevaviDocumentNode, fileJournal: VevaviFileJournal): void {
     if (node.filePath || !hasText(node)) return;
     const content = textFileContent(node.data);
     this.#deps.host.bindTextNodeFile({
@@ -211,7 +209,6 @@ export class VevaviNodeContentMutationService {
       content,
       origin: 'user',
       fileJournal,
-      persist: false,
     });
   }
 }

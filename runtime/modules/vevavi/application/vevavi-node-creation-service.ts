@@ -12,7 +12,7 @@ import { besideAll, isWithinVevavi } from '../domain/vevavi-position.js';
 import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { ImportedAsset, VevaviDocumentHost } from '../ports/vevavi-document-host.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
-import type { VevaviFileJournalEntry } from '../ports/vevavi-file-binding.js';
+import type { VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import {
   draftNodeData,
@@ -86,9 +86,9 @@ interface VevaviCreation {
   /** What leads to a new node. */
   sourcesOf?: (nodeId: string) => readonly string[];
   /** Given when the nodes have files. */
-  bindFiles?: (fileJournal: VevaviFileJournalEntry[]) => void;
+  bindFiles?: (fileJournal: VevaviFileJournal) => void;
   /** Inserts nodes that have their files from the beginning, so that each row is written once. */
-  insertWithFiles?: (nodes: readonly VevaviDocumentNode[], fileJournal: VevaviFileJournalEntry[]) => void;
+  insertWithFiles?: (nodes: readonly VevaviDocumentNode[], fileJournal: VevaviFileJournal) => void;
   isNeverRepeated?: boolean;
 }
 
@@ -125,7 +125,7 @@ export class VevaviNodeCreationService {
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
     const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
-    const bindFiles = (fileJournal: VevaviFileJournalEntry[]) => {
+    const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({
         vevaviId,

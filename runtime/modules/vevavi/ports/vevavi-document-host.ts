@@ -1,6 +1,6 @@
 import type { ArtifactItem, AssetRef, LocalAssetImport } from '../../../../shared/contracts/assets.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
-import type { VevaviFileBindingInput, VevaviFileJournalEntry } from './vevavi-file-binding.js';
+import type { VevaviFileBindingInput, VevaviFileJournal } from './vevavi-file-binding.js';
 import type { VevaviHost } from './vevavi-host.js';
 
 export type ImportedAsset = Omit<LocalAssetImport, 'contentHash'> & Pick<ArtifactItem, 'contentHash' | 'isDamaged'>;
@@ -15,21 +15,21 @@ export interface VevaviDocumentHost extends VevaviHost {
     /** The run of the agent that has written the text. Otherwise it is the user's. */
     agentRunId?: string;
     sourceNodeIds: readonly string[];
-    fileJournal: VevaviFileJournalEntry[];
+    fileJournal: VevaviFileJournal;
   }): void;
   /** Inserts new cards together with their files. */
   insertImportedNodes(input: {
     sessionId: string;
     cards: readonly { node: VevaviDocumentNode; item: ArtifactItem }[];
     sourceNodeIds: readonly string[];
-    fileJournal: VevaviFileJournalEntry[];
+    fileJournal: VevaviFileJournal;
   }): void;
   bindArtifactVersionFile(input: {
     sessionId: string;
     nodeId: string;
     item: ArtifactItem;
     version: number;
-    fileJournal: VevaviFileJournalEntry[];
+    fileJournal: VevaviFileJournal;
   }): void;
   /** Reads the version from where it lies in the project folder. */
   bindMaterialFile(input: {
@@ -37,7 +37,7 @@ export interface VevaviDocumentHost extends VevaviHost {
     nodeId: string;
     item: ArtifactItem;
     sourceNodeIds: readonly string[];
-    fileJournal: VevaviFileJournalEntry[];
+    fileJournal: VevaviFileJournal;
   }): void;
 
   /** Adds the size of a picture or film that came without one, as films and large pictures do. */

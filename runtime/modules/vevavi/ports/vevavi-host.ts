@@ -7,7 +7,7 @@ import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
-import type { VevaviFileJournalEntry } from './vevavi-file-binding.js';
+import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
 export interface VevaviNodeInsert {
   vevaviId: string;
@@ -52,8 +52,8 @@ export interface VevaviHost {
     place: { sourceNodeIds: readonly string[]; firstNodeId?: string },
   ): Point[];
 
-  commitVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
-  rollbackVevaviFileJournal(journal: readonly VevaviFileJournalEntry[]): void;
+  commitVevaviFileJournal(journal: VevaviFileJournal): void;
+  rollbackVevaviFileJournal(journal: VevaviFileJournal): void;
 
   /** A copy of the text that the card's file had at the revision. Nobody changes it; nothing when it is lost. */
   findNodeText(vevaviId: string, nodeId: string, revisionId: string): string | undefined;
