@@ -370,6 +370,11 @@ export const steps = {
   /** Something of the project is damaged that is not the content of its cards. */
   damageRows({ me }: Turn) {
     const { database } = me.app;
+    // A disk tells nobody what it damages, so none of these is a change of the user.
+    const triggers = database
+      .prepare<[], { name: string; sql: string }>("SELECT name, sql FROM sqlite_schema WHERE type = 'trigger'")
+      .all();
+    for (const { name } of triggers) database.exec(`DROP TRIGGER ${name}`);
     database.pragma('ignore_check_constraints = ON');
     database.exec(`
       UPDATE node_revisions SET recipe_json = '{"localPath' WHERE rowid % 3 = 0;
@@ -380,6 +385,7 @@ export const steps = {
       UPDATE vevavi_nodes SET data_json = json_insert(data_json, '$.items[#]', json('{"name":1}'))
       WHERE data_json ->> '$.items' IS NOT NULL AND rowid % 3 = 0`);
     database.pragma('ignore_check_constraints = OFF');
+    for (const { sql } of triggers) database.exec(sql);
   },
   /** A file of ours in the folder is cut off, as after a power cut. */
   damageFolder: inProject(({ project, number }) => {

@@ -122,6 +122,12 @@ const examples: Choice[][] = [
     ['stock', true, 15],
     ['handOver', true, 19],
   ],
+  // The rows of one are damaged when the folder of the other comes.
+  [
+    ['stock', true, 0],
+    ['damageRows', false, 0],
+    ['handOver', true, 0],
+  ],
 ];
 
 const turnExamples: SharedTurn[][] = [
