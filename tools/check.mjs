@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// Format and lint, types, the map of the rooms, and comments.
+// Format and lint, types, the map of the rooms, comments, and texts.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { fail, prepareMachine, projectRoot, run } from './machine.mjs';
@@ -11,6 +11,7 @@ export function check() {
     ['types', [script('typescript/bin/tsc'), '--pretty', 'false']],
     ['rooms', ['tools/check-rooms.mjs']],
     ['comments', ['tools/check-comments.mjs']],
+    ['texts', ['tools/check-texts.mjs']],
   ];
   const failed = steps.filter(([, args]) => run(process.execPath, args) !== 0).map(([name]) => name);
   const remedy = failed.includes('format and lint') ? ' `npm run fix` mends what it can of format and lint.' : '';

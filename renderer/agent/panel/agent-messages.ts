@@ -76,10 +76,6 @@ export const agentMessages = {
     '选中画布节点作为引用 · 点击引用可插入',
     'Select canvas cards to reference · click a reference to insert it',
   ],
-  'agent.composer.placeholderVevavi': [
-    '输入 / 使用 Skill · 输入 @ 引用画布素材',
-    'Type / for a Skill · type @ to reference a canvas asset',
-  ],
   'agent.composer.blocked': ['充值后可继续发送消息', 'Top up to keep sending messages'],
   'agent.composer.contextLoading': ['正在准备素材上下文…', 'Preparing the material context…'],
 } as const satisfies MessageFamily;

@@ -94,7 +94,6 @@ export const skillMessages = {
     '重新开始，不带入之前的聊天',
     'Start fresh, without carrying over earlier chat',
   ],
-  'slashMenu.command.new.argumentHint': ['任务', 'task'],
   'slashMenu.command.sessions.title': ['对话列表', 'Conversation list'],
   'slashMenu.command.sessions.description': ['查看这个画布上的所有对话', 'Review every conversation on this canvas'],
   'slashMenu.command.resume.title': ['切换对话', 'Switch conversation'],
@@ -102,17 +101,14 @@ export const skillMessages = {
     '按列表编号切换到已有对话',
     'Switch to an existing conversation by its list number',
   ],
-  'slashMenu.command.resume.argumentHint': ['编号', 'number'],
   'slashMenu.command.fork.title': ['分支对话', 'Branch the conversation'],
   'slashMenu.command.fork.description': [
     '保留当前聊天，并由此开始新对话',
     'Keep the current chat and start a new conversation from it',
   ],
-  'slashMenu.command.fork.argumentHint': ['任务', 'task'],
   'slashMenu.command.model.title': ['切换模型', 'Switch model'],
   'slashMenu.command.model.description': [
     '查看或更改这个对话使用的模型',
     'Review or change the model this conversation uses',
   ],
-  'slashMenu.command.model.argumentHint': ['模型 ID', 'model ID'],
 } as const satisfies MessageFamily;

@@ -19,7 +19,6 @@ export const commonMessages = {
   'common.undo': ['撤销', 'Undo'],
   'common.saveAs': ['另存为…', 'Save as…'],
   'common.personal': ['个人', 'Personal'],
-  'common.restoring': ['正在恢复…', 'Restoring…'],
 
   // The sample project and its canvases.
   'sample.project': ['示例流程', 'Sample Workflows'],

@@ -2,10 +2,6 @@ import type { MessageFamily } from '../../app/locale/message-family.js';
 
 export const projectMessages = {
   'projects.unboundFolder': ['未绑定目录', 'No folder linked'],
-  'projects.vevaviMeta': ['{{nodes}} 个节点 · {{sessions}} 个对话', '{{nodes}} nodes · {{sessions}} conversations'],
-  'projects.vevaviDone': ['已完成', 'Done'],
-  'projects.archiveConfirm': ['归档“{{name}}”？', 'Archive “{{name}}”?'],
-  'projects.createFirstVevavi': ['创建第一个画布', 'Create the first canvas'],
   'projects.vevaviCount': ['{{count}} 个画布', '{{count}} {{count:canvas|canvases}}'],
   'projects.updatedAt': ['{{time}}更新', 'Updated {{time}}'],
   'projects.sampleHint': ['5 个准备好的画布 · 打开看看示例', '5 prepared canvases · open to explore the samples'],

@@ -76,8 +76,6 @@ export const settingsMessages = {
   'settings.workspace.loading': ['正在读取能力…', 'Loading capabilities…'],
   'settings.error.bootstrap': ['设置未能启动', 'Settings failed to start'],
   'settings.error.capabilities': ['读取设置失败', 'Settings failed to load'],
-  'settings.error.shellRun': ['运行命令失败', 'Running the command failed'],
-  'settings.error.shellCancel': ['停止命令失败', 'Stopping the command failed'],
   'settings.error.componentUpdates': ['检查更新失败', 'The update check failed'],
   'settings.error.appUpdateCheck': [
     '暂时无法检查应用更新，请稍后重试。',

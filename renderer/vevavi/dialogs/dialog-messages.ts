@@ -16,7 +16,6 @@ export const dialogMessages = {
   'cameraAngle.high': ['俯 {{angle}}°', 'High angle {{angle}}°'],
   'cameraAngle.low': ['仰 {{angle}}°', 'Low angle {{angle}}°'],
   'cameraAngle.distanceValue': ['距离 {{value}}', 'Distance {{value}}'],
-  'cameraAngle.parameters': ['机位参数', 'Camera settings'],
   'cameraAngle.horizontal': ['水平角度', 'Horizontal angle'],
   'cameraAngle.pitch': ['俯仰角度', 'Pitch angle'],
   'cameraAngle.distance': ['机位距离', 'Camera distance'],
@@ -129,7 +128,6 @@ export const dialogMessages = {
   'project.error.folderSelect': ['选择工作目录失败', 'Choosing the working folder failed'],
   'project.error.create': ['创建项目失败', 'Creating the Project failed'],
 
-  'referenceGeneration.label': ['引用生成', 'Generate from references'],
   'referenceGeneration.heading': ['引用所选节点生成', 'Generate from the chosen cards'],
   'referenceGeneration.close': ['关闭引用生成', 'Close generation from references'],
   'referenceGeneration.description': [

@@ -4,7 +4,6 @@ export const nodeToolMessages = {
   'imageTools.tab.resize': ['尺寸', 'Resize'],
   'imageTools.tab.crop': ['裁剪', 'Crop'],
   'imageTools.tab.split': ['切图', 'Split'],
-  'imageTools.tab.upscale': ['放大', 'Upscale'],
   'imageTools.tab.orient': ['旋转/翻转', 'Rotate or flip'],
   'imageTools.width': ['宽', 'Width'],
   'imageTools.height': ['高', 'Height'],

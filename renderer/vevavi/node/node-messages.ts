@@ -50,7 +50,6 @@ export const nodeMessages = {
 
   'contentKind.text': ['文本', 'Text'],
   'contentKind.audio': ['音频', 'Audio'],
-  'contentKind.video': ['视频', 'Video'],
   'vevavi.group.useAsInputOne': ['把组内的节点作为输入', 'Use the card in this group as input'],
   'vevavi.group.useAsInput': [
     '把组内 {{count}} 个节点一起作为输入',

@@ -6,13 +6,7 @@ export const sidebarMessages = {
   'sidebar.newVevavi': ['新建画布', 'New canvas'],
   'sidebar.projectMenuFor': ['{{project}}菜单', '{{project}} menu'],
   'sidebar.vevaviName': ['画布名称', 'Vevavi name'],
-  'sidebar.vevaviMenuFor': ['{{title}}菜单', '{{title}} menu'],
-  'sidebar.pin': ['置顶', 'Pin'],
-  'sidebar.unpin': ['取消置顶', 'Unpin'],
-  'sidebar.archive': ['归档', 'Archive'],
-  'sidebar.archivedVevavies': ['已归档的画布', 'Archived canvases'],
 
-  'workspace.backToProjects': ['返回项目列表', 'Back to the project list'],
   'workspace.backToProjectsFrom': [
     '返回项目列表，当前项目：{{project}}',
     'Back to the project list, current project: {{project}}',

@@ -18,7 +18,6 @@ export const vevaviMessages = {
   ],
   // The selection tells the rest: which version that is, and of which card.
   'vevavi.ask.collect': ['把“{{name}}”存入素材库', 'Add “{{name}}” to the library'],
-  'vevavi.menu.downloadMany': ['下载所选内容', 'Download selected'],
   'vevavi.menu.saveAs': ['另存为', 'Save as'],
   'vevavi.menu.saveMany': ['所选内容另存为', 'Save selected as'],
   'vevavi.menu.revealInFolder': ['在文件夹中显示', 'Reveal in folder'],
