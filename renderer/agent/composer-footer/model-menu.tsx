@@ -92,8 +92,8 @@ function ThinkingChoice({
       <IconButton
         icon="chevron"
         label={t('agent.thinking.back')}
-        className="icon-btn--small"
-        iconClassName="icon--small icon--back"
+        small
+        iconClassName="icon--back"
         // The row that was pressed has gone; this leads back to it.
         autoFocus
         onClick={onBack}

@@ -100,7 +100,6 @@ test('what was done for a single card stays out of the conversation', () => {
   const named = run('running', 0, { id: 'named', title: '直接生成图片' });
   const ids = (entries: { id: string }[]) => entries.map(({ id }) => id);
   expect(ids(conversationRuns([own, bound, direct, named]))).toEqual(['own', 'named']);
-  expect(ids(conversationRuns([own, bound, direct], 'a'))).toEqual(['bound']);
 
   const activity = (id: string, minute: number, runId?: string) =>
     ({ id, runId, kind: 'tool', status: 'completed', createdAt: at(minute), updatedAt: at(minute) }) as const;

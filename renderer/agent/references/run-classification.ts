@@ -2,16 +2,9 @@ import type { AgentActivity, AgentRun } from '../../../shared/contracts/agent-ex
 import { isWaitingNotice, recoveryActivityId } from '../../../shared/replica/agent-activity.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 
-/** Whether the run shows at its card, never in the conversation. */
-export function isNodeBoundOrDirectRun(run: AgentRun): boolean {
-  return run.vevaviNodeId !== undefined || isDirectGenerationRun(run);
-}
-
-/** The runs of the conversation itself, or those of the agent at one card. */
-export function conversationRuns(runs: AgentRun[], targetNodeId?: string): AgentRun[] {
-  if (targetNodeId === undefined) return runs.filter((run) => !isNodeBoundOrDirectRun(run));
-  return runs.filter((run) => run.vevaviNodeId === targetNodeId && !isDirectGenerationRun(run));
-}
+/** The runs of the conversation itself. All others show at their card. */
+export const conversationRuns = (runs: AgentRun[]): AgentRun[] =>
+  runs.filter((run) => run.vevaviNodeId === undefined && !isDirectGenerationRun(run));
 
 /** Old activities name no run: then it is the one that was at work at the time, the youngest of several. */
 export function activityRun(activity: AgentActivity, runs: AgentRun[]): AgentRun | undefined {

@@ -8,23 +8,26 @@ import { Icon, type IconName } from './icon.js';
 export function IconButton({
   icon,
   label,
+  small = false,
   className,
-  iconClassName,
+  iconClassName = '',
   ...attributes
 }: {
   icon: IconName;
   label: string;
+  small?: boolean;
   iconClassName?: string;
 } & Omit<ComponentProps<'button'>, 'aria-label' | 'children'>): ReactNode {
+  const classes = ['icon-btn', small && 'icon-btn--small', className];
   return (
     <button
       type="button"
-      className={className ? `icon-btn ${className}` : 'icon-btn'}
+      className={classes.filter(Boolean).join(' ')}
       title={label}
       aria-label={label}
       {...attributes}
     >
-      <Icon name={icon} className={iconClassName} />
+      <Icon name={icon} className={small ? `icon--small ${iconClassName}` : iconClassName} />
     </button>
   );
 }

@@ -31,13 +31,7 @@ function Picker({ label, onClose, children }: BarPopoverProps): ReactNode {
     <div className="popover picker" role="dialog" aria-label={t(label)}>
       <header>
         {t(label)}
-        <IconButton
-          icon="close"
-          label={t('common.close')}
-          className="icon-btn--small"
-          iconClassName="icon--small"
-          onClick={onClose}
-        />
+        <IconButton icon="close" label={t('common.close')} small onClick={onClose} />
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the buttons inside. */}
       <div ref={choices} className="picker__choices" onKeyDown={moveFocusAmongButtons}>

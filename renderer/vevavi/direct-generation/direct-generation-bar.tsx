@@ -26,7 +26,7 @@ import {
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
 import { DirectGenerationFailureStrip, isUnderWay, PaidRunApproval, PaidRunProgress } from './paid-run.js';
-import { pictureOf, ReferenceChips, ReferencePicker } from './reference-chips.js';
+import { pictureOf, References } from './reference-chips.js';
 import type { GenerationSettings } from './store-entries.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { useCardEntry } from './use-card-entry.js';
@@ -88,7 +88,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   );
 }
 
-type OpenPicker = 'model' | 'parameters' | 'references';
+type OpenPicker = 'model' | 'parameters';
 
 interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate'> {
   entryKey: string;
@@ -101,7 +101,7 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
 }
 
 function GenerationForm(props: GenerationFormProps): ReactNode {
-  const { node, referenceNodes, referenceCandidates, model, parameters, generationBlocked } = props;
+  const { node, referenceNodes, model, parameters, generationBlocked } = props;
   const { t } = useLocale();
   const bar = useRef<HTMLFormElement>(null);
   const editor = useRef<ComposerEditorHandle>(null);
@@ -151,45 +151,26 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         <IconButton
           icon={picker.expanded ? 'collapse' : 'expand'}
           label={windowLabel}
-          className="icon-btn--small"
-          iconClassName="icon--small"
+          small
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => {
             picker.toggleExpanded();
             editor.current?.focus();
           }}
         />
-        <IconButton
-          icon="close"
-          label={t('directGeneration.close')}
-          className="icon-btn--small"
-          iconClassName="icon--small"
-          onClick={props.onDismiss}
-        />
+        <IconButton icon="close" label={t('directGeneration.close')} small onClick={props.onDismiss} />
       </div>
-      <div className="generation-bar__references">
+      <References
+        {...props}
+        onInsert={(nodeId) => {
+          prompt.insertReference(nodeId);
+          requestAnimationFrame(() => editor.current?.focus());
+        }}
+        onReorder={props.onReferenceOrderChange}
+        onOpen={close}
+      >
         {cardsForModel(node, referenceNodes).includes(node) && <Subject {...props} />}
-        {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
-        <ReferenceChips
-          referenceNodes={referenceNodes}
-          onInsert={(nodeId) => {
-            prompt.insertReference(nodeId);
-            requestAnimationFrame(() => editor.current?.focus());
-          }}
-          onReorder={props.onReferenceOrderChange}
-          onRemove={props.onRemoveReference}
-        />
-        {referenceCandidates.length > 0 && (
-          <IconButton
-            icon="plus"
-            label={t('directGeneration.addReference')}
-            className="icon-btn--small"
-            iconClassName="icon--small"
-            aria-expanded={open === 'references'}
-            onClick={() => toggle('references')}
-          />
-        )}
-      </div>
+      </References>
       <ComposerEditor
         ref={editor}
         text={prompt.text}
@@ -274,7 +255,7 @@ function Foot({
 
 /** The lists over the bar, of which one at most is open. */
 function Pickers({ open, onClose, ...props }: GenerationFormProps & { open?: OpenPicker; onClose(): void }): ReactNode {
-  const { model, parameters, candidates, referenceCandidates } = props;
+  const { model, parameters, candidates } = props;
   return (
     <>
       <BarPopover open={open === 'model'} label="directGeneration.modelPicker" onClose={onClose}>
@@ -295,17 +276,6 @@ function Pickers({ open, onClose, ...props }: GenerationFormProps & { open?: Ope
             model={model}
             parameters={parameters}
             onChange={(name, value) => props.onParametersChange({ ...parameters, [name]: value })}
-          />
-        )}
-      </BarPopover>
-      <BarPopover open={open === 'references'} label="directGeneration.referencePickerTitle" onClose={onClose}>
-        {() => (
-          <ReferencePicker
-            candidates={referenceCandidates}
-            onSelect={(nodeId) => {
-              props.onAddReference(nodeId);
-              onClose();
-            }}
           />
         )}
       </BarPopover>

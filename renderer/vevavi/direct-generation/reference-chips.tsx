@@ -3,20 +3,73 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ReferencePicture } from '../../agent/references/reference-picture.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import type { ReferenceInput } from '../context/node-bar-inputs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
+import { BarPopover } from './bar-popover.js';
 
 const dragType = 'application/x-ambrel-reference';
 
-export interface ReferenceChipsProps {
-  /** The references in their order. */
-  referenceNodes: VevaviNode[];
+type ReferencesProps = Pick<
+  ReferenceInput,
+  'referenceNodes' | 'referenceCandidates' | 'onAddReference' | 'onRemoveReference'
+> & {
   onInsert?(nodeId: string): void;
   onReorder?(nodeIds: string[]): void;
-  onRemove(nodeId: string): void;
+  /** Only one list of a bar is open at a time. */
+  onOpen?(): void;
+  /** Stands before them. */
+  children?: ReactNode;
+};
+
+/** The cards from which something is made, and the way to further ones. */
+export function References(props: ReferencesProps): ReactNode {
+  const { referenceNodes, referenceCandidates, onAddReference, children } = props;
+  const { t } = useLocale();
+  const area = useRef<HTMLDivElement>(null);
+  const [open, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  useContainerOutsideDismiss({ enabled: open, containerRef: area, onOutsideDismiss: close, pointerCapture: true });
+  return (
+    <div ref={area} className="generation-bar__references">
+      {children}
+      {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
+      <ReferenceChips {...props} />
+      {referenceCandidates.length > 0 && (
+        <IconButton
+          icon="plus"
+          label={t('directGeneration.addReference')}
+          small
+          aria-expanded={open}
+          onClick={() => {
+            setOpen(!open);
+            props.onOpen?.();
+          }}
+        />
+      )}
+      <BarPopover open={open} label="directGeneration.referencePickerTitle" onClose={close}>
+        {() =>
+          referenceCandidates.map((node) => (
+            <button
+              key={node.id}
+              type="button"
+              className="menu__item"
+              onClick={() => {
+                onAddReference(node.id);
+                close();
+              }}
+            >
+              <ReferencePicture reference={pictureOf(node)} />
+              <span className="cut">{referenceDisplayTitle(node, t)}</span>
+            </button>
+          ))
+        }
+      </BarPopover>
+    </div>
+  );
 }
 
-/** The cards from which something is made. */
-export function ReferenceChips({ referenceNodes, onInsert, onReorder, onRemove }: ReferenceChipsProps): ReactNode {
+function ReferenceChips({ referenceNodes, onInsert, onReorder, onRemoveReference }: ReferencesProps): ReactNode {
   const { t } = useLocale();
   // The browser shows the data of a drag only once it has been dropped.
   const dragged = useRef<string>(undefined);
@@ -79,9 +132,8 @@ export function ReferenceChips({ referenceNodes, onInsert, onReorder, onRemove }
             <IconButton
               icon="close"
               label={t('directGeneration.removeReference', { title })}
-              className="icon-btn--small"
-              iconClassName="icon--small"
-              onClick={() => onRemove(node.id)}
+              small
+              onClick={() => onRemoveReference(node.id)}
             />
           </li>
         );
@@ -95,20 +147,4 @@ export function pictureOf({ id, data }: VevaviNode) {
   const items = data.items ?? [];
   const item = items.find(({ previewUrl }) => previewUrl) ?? items[0];
   return { token: id, previewUrl: item?.previewUrl, previewKind: item?.kind, previewItemId: item?.id };
-}
-
-export function ReferencePicker({
-  candidates,
-  onSelect,
-}: {
-  candidates: VevaviNode[];
-  onSelect(nodeId: string): void;
-}): ReactNode {
-  const { t } = useLocale();
-  return candidates.map((node) => (
-    <button key={node.id} type="button" className="menu__item" onClick={() => onSelect(node.id)}>
-      <ReferencePicture reference={pictureOf(node)} />
-      <span className="cut">{referenceDisplayTitle(node, t)}</span>
-    </button>
-  ));
 }

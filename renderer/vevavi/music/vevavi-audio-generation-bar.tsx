@@ -11,13 +11,7 @@ export function VevaviAudioGenerationBar({ sessionId, nodeId, onDismiss }: Audio
   return (
     <section className="generation-bar music-bar" aria-label={label}>
       <div className="generation-bar__windows">
-        <IconButton
-          icon="close"
-          label={t('directGeneration.close')}
-          className="icon-btn--small"
-          iconClassName="icon--small"
-          onClick={onDismiss}
-        />
+        <IconButton icon="close" label={t('directGeneration.close')} small onClick={onDismiss} />
       </div>
       <MusicPackageBrowser sessionId={sessionId} nodeId={nodeId} />
     </section>

@@ -53,13 +53,7 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       }}
     >
       <div className="generation-bar__windows">
-        <IconButton
-          icon="close"
-          label={t('common.close')}
-          className="icon-btn--small"
-          iconClassName="icon--small"
-          onClick={onDismiss}
-        />
+        <IconButton icon="close" label={t('common.close')} small onClick={onDismiss} />
       </div>
       <div className="generation-bar__references">{references}</div>
       {children}

@@ -1,15 +1,12 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { MessageResponse } from '../../agent/timeline/message-response.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession } from '../../app/replica/use-workspace.js';
-import { IconButton } from '../../app/ui/icon-button.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
-import { BarPopover } from '../direct-generation/bar-popover.js';
 import { PaidRunProgress } from '../direct-generation/paid-run.js';
-import { ReferenceChips, ReferencePicker } from '../direct-generation/reference-chips.js';
+import { References } from '../direct-generation/reference-chips.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { useLeaving } from '../direct-generation/use-leaving.js';
@@ -97,46 +94,6 @@ function AnswerInWords({ node, run }: { node: VevaviNode; run: AgentRun }): Reac
   return (
     <div className="bar bar--status tool-bar__answer" role="status">
       <MessageResponse text={answer} />
-    </div>
-  );
-}
-
-function References({
-  referenceNodes,
-  referenceCandidates,
-  onAddReference,
-  onRemoveReference,
-}: TextGenerationBarInput): ReactNode {
-  const { t } = useLocale();
-  const area = useRef<HTMLDivElement>(null);
-  const [open, setOpen] = useState(false);
-  const close = () => setOpen(false);
-  useContainerOutsideDismiss({ enabled: open, containerRef: area, onOutsideDismiss: close, pointerCapture: true });
-  return (
-    <div ref={area} className="generation-bar__references">
-      {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
-      <ReferenceChips referenceNodes={referenceNodes} onRemove={onRemoveReference} />
-      {referenceCandidates.length > 0 && (
-        <IconButton
-          icon="plus"
-          label={t('directGeneration.addReference')}
-          className="icon-btn--small"
-          iconClassName="icon--small"
-          aria-expanded={open}
-          onClick={() => setOpen(!open)}
-        />
-      )}
-      <BarPopover open={open} label="directGeneration.referencePickerTitle" onClose={close}>
-        {() => (
-          <ReferencePicker
-            candidates={referenceCandidates}
-            onSelect={(nodeId) => {
-              onAddReference(nodeId);
-              close();
-            }}
-          />
-        )}
-      </BarPopover>
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { isNodeText } from '../../../shared/files/node-text-files.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { translate } from '../../app/locale/translate.js';
 import { nodeContentKind } from './node-content.js';
+import { contentLabels } from './node-title.js';
 
 /** The marker that the runtime writes over a card says more than its kind. The first match wins. */
 const labelsByEyebrow: readonly (readonly [start: string, label: MessageKey])[] = [
@@ -28,21 +29,14 @@ export function nodeKindLabel(kind: VevaviNode['kind'], eyebrow = '', locale: Ap
   return translate(locale, marked ?? labelsByKind[kind]);
 }
 
-const labelsByContent: Readonly<Record<string, MessageKey>> = {
-  text: 'node.draftKind.text',
-  image: 'node.draftKind.image',
-  video: 'node.draftKind.video',
-  audio: 'node.draftKind.audio',
-  html: 'node.draftKind.html',
-  file: 'node.kind.file',
-};
-
 /** What lists and screen readers call a card: a picture, a text and so on, where the card holds one. */
 export function nodeListLabel(node: VevaviNode, locale: AppLocale): string {
   const [item, ...others] = node.data.items ?? [];
   // Another program may have written the text.
   const isText = node.kind === 'instruction' && item?.kind === 'file' && isNodeText(item.name, item.size ?? 0);
   const kind = isText ? 'text' : (nodeContentKind(node) ?? item?.kind ?? '');
-  const content = others.length ? undefined : labelsByContent[kind];
-  return content ? translate(locale, content) : nodeKindLabel(node.kind, node.data.eyebrow, locale);
+  const isKnown = !others.length && Object.hasOwn(contentLabels, kind);
+  return isKnown
+    ? translate(locale, contentLabels[kind as keyof typeof contentLabels])
+    : nodeKindLabel(node.kind, node.data.eyebrow, locale);
 }
