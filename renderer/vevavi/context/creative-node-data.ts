@@ -17,6 +17,8 @@ export type CreativeNodeData = Record<string, unknown> &
     agentWaiting?: boolean;
     /** Something else is being made first. */
     agentQueued?: boolean;
+    /** What it orders cannot reach the service for now. */
+    agentOffline?: boolean;
     mergedSelection?: boolean;
     multiSelectionDragTarget?: boolean;
 

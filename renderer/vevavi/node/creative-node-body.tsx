@@ -69,7 +69,8 @@ export function CreativeNodeBody({
 }
 
 /** Shows the work beside the title, which a question leaves more room than the work itself: it may wait for long. */
-function WorkState({ data: { agentWaiting, agentQueued, agentRunning } }: { data: CreativeNodeData }): ReactNode {
+function WorkState({ data }: { data: CreativeNodeData }): ReactNode {
+  const { agentWaiting, agentQueued, agentOffline, agentRunning } = data;
   const { t } = useLocale();
   if (agentWaiting) {
     const waiting = t('node.status.waitingApproval');
@@ -80,10 +81,11 @@ function WorkState({ data: { agentWaiting, agentQueued, agentRunning } }: { data
     );
   }
   if (!agentRunning) return null;
+  const status = agentOffline ? 'offline' : agentQueued ? 'queued' : 'running';
   return (
     <span className="creative-node__running" role="status">
       {!agentQueued && <WorkingMark />}
-      {t(agentQueued ? 'node.status.queued' : 'node.status.running')}
+      {t(`node.status.${status}`)}
     </span>
   );
 }

@@ -19,6 +19,8 @@ export interface NodeProjectionInput {
   waitingNodeIds?: string[];
   /** The cards whose paid work comes after that of others. */
   queuedNodeIds?: string[];
+  /** The cards whose orders cannot reach the service for now. */
+  offlineNodeIds?: string[];
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
@@ -136,6 +138,7 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
     agentRunning: scene.agentNodeIds.has(id),
     agentWaiting: scene.waitingNodeIds?.includes(id) || undefined,
     agentQueued: scene.queuedNodeIds?.includes(id) || undefined,
+    agentOffline: scene.offlineNodeIds?.includes(id) || undefined,
     mergedSelection: selected.size > 1 && selected.has(id),
     onResize: scene.onResize,
   };

@@ -35,6 +35,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const queuedNodeIds = useActiveSession(({ runs }) =>
     nodesOfRuns(runs, (run) => (runAheadOf(run, runs) ?? turnBefore(run, runs)) !== undefined),
   );
+  const offlineNodeIds = useActiveSession(({ runs }) => nodesOfRuns(runs, ({ order }) => order?.is === 'outOfReach'));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
     groupDropPreview: state.groupDropPreview,
@@ -56,6 +57,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
           activeAgentNodeIds: [...(activeAgentNodeIds ?? []), ...orderingNodeIds],
           waitingNodeIds,
           queuedNodeIds,
+          offlineNodeIds,
           locale,
           view,
           onResize,
@@ -69,6 +71,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
       orderingNodeIds,
       waitingNodeIds,
       queuedNodeIds,
+      offlineNodeIds,
       locale,
       view,
       onResize,
