@@ -30,8 +30,8 @@ test('a skill is made from files and from an idea, and is offered at once', asyn
   await user.press('skills.create.import.folder');
   await send();
   // What the agent writes for every conversation to come is read first, and then allowed.
-  await user.press('agent.approval.seeWhole');
-  await page.locator('.code i').last().scrollIntoViewIfNeeded();
+  const readOn = page.getByRole('button', { name: user.reads('agent.approval.seeWhole') });
+  for (await readOn.waitFor(); await readOn.isVisible(); await page.waitForTimeout(300)) await readOn.click();
   await user.press('approval.memory.allowSession');
   await page.getByText('The skill is ready').waitFor();
 

@@ -4,7 +4,7 @@ import type { ApprovalDecision } from '../../../shared/contracts/agent-execution
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
-import { CommandToAllow, goToBeginning, useSeenWhole, wordsToAllow } from './command-to-allow.js';
+import { CommandToAllow, useSeenWhole, wordsToAllow } from './command-to-allow.js';
 import { plainText } from './plain-text.js';
 
 export interface AgentInlineApprovalProps {
@@ -27,7 +27,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
   const { t } = useLocale();
   const words = wordsToAllow(input);
   const block = useRef<HTMLPreElement>(null);
-  const isSeen = useSeenWhole(block, words);
+  const { isSeen, readOn } = useSeenWhole(block, words);
   return (
     <section className="decision" aria-label={t('agent.approval.label')}>
       <p className="decision__context">
@@ -45,7 +45,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         <pre className="code">{plainText(JSON.stringify(input, withoutHashes, 2) ?? '')}</pre>
       </details>
       {!isSeen && (
-        <button type="button" className="text-btn to-beginning" onClick={() => goToBeginning(block.current)}>
+        <button type="button" className="text-btn to-beginning" onClick={readOn}>
           {t('agent.approval.seeWhole')}
         </button>
       )}

@@ -1,5 +1,5 @@
 import './approvals.css';
-import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { type ReactNode, useReducer } from 'react';
 import type {
   InteractionRequest,
   InteractionResponse,
@@ -10,14 +10,13 @@ import {
   generationInteractionValues,
   isGenerationPlan,
 } from '../../../shared/generation/generation-interaction-fields.js';
-import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
 import { InteractionPromptBlock } from './interaction-prompt-block.js';
-import type { InteractionValues } from './interaction-request.js';
+import { chosenValues, type InteractionValues, keepChosenValues } from './interaction-request.js';
 import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
 
 export interface AgentInteractionCardProps {
@@ -32,8 +31,6 @@ export interface AgentInteractionCardProps {
   /** What the user has answered, once the request is settled. */
   response?: InteractionResponse;
   resolvedStatus?: 'cancelled' | 'submitted';
-  /** Told of the first values, too: an answer in words takes them along. */
-  onValuesChange?(values: InteractionValues): void;
   /** Only a plan to generate asks how that is to be done. */
   onConfirm?(executionMode: InteractionResponse['executionMode'], values: InteractionValues): void;
   onDecline?(): void;
@@ -137,33 +134,17 @@ function StepInputs({ step, references }: { step: InteractionStep; references: C
   );
 }
 
-interface Chosen {
-  /** What the form began with. */
-  start: string;
-  values: InteractionValues;
-}
-
-/** The values of the fields start from the request or its answer, and again whenever those say something else. */
+/** The values of the fields: those of the answer, or else what the user has set so far. */
 function useInteractionValues({
-  questionId,
+  questionId = '',
   request,
   response,
-  onValuesChange,
 }: AgentInteractionCardProps): [InteractionValues, (key: string, value: string) => void] {
-  const startValues = generationInteractionValues(request, response?.values ?? {});
-  const start = JSON.stringify(startValues);
-  const key = questionId && (`plan:${questionId}` as const);
-  const kept = key ? keptTexts.read<Chosen>(key) : undefined;
-  const [chosen, setChosen] = useState<Chosen>(kept ?? { start, values: startValues });
-  const values = chosen.start === start ? chosen.values : startValues;
-  const reportStart = useEffectEvent(() => onValuesChange?.(values));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same values may come as other objects.
-  useEffect(() => reportStart(), [start]);
+  const [, redraw] = useReducer((changes: number) => changes + 1, 0);
+  const values = response ? generationInteractionValues(request, response.values) : chosenValues(questionId, request);
   const change = (field: string, value: string) => {
-    const next = generationInteractionValues(request, { ...values, [field]: value });
-    setChosen({ start, values: next });
-    if (key) keptTexts.keep(key, { start, values: next } satisfies Chosen);
-    onValuesChange?.(next);
+    keepChosenValues(questionId, request, { ...values, [field]: value });
+    redraw();
   };
   return [values, change];
 }

@@ -128,7 +128,7 @@ export const approvalMessages = {
   'agent.approval.viewDetail': ['查看操作详情', 'View action details'],
   'agent.approval.emptyLines': ['{{count}} 个空行', '{{count}} empty lines'],
   'agent.approval.blanks': ['{{count}} 个空格', '{{count}} spaces'],
-  'agent.approval.seeWhole': ['请先从头看完，然后才能允许', 'Read it from the beginning before you allow it'],
+  'agent.approval.seeWhole': ['请先全部看完，然后才能允许', 'Read all of it before you allow it'],
   'agent.approval.deny': ['暂不', 'Not now'],
   'agent.approval.allowSession': ['此处始终允许', 'Always allow here'],
   'agent.approval.allowOnce': ['仅此一次', 'Just this once'],

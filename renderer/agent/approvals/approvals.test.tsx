@@ -115,21 +115,19 @@ test.each([
 });
 
 test('another model brings its own options, and the plan is confirmed with what is shown', async () => {
-  const onValuesChange = vi.fn();
   const onConfirm = vi.fn();
-  renderPage(
-    <AgentInteractionCard drawText={String} request={plan} disabled={false} {...{ onValuesChange, onConfirm }} />,
-  );
+  renderPage(<AgentInteractionCard drawText={String} request={plan} disabled={false} onConfirm={onConfirm} />);
   const user = pageUser();
   const first = { 'pour.model': 'Seedream_50_Pro', 'pour.image-size': '1K', 'pour.output-format': 'jpeg' };
-  expect(onValuesChange.mock.calls).toEqual([[expect.objectContaining(first)]]);
+  await user.press('Create and generate');
+  expect(onConfirm).toHaveBeenLastCalledWith('automatic', expect.objectContaining(first));
 
   await user.press('Count');
   await user.press('×4');
   await user.key('ArrowDown', user.button('Model'));
   await user.press('Create nodes only');
-  const [mode, values] = onConfirm.mock.calls[0]!;
-  expect([mode, values]).toEqual(['manual', onValuesChange.mock.calls.at(-1)![0]]);
+  const [mode, values] = onConfirm.mock.lastCall!;
+  expect(mode).toBe('manual');
   expect(values).toMatchObject({ 'pour.model': 'gpt-image-2', 'pour.batch': '4', 'pour.quality': 'low' });
   expect(values).not.toHaveProperty(['pour.output-format']);
 });

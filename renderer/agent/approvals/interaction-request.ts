@@ -11,6 +11,7 @@ import {
   generationInteractionValues,
 } from '../../../shared/generation/generation-interaction-fields.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
+import { keptTexts } from '../../app/bridge/kept-texts.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { optionValueText } from '../../vevavi/rules/option-value-text.js';
 
@@ -20,6 +21,25 @@ export type InteractionValues = InteractionResponse['values'];
 
 export function interactionDefaultValues(request: InteractionRequest): InteractionValues {
   return generationInteractionValues(request, {});
+}
+
+interface Chosen {
+  /** What the form began with. */
+  start: string;
+  values: InteractionValues;
+}
+
+const startOf = (request: InteractionRequest) => JSON.stringify(interactionDefaultValues(request));
+
+/** What the user has set in a plan that waits. An answer in words takes it along. */
+export function chosenValues(questionId: string, request: InteractionRequest): InteractionValues {
+  const chosen = keptTexts.read<Chosen>(`plan:${questionId}`);
+  return chosen?.start === startOf(request) ? chosen.values : interactionDefaultValues(request);
+}
+
+export function keepChosenValues(questionId: string, request: InteractionRequest, values: InteractionValues): void {
+  const chosen: Chosen = { start: startOf(request), values: generationInteractionValues(request, values) };
+  keptTexts.keep(`plan:${questionId}`, chosen);
 }
 
 export function interactionValueKey(stepId: string, fieldId: string): string {

@@ -62,17 +62,25 @@ test('who answers a question by keys goes on in the composer; a click leaves the
   await byMouse.close();
 });
 
-test('a long command is allowed only by somebody who has had its beginning and its end in view', async () => {
-  const page = await browser.openCanvas('talk-long-question');
+test('a long command is allowed only by somebody who has had all of it in view', async () => {
+  const page = await browser.openCanvas('talk-long-question', { width: 1_200, height: 600 });
   const yes = page.getByRole('button', { name: 'Just this once' });
   await yes.scrollIntoViewIfNeeded();
   expect(await yes.isDisabled()).toBe(true);
   expect(await page.getByRole('button', { name: 'Not now' }).isEnabled()).toBe(true);
-  await page.getByRole('button', { name: 'Read it from the beginning' }).click();
-  await page.waitForFunction(() => !document.querySelector('.to-beginning'));
+  const readOn = page.getByRole('button', { name: 'Read all of it' });
+  await readOn.click();
   const command = page.locator('.decision > .code');
   // Nothing pulls the reader away from it.
-  expect(await command.evaluate((element) => element.getBoundingClientRect().top)).toBeGreaterThan(0);
+  await expect.poll(() => command.evaluate((element) => element.getBoundingClientRect().top)).toBeGreaterThan(0);
+  await page.keyboard.press('End');
+  await yes.scrollIntoViewIfNeeded();
+  expect(await yes.isDisabled()).toBe(true);
+  await readOn.click();
+  for (let count = 0; count < 9 && (await readOn.isVisible()); count += 1) {
+    await page.waitForTimeout(300);
+    await page.keyboard.press('PageDown');
+  }
   await yes.click();
   await page.close();
 });
