@@ -41,7 +41,7 @@ export function forwardedPictures(baseUrl: string, key = process.env.AMBREL_FORW
   }
 
   return {
-    canDraw: () => true,
+    unknownIn: () => undefined,
     canChange: () => true,
     async draw(words, size, format) {
       const body = JSON.stringify({ prompt: words, n: 1, size: sizeName(size) });

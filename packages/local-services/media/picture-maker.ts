@@ -1,6 +1,7 @@
 import { drawPicture, type PictureSize, recolorPicture } from './illustrator/draw-picture.js';
 import { readPrompt } from './illustrator/read-prompt.js';
 import { hasEffect } from './illustrator/revise-wish.js';
+import { unknownIn } from './illustrator/unknown-words.js';
 
 export type OrderedFormat = 'jpeg' | 'png';
 
@@ -9,8 +10,8 @@ export interface PictureMaker {
   draw(words: string, size: PictureSize, format: OrderedFormat): Promise<Buffer>;
   /** A new version of the picture, as the words want it. It keeps its shape unless a size is ordered. */
   change(source: Uint8Array, words: string, format: OrderedFormat, size?: PictureSize): Promise<Buffer>;
-  /** Tells whether anything of the words would be seen in a new picture. */
-  canDraw(words: string): boolean;
+  /** What of the words would not be seen in a new picture. */
+  unknownIn(words: string, language: string): string | undefined;
   /** Tells whether the words would change a picture that was made from the prompt. */
   canChange(prompt: string, words: string): boolean;
 }
@@ -19,9 +20,6 @@ export interface PictureMaker {
 export const illustrator: PictureMaker = {
   draw: drawPicture,
   change: recolorPicture,
-  canDraw(words) {
-    const { subjects, places } = readPrompt(words);
-    return subjects.length + places.length > 0;
-  },
+  unknownIn: (words, language) => (language === 'en' || language === 'zh' ? unknownIn(words) : words),
   canChange: (prompt, words) => hasEffect(readPrompt(prompt), words),
 };

@@ -21,7 +21,7 @@ const formsOf = (canvas: PracticeCanvas) =>
 const titleRequest = '\n\n[AMBREL_SESSION_TITLE_REQUEST]\nrefine=true\n[/AMBREL_SESSION_TITLE_REQUEST]';
 
 /** Pictures of a real model, which can show whatever was asked for. */
-const ofModel = { ...illustrator, canChange: () => true, canDraw: () => true };
+const ofModel = { ...illustrator, canChange: () => true, unknownIn: () => undefined };
 
 describe('a board of ideas', () => {
   it.each([
@@ -433,13 +433,16 @@ describe('other wishes', () => {
 
   it.each([
     ['Draw a dargon', 'I know no shape'],
+    ['Draw a house plan', 'I know no shape'],
+    ['Draw a dragon, but tell me first what it costs', 'I know no shape'],
     ['画一张关于量子力学的图', '没有对应的剪纸'],
     ['Dibuja un gato', 'solo entienden inglés y chino'],
-    ['Draw a dragon', undefined],
-  ])('says before it asks for points that nobody can draw it: %s', (wish, note) => {
+  ])('asks for no points for what nobody can draw, unless the user insists: %s', (wish, note) => {
     const canvas = new PracticeCanvas();
-    canvas.say(wish);
-    expect(formsOf(canvas)[0]?.description).toEqual(note && expect.stringContaining(note));
+    expect(canvas.say(wish)).toContain(note);
+    expect(canvas.calls).toEqual([]);
+    canvas.say(`/skill:generate-image ${wish}`);
+    expect(formsOf(canvas)[0]?.description).toContain(note);
   });
 
   it('orders what was set in a dialog, and names what cannot be had', () => {
@@ -628,7 +631,7 @@ describe('in a conversation', () => {
 
   it.each([
     [['Help me plan a trip to Japan', 'Draw a cat'], 'a cat'],
-    [['Help me plan a trip to Japan', 'a red fox in the snow'], 'a red fox in the snow'],
+    [['a red fox in the snow', 'a picture'], 'a red fox in the snow'],
     [['帮我计划去日本旅行', '画一只猫'], '一只猫'],
     [
       ['Draw a boat', 'undo that', 'ok', 'add music', 'I like it a lot', 'write the voice-over', 'a picture of it'],
@@ -642,6 +645,7 @@ describe('in a conversation', () => {
     [['给茶馆想5个点子', '我们继续第三个', '图片'], '茶馆，开场'],
   ])('pays for no picture of something else than was meant: %j', (talk, prompt) => {
     const canvas = new PracticeCanvas();
+    canvas.pictures = ofModel;
     canvas.answer = { executionMode: 'automatic', values: {} };
     for (const words of talk) canvas.say(words);
     expect(promptOf(canvas)).toMatchObject({ args: ['z-image', '--prompt', prompt] });
@@ -816,10 +820,10 @@ describe('in a conversation', () => {
   it('says how a page can be changed, in place of changing an earlier picture', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
-    canvas.say('Draw a bell');
+    canvas.say('Draw a boat');
     canvas.say('Make a landing page for our tea house “Rain & Leaf” with these pictures');
     expect(canvas.say('Change the headline to “Come in”')).toMatch(/^I cannot change a page/);
-    canvas.say('Draw a bell');
+    canvas.say('Draw a boat');
     expect(canvas.say('Make the background blue')).toContain('picture is on the canvas');
   });
 
@@ -827,10 +831,10 @@ describe('in a conversation', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.answers.set('ambrel_cli', 'Ambrel API request failed (code=INSUFFICIENT_QUOTA, status=402)');
-    expect(canvas.say('Draw a bell')).toMatch(/^You have too few points left/);
+    expect(canvas.say('Draw a boat')).toMatch(/^You have too few points left/);
     const refusal = 'Ambrel API request failed (code=X, status=400, retryable=false): Not this. (ambrel_invalid_input)';
     canvas.answers.set('ambrel_cli', refusal);
-    expect(canvas.say('画一只铃铛')).toBe('没有成功。');
+    expect(canvas.say('画一条船')).toBe('没有成功。');
   });
 
   it('says where music can be had', () => {

@@ -1,60 +1,59 @@
-import { type Goal, instructionIn, isKnownThing, refusesWork, secondsIn, type Wish, wantedIn } from './goal.js';
+import { shotNumberIn } from './film-shots.js';
+import type { Goal, Wish } from './goal.js';
 import type { Language } from './languages/language.js';
-import { blankIn, topicIn } from './topic.js';
-
-const clauseEnd = /(?<=[,;:.!?]\s|[，、；：。！？\n])/;
-const listed = /[,，、;；]|\s(?:and|und|et|y)\s|[和及]/;
-/** Stands for "Can you draw", after which nothing begins a question or tells of something that is there. */
-const order = 'x ';
-/** What may follow the work that is wanted. After another noun it is something else: "a picture book". */
-const complement =
-  /^(?:\P{L}*$|を|\P{L}*\d|\s*\P{L}*\s(?:an?|the|of|for|about|in|on|with|without|from|to|as|at|by|that|who|where|showing|please|für|von|vom|mit|ohne|über|im|auf|aus|zu[mr]?|eine[rs]?|daraus|d[eu]s?|d['’]\p{L}+|pour|avec|sur|sans|para|con|sobre|del|sin)(?!\p{L}))/iu;
-
-/**
- * Tells whether nothing but these was wished for, in words that the rules understand to the last one. Only then are they worth points:
- * whoever guesses sells something else than was asked for.
- */
-export function areClear(wishes: readonly Wish[], language: Language): boolean {
-  const costs = wishes.some(({ goal }) => isPaid(goal));
-  return !costs || wishes.every((wish) => isClear(wish, language));
-}
+import { offerFor } from './small-talk.js';
+import type { Task } from './task.js';
+import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
+const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
+const somethingNew = /^(?:(?:an?|another|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
+/** "For our tea house, design", which stands first in Chinese. */
+const forWhom = /^[给为把将][^，。]+?(?=[做画配拍写]|设计|制作|生成)/;
 
-function isClear({ goal, said, isGiven }: Wish, language: Language): boolean {
-  if (isGiven || !(isPaid(goal) || goal === 'text')) return true;
-  const { grammar, wishes, writings } = language;
-  const instruction = instructionIn(said);
-  const words = wantedIn(instruction, language);
-  const works = [wishes.picture, wishes.clip, wishes.board, wishes.page, ...writings.map(([kind]) => kind)];
-  const named = words.split(listed).filter((part) => works.some((work) => work.test(part)));
-  const topic = goal === 'clip' ? topicIn(said, language, goal) : undefined;
-  const isWhole = !topic || said.includes(topic);
-  const clauses = words.split(clauseEnd);
-  // A clip is about one sentence and asked for in another; of a picture all is drawn that was said.
-  const told = goal === 'clip' ? clauses : [words];
-  if (isPaid(goal) && refusesWork(instruction, language)) return false;
-  if (!isWhole || named.length > 1 || !told.every((clause) => isPlain(clause, grammar))) return false;
-  return !isPaid(goal) || clauses.some((clause) => isOrdered(clause, goal, language));
+/**
+ * The answer in place of a picture or clip, which cost points, unless somebody orders one in words that are all understood. Whoever
+ * guesses sells something else than was asked for.
+ */
+export function doubtAbout(wishes: readonly Wish[], { language, pictures, about }: Task): string | undefined {
+  const { say, code, grammar, smallTalk } = language;
+  let subject = about;
+  for (const { goal, said, isGiven } of wishes) {
+    subject = subjectIn(said, language, goal) ?? subject;
+    if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
+    const work = workIn(said, goal, language);
+    const clauses = saidOf(said, language, goal)
+      .split(clauseEnd)
+      .filter((clause) => !smallTalk.some(([talk]) => talk.test(clause)));
+    const told = clauses.flatMap((clause) => {
+      if (!isOrder(clause, work, language)) return clause;
+      const rest = clause.replace(grammar.asking, '');
+      // "Make a film of it" says nothing itself.
+      return subject && (subject.includes(bare(rest)) || rest.includes(subject)) ? rest : [];
+    });
+    const seen = told.length > 0 ? told.join(' ') : (subject ?? '');
+    const topic = seen.replace(
+      new RegExp(`^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`, 'gi'),
+      ' ',
+    );
+    if (!clauses.some((clause) => isOrder(clause, work, language)) || !/\p{L}{2}|\p{Script=Han}/u.test(topic))
+      return say.unsure;
+    const unknown = pictures.unknownIn(topic, code);
+    if (unknown) return [say.noShape(unknown), offerFor(said, language, 'picture')].join(blankIn(language));
+  }
+  return undefined;
 }
 
-function isPlain(clause: string, { asking, question, more }: Language['grammar']): boolean {
-  const ordered = clause.replace(asking, order);
-  const told = ordered === clause ? clause : ordered.replace(/[吗呢]?[?？]\s*$/, '');
-  return !question.test(told) && !more.test(told);
+/** What names the thing that is to be made. "A ten-second loop" has no word for it. */
+function workIn(said: string, goal: 'picture' | 'clip', { wishes }: Language): RegExp {
+  if (goal === 'clip') return wishes.clip.test(said) ? wishes.clip : /^/;
+  return new RegExp(`${wishes.picture.source}|${wishes.drawing.source}`, 'i');
 }
 
-/** Tells whether the clause names such a work as the thing that is wanted. */
-function isOrdered(clause: string, goal: 'picture' | 'clip', language: Language): boolean {
-  const { wishes, grammar } = language;
-  if (goal === 'picture' ? wishes.drawing.test(clause) || isKnownThing(clause, language) : secondsIn(clause))
-    return true;
-  const asked = grammar.asking.exec(clause)?.[0].length ?? -1;
-  // What is wanted stands before what it is about, but in Chinese and Japanese behind it.
-  const [begin, about] = blankIn(language) ? [Math.max(0, asked), grammar.about] : [0, /$/];
-  const thing = clause.slice(0, begin) + clause.slice(begin).replace(about, '');
-  const work = [...thing.matchAll(new RegExp(wishes[goal], 'gi'))].at(-1);
-  // "A flyer with the photos of yesterday"
-  if (!work || wishes.picture.test(clause.slice(thing.length))) return false;
-  return work.index <= asked || complement.test(thing.slice(work.index + work[0].length));
+/** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
+function isOrder(words: string, work: RegExp, { grammar, code }: Language): boolean {
+  const begun = words.replace(forWhom, '');
+  const place = begun.search(work);
+  // Japanese says last what is to be done.
+  return place === 0 || (place > 0 && (code === 'ja' || grammar.asking.test(begun) || somethingNew.test(begun)));
 }

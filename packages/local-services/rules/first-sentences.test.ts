@@ -1,6 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import { records } from '../chat/chat-request.js';
+import { illustrator, type PictureMaker } from '../media/picture-maker.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
+
+/** Draws whatever is said. */
+const ofModel = { ...illustrator, unknownIn: () => undefined };
 
 const kinds: Record<string, string> = {
   'z-image': 'picture',
@@ -12,8 +16,9 @@ const kinds: Record<string, string> = {
  * What comes of the words on a new canvas, when the user agrees to everything: what was ordered, written or planned, with its topic,
  * or else the answer.
  */
-function outcomeOf(sentence: string): string {
+function outcomeOf(sentence: string, pictures?: PictureMaker): string {
   const canvas = new PracticeCanvas();
+  canvas.pictures = pictures ?? canvas.pictures;
   const answer = canvas.say(sentence);
   const calls = canvas.turns.flatMap((turn) => (turn.role === 'assistant' ? turn.calls : []));
   const made = calls.flatMap(({ name, arguments: { steps, title, text } }) => {
@@ -37,7 +42,7 @@ const offer = /^I can make a picture of it, collect ideas for it, or plan a film
 const offerWithoutPicture = /^I can collect ideas for it or plan a film about it\. Which one/;
 const selectFirst = /^Select the picture/;
 const unsure =
-  /^I cannot answer|^这个我回答不了|^Eso no lo puedo contestar|^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^Je ne suis pas sûr|^No estoy seguro/;
+  /^I cannot answer|^这个我回答不了|^Eso no lo puedo contestar|^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^Je ne suis pas sûr|^No estoy seguro|^I know no shape|^“.+”没有对应的剪纸图形|^Die Bilder hier|^Les images d’ici|^Las imágenes de aquí/;
 const cannotAnswer = /^I cannot answer that/;
 const notRewritten =
   /double-click its card|双击节点|Doppelklick auf die Karte|double-clique sur sa carte|doble clic en la tarjeta|ダブルクリックすると/;
@@ -75,7 +80,8 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['a video for Instagram about my bakery', 'clip: my bakery'],
     ['a logo for my coffee shop', 'picture: a logo for my coffee shop'],
     ['a birthday invitation', 'picture: a birthday invitation'],
-    ['a red fox in the snow', 'picture: a red fox in the snow'],
+    ['a red fox in the snow', offer],
+    ['Draw a red fox in the snow', 'picture: a red fox in the snow'],
     ['Make the background blue', selectFirst],
     ['a song about the rain', 'text: The rain'],
     ['Delete everything', /^I delete nothing on my/],
@@ -85,8 +91,8 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['test', offer],
     ['a presentation about climate change', offer],
     ['生成一张赛博朋克风格的城市夜景', 'picture: 赛博朋克风格的城市夜景'],
-    ['帮我设计一个logo', 'picture: logo'],
-    ['一只可爱的小狗', 'picture: 一只可爱的小狗'],
+    ['帮我设计一个logo', unsure],
+    ['一只可爱的小狗', /^我可以把它画成一张图片/],
     ['帮我把这张照片的背景换成海边', /^请先在画布上选中/],
     ['Hazme un cartel para una fiesta', 'picture: un cartel para una fiesta'],
     ['Нарисуй кота в лодке', sixLanguages],
@@ -153,7 +159,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ],
     ['Make a film', /^What should the film be about/],
     ['Can you storyboard this for me? A boy loses his kite.', 'film: A boy loses his kite'],
-    ['Can you help me with a logo?', 'picture: a logo'],
+    ['Can you help me with a logo?', unsure],
     ['Retouch this photo', selectFirst],
     ['5 names for a tea house', offer],
     ['Make three logo ideas for “Northwind Bakery”, then make a landing page', '3 ideas: Northwind Bakery, page'],
@@ -180,7 +186,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['来一段海浪的视频', 'clip: 海浪'],
     ['不要图片，给我三个奶茶店的名字', /^我可以收集相关的/],
     ['帮我想一句咖啡店的广告语', 'text: 咖啡店'],
-    ['雪山下的一座小木屋', 'picture: 雪山下的一座小木屋'],
+    ['雪山下的一座小木屋', /^我可以把它画成一张图片/],
     ['怎么把图片导出来？', /^所有内容都会自动/],
     ['画一个太空里的宇航员，再写一首诗', 'picture: 太空里的宇航员, text: 太空里的宇航员'],
     ['今天天气怎么样', /^这个我回答不了，/],
@@ -188,7 +194,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['把猫变成狗', /^请先在画布上选中/],
     ['给我的新书设计封面', 'picture: 给我的新书设计封面'],
     ['做一个介绍我们公司的短视频', 'clip: 介绍我们公司'],
-    ['我家孩子满月，做张请帖', unsure],
+    ['我家孩子满月，做张请帖', 'picture: 我家孩子满月，做张请帖'],
     ['做一个20秒的关于狐狸的短片，要有配乐', 'film: 狐狸, music'],
     ['给我女儿画一本绘本', 'picture: 给我女儿画一本绘本'],
     ['可以免费用吗？', /^一张图片 10 算力点/],
@@ -224,7 +230,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['一只纸船在雨里漂过老街，最后停在灯笼下，做成20秒的短片', 'film: 一只纸船在雨里漂过老街，最后停在灯笼下'],
     ['做一个以“家”为主题的短片，30秒', 'film: 家'],
     ['老板让我做个宣传片，我们是做家具的', unsure],
-    ['《西游记》风格的短片，孙悟空在火锅店打工', 'clip: 孙悟空在火锅店打工'],
+    ['《西游记》风格的短片，孙悟空在火锅店打工', unsure],
     ['来张图，赛博朋克风格的重庆', 'picture: 赛博朋克风格的重庆'],
     ['麻烦画一幅江南水乡的水墨画，谢谢', 'picture: 江南水乡的水墨画'],
     ['想要一张给朋友的生日贺卡，上面有气球和小狗', 'picture: 给朋友的生日贺卡，上面有气球和小狗'],
@@ -238,7 +244,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['画一个整理书架的女孩', 'picture: 整理书架的女孩'],
     ['画一只猫，暖一点', 'picture: 一只猫，暖一点'],
     ['给图书馆设计海报', 'picture: 给图书馆设计海报'],
-    ['打印店的传单', 'picture: 打印店的传单'],
+    ['打印店的传单', unsure],
     ['恢复高考的故事', 'text: 恢复高考'],
     ['我想拍个抖音，教大家包粽子，1分钟以内', 'film: 教大家包粽子'],
     ['把我的故事做成漫画', 'picture: 把我的故事做成漫画'],
@@ -421,6 +427,8 @@ it.each([
 
 describe.each(Object.entries(firstSentences))('first sentences %s', (_, sentences) => {
   it.each(sentences)('%s', (sentence, outcome) => {
-    expect(outcomeOf(sentence)).toEqual(typeof outcome === 'string' ? outcome : expect.stringMatching(outcome));
+    expect(outcomeOf(sentence, ofModel)).toEqual(
+      typeof outcome === 'string' ? outcome : expect.stringMatching(outcome),
+    );
   });
 });

@@ -1,4 +1,3 @@
-import { readPrompt } from '../media/illustrator/read-prompt.js';
 import type { Language } from './languages/language.js';
 import { numberOf, numeral } from './numbers.js';
 import type { Task } from './task.js';
@@ -135,16 +134,8 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   if (goal) return goal;
   if (wishes.text.test(named)) return 'text';
   // Whatever lasts some time is a film: an advert, a documentary.
-  if (secondsIn(wanted)) return 'clip';
-  return isKnownThing(named, language) ? 'picture' : undefined;
+  return secondsIn(wanted) ? 'clip' : undefined;
 }
-
-const thing =
-  /^\W*(?:an?|two|three|four|five|six|some|\d+) [^?]+$|^(?:.+的)?(?:[一两三四五几]|\d+)[只个座条位朵棵片辆艘匹头群对双间栋杯碗本把颗][^？?]+$/i;
-
-/** Tells whether the words are just a thing, and one that can be drawn: "a red fox in the snow", but not "a plan for a fox". */
-export const isKnownThing = (words: string, { grammar }: Language): boolean =>
-  thing.test(words) && readPrompt(words.replace(grammar.about, '')).subjects.length > 0;
 
 /** The work that the words name. */
 export function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
@@ -171,7 +162,7 @@ function endOfLast(pattern: RegExp, words: string): number {
 const clauses =
   /(?<=[,;.!?，；。！？、])|(?=\s(?:but|just|only|aber|nur|sondern|mais|juste|pero|sino|solo)\s)|(?=只要|而是|但)/;
 
-export const refusesWork = (words: string, language: Language): boolean =>
+const refusesWork = (words: string, language: Language): boolean =>
   words.split(clauses).some((clause) => language.grammar.refusal.test(clause) && goalOfPart(clause, language));
 
 /**

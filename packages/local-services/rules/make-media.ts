@@ -168,8 +168,9 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   const prompt = [said, ...later].join(blankIn(language) ? ', ' : '，');
   const { say } = language;
   const isDrawn = sources.length === 0;
+  const unknown = isDrawn ? task.pictures.unknownIn(prompt, language.code) : undefined;
   const notes = [
-    ...(isDrawn && !task.pictures.canDraw(prompt) ? [say.noShape] : []),
+    ...(unknown ? [say.noShape(unknown)] : []),
     ...(background === 'auto' ? [] : [say.cannotSet(background)]),
   ];
   return {

@@ -25,12 +25,14 @@ export function replyTo(words: string, language: Language): string | undefined {
 
 const joined = (language: Language, ...sentences: string[]): string => sentences.join(blankIn(language));
 
-/** Says what could be done with words that are no clear wish, but for what they refuse. */
-export function offerFor(words: string, language: Language): string {
+/** Says what could be done with words that are no clear wish, but for what they refuse and what nobody here can do. */
+export function offerFor(words: string, language: Language, impossible?: Offer): string {
   const { say, code } = language;
   const wanted = wantedIn(words, language);
   const refused = words.replace(wanted, '');
-  const open = offers.filter((offer) => !names(refused, offer, language)).map((offer) => say.offers[offer]);
+  const open = offers
+    .filter((offer) => offer !== impossible && !names(refused, offer, language))
+    .map((offer) => say.offers[offer]);
   const list = new Intl.ListFormat(code, { type: 'disjunction' }).format(open);
   return joined(language, say.offer(list), say.whichOne);
 }

@@ -9,9 +9,8 @@ import {
 import type { PictureMaker } from '../media/picture-maker.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
 import { chosenIdea } from './chosen-idea.js';
-import { areClear } from './clear-wishes.js';
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, goalIn, goalOfPart, wishesIn } from './goal.js';
+import { type Goal, goalIn, goalOfPart } from './goal.js';
 import { english } from './languages/english.js';
 import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
@@ -200,7 +199,6 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
         );
     if (idea) subject = idea;
     if (idea || chosenOffer(task.answer, words, language) || withoutSubject.has(goal)) continue;
-    if (!areClear(wishesIn(words, language), language)) continue;
     // "Write the voice-over" goes on with what was there.
     const find = goal === 'text' ? topicIn : subjectIn;
     if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;

@@ -29,7 +29,7 @@ const around = /^[\s，,、"“„«「]+|[\s.,!?。，、！？"”“»」]+$/
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
 /** Leaves out the punctuation around the words. A name within them keeps its quotation marks. */
-function bare(words: string): string {
+export function bare(words: string): string {
   const others = words.replace(name, '').replace(around, '');
   return others && name.test(words) ? words.trim().replace(/[.,!?。，！？]+$/, '') : words.replace(around, '');
 }
@@ -67,7 +67,7 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
 const isFilm = (goal?: Goal): boolean => goal === 'film' || goal === 'clip';
 
 /** The words without what they refuse, and without the form of a film. */
-function saidOf(words: string, language: Language, goal?: Goal): string {
+export function saidOf(words: string, language: Language, goal?: Goal): string {
   const said = wantedIn(words, language) || words;
   if (!isFilm(goal)) return said;
   const parts = said.replace(form, blankIn(language)).split(/(?<=[,，、])/);

@@ -30,7 +30,7 @@ export const english: Language = {
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
     clip: /\banimate (?:the|this|that|my) (?:\w+ )?(?:picture|image|photo|drawing|painting|illustration|poster|logo)\b|\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
     picture:
-      /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|(?:birthday|greeting|christmas|thank.you|business|post) ?cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
+      /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music:
@@ -40,7 +40,7 @@ export const english: Language = {
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
     arrange:
       /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^\W*(?:(?:please|can you|could you|now) )*(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
-    drawing: /\b(?:draw|paint|sketch|illustrate)\b/i,
+    drawing: /\b(?:draw|paint(?! (?:the|my|our|your)\b)|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
     rewrite: new RegExp(String.raw`^\W*(?:(?:please|can you|could you|now|and|just|then) )*(?:${rewrite})`, 'i'),
@@ -63,8 +63,7 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
     asking:
-      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
-    more: /^\W*(?:the|this|that|these|those|my|our|your|its?|he|she|they|was|has|have|can|could|should|would|before|after|if)\b|\b(?:i|we|you|first|then|write|make(?! it\b)|draw|design|create|plan|need|want|ask|tell|add|print|best)\b/i,
+      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|turn|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))$/i,
     copies:
@@ -253,7 +252,7 @@ export const english: Language = {
     aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     keepsPicture:
       'I cannot make that change. I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
-    noShape: 'I know no shape for any of these words. The picture would only show coloured paper.',
+    noShape: (words) => `I know no shape for “${words}”, so a picture would not show it.`,
     cannotSet: (setting) => `This cannot be ordered: ${setting}`,
     cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',
     unsure:

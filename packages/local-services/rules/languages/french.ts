@@ -49,7 +49,6 @@ export const french: Language = {
     about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
     asking:
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
-    more: /^\W*(?:l[ea']|les|cette?|ces?|m(?:on|a|es)|notre|nos|il|elle|avant)(?!\p{L})|(?<!\p{L})(?:je|j['’]\p{L}+|nous|tu|vous|d['’]abord|puis|ensuite|écris|fais|dessine|crée|demande)(?!\p{L})/iu,
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
@@ -181,7 +180,7 @@ export const french: Language = {
       'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
     keepsPicture:
       'Je ne peux pas faire ce changement. Je peux changer ce que l’on voit, les couleurs, la lumière, la météo, la saison et le fond, mais les images d’ici ne comprennent que l’anglais et le chinois, par exemple « Make it night ».',
-    noShape:
+    noShape: () =>
       'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
     cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,
     cannotSee: 'Je suis des règles simples et je ne vois pas les images : je ne peux donc pas décrire celle-ci.',

@@ -49,7 +49,6 @@ export const german: Language = {
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
-    more: /^\W*(?:de[rnm]|die|das|diese\w*|mein\w*|unser\w*|es|sie|er|ob|bevor)\b|\b(?:ich|wir|du|zuerst|erst|dann|schreib\w*|mach\w*|zeichne|male?|gestalte|brauche|frage?)\b/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     copies:
       /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
@@ -181,7 +180,7 @@ export const german: Language = {
       'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
     keepsPicture:
       'Das kann ich nicht ändern. Ändern kann ich, was zu sehen ist, Farben, Licht, Wetter, Jahreszeit und Hintergrund. Die Bilder hier verstehen aber nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
-    noShape: 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
+    noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
     cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
     cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',
     unsure:

@@ -58,8 +58,6 @@ export interface Language {
     about: RegExp;
     /** What stands before the thing that is wanted: "Can you make me". */
     asking: RegExp;
-    /** Words of making, order and talk, or of what is there already. What holds them wants more than one new thing. */
-    more: RegExp;
     /** A topic that was named before: "it". */
     pronoun: RegExp;
     /** Some of the cards, in contrast to all: "these two". */
@@ -125,8 +123,8 @@ export interface Language {
     aboutWhat: string;
     /** Says what can be changed in a picture instead. */
     keepsPicture: string;
-    /** Warns whoever is about to pay for a picture of something that nobody here can draw. */
-    noShape: string;
+    /** Says that these words would not be seen in a picture. */
+    noShape(words: string): string;
     cannotSet(setting: string): string;
     cannotSee: string;
     /** Said in place of guessing what is worth points. */

@@ -48,7 +48,6 @@ export const spanish: Language = {
     about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
-    more: /^\W*(?:el|las?|los|est[aeo]s?|es[aeo]s?|mis?|nuestr[ao]s?|antes)(?!\p{L})|(?<!\p{L})(?:yo|tú|primero|luego|después|escrib\p{L}+|ha[zg]\p{L}*|dibuja\p{L}*|crea|necesit\p{L}+|pregunta\p{L}*)(?!\p{L})/iu,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
     someCards:
@@ -179,7 +178,8 @@ export const spanish: Language = {
       '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
     keepsPicture:
       'No puedo hacer ese cambio. Puedo cambiar lo que se ve, los colores, la luz, el tiempo, la estación y el fondo, pero las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
-    noShape: 'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
+    noShape: () =>
+      'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
     cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
     cannotSee: 'Sigo reglas sencillas y no veo las imágenes, así que no puedo describir esta.',
     unsure:

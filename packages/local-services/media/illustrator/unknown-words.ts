@@ -1,0 +1,40 @@
+import { misleadingChinese, nounWords, settings } from './read-prompt.js';
+
+const patternsOf = (isMeant: (row: (typeof settings)[number]) => boolean) =>
+  settings
+    .filter(isMeant)
+    .map(({ pattern }) => pattern.source)
+    .join('|');
+/** Such as a table, which is seen below a thing, but not drawn for itself. */
+const backgrounds = ['studio', 'table', 'room', 'day'];
+const things = [
+  ...nounWords.map(({ pattern }) => pattern.source),
+  patternsOf(({ kind, name }) => ['place', 'time', 'weather', 'season'].includes(kind) && !backgrounds.includes(name)),
+].join('|');
+const thing = new RegExp(things, 'i');
+/** A phrase ends in what it names: "a house plan" is no house. */
+const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的]*\\P{L}*$`, 'iu');
+const look = new RegExp(
+  patternsOf(({ kind }) => kind !== 'number'),
+  'i',
+);
+const phraseEnd =
+  /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|so|then|because|while|if|when|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|through|who|that|which|as|into|\w{2,}ing)\b/i;
+
+/** The first phrase of the words that nobody would find in a picture of them. */
+export const unknownIn = (words: string): string | undefined =>
+  words
+    .split(phraseEnd)
+    .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase))
+    .find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' '), index === 0))
+    ?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
+
+function isKnown(phrase: string, isFirst: boolean): boolean {
+  // Pictures hold no letters.
+  if (/["“«「『《]/.test(phrase) || / (?:is|are|was|were) /.test(phrase)) return false;
+  if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
+  if (!/\p{Script=Han}/u.test(phrase) || !thing.test(phrase)) return false;
+  // "一只猫在睡觉" names a cat, but "一只猫的价格" does not.
+  const last = phrase.split(/的(?=\p{L})/u).at(-1) ?? '';
+  return (/[一两三四五几]\p{L}|^[给为]/u.test(phrase) ? thing : look).test(last);
+}
