@@ -3,6 +3,8 @@ import { type PictureCopySide, pictureCopyAddress } from '../../../shared/files/
 import { PreviewLoader, type PreviewState } from './preview-loader.js';
 
 export interface Preview extends PreviewState {
+  /** Whether the element is in or beside the view. */
+  near: boolean;
   /** Set when a loading slot is free. */
   src?: string;
   /** True after several tries: show the icon of the kind instead. */
@@ -65,5 +67,5 @@ export function usePreview(
   const original = isTooLarge ? undefined : item?.previewUrl;
   const address = item && copy ? pictureCopyAddress(item, copy) : original;
   useEffect(() => loader.update(address, near), [loader, address, near]);
-  return { ...state, failed: state.failed || isTooLarge, onLoad: loader.onLoad, onError: loader.onError };
+  return { ...state, near, failed: state.failed || isTooLarge, onLoad: loader.onLoad, onError: loader.onError };
 }

@@ -76,13 +76,11 @@ export function ZoomedPicture(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
   useEffect(() => {
     const mark = (isZooming: boolean) => optionsStore.getState().domNode?.toggleAttribute('data-zooming', isZooming);
-    let restingZoom = 0;
-    const stopResting = whenViewRests(viewportStore, () => {
-      restingZoom = viewportStore.getState().transform[2];
-      mark(false);
-    });
+    const stopResting = whenViewRests(viewportStore, () => mark(false));
     const stopMoving = viewportStore.subscribe(({ transform }) => {
-      if (transform[2] !== restingZoom) mark(true);
+      if (transform[2] === restingZoom.current) return;
+      restingZoom.leave();
+      mark(true);
     });
     return () => {
       stopMoving();

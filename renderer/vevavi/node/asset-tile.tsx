@@ -57,7 +57,7 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
       ) : (
         <TileContent item={item} preview={preview} onRatio={learn} />
       )}
-      {item.kind === 'image' && preview.src && <SharperPictures item={item} tile={element} />}
+      {item.kind === 'image' && preview.src && <SharperPictures item={item} tile={element} near={preview.near} />}
       {item.isDamaged && <span className="asset-tile__damage">{t('node.damaged')}</span>}
       {item.kind === 'video' && (
         // The graph view hears of the press, as of every click on a card. Who uses keys opens the card.

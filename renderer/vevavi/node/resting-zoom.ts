@@ -4,16 +4,27 @@
  */
 class RestingZoom {
   #zoom = 1;
+  #isLeft = false;
   readonly #listeners = new Set<() => void>();
 
   get current(): number {
     return this.#zoom;
   }
 
+  /** Whether the view is on its way to another zoom. */
+  get isLeft(): boolean {
+    return this.#isLeft;
+  }
+
+  leave(): void {
+    this.#isLeft = true;
+  }
+
   /** The graph view tells it. */
   set(zoom: number): void {
-    if (zoom === this.#zoom) return;
+    if (zoom === this.#zoom && !this.#isLeft) return;
     this.#zoom = zoom;
+    this.#isLeft = false;
     for (const listener of this.#listeners) listener();
   }
 

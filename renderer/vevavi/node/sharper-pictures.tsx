@@ -11,16 +11,22 @@ const layers: readonly (PictureCopySide | undefined)[] = [...pictureCopySides.sl
 export function SharperPictures({
   item,
   tile,
+  near,
 }: {
   item: ArtifactItem;
   tile: RefObject<HTMLElement | null>;
+  /** Whether the tile is in or beside the view: the others show the smallest copy alone. */
+  near: boolean;
 }): ReactNode {
   const [count, setCount] = useState(0);
   useEffect(() => {
     const shown = tile.current;
-    if (!shown) return;
+    if (!shown || !near) return;
     let side = 0;
-    const choose = () => setCount(outgrownCopies(shown, side * restingZoom.current * devicePixelRatio));
+    const choose = () => {
+      // Those that come into view while the user zooms out would all load a copy that is too large a moment later.
+      if (!restingZoom.isLeft) setCount(outgrownCopies(shown, side * restingZoom.current * devicePixelRatio));
+    };
     const resized = new ResizeObserver(([entry]) => {
       if (entry) side = Math.max(entry.contentRect.width, entry.contentRect.height);
       choose();
@@ -32,8 +38,9 @@ export function SharperPictures({
       resized.disconnect();
       shown.removeEventListener('load', choose, { capture: true });
       stop();
+      setCount(0);
     };
-  }, [tile]);
+  }, [tile, near]);
   return layers.slice(0, count).map((copy) => <Layer key={copy ?? 'original'} item={item} copy={copy} />);
 }
 
@@ -48,6 +55,9 @@ function outgrownCopies(tile: Element, side: number): number {
   return fits < 0 ? pictureCopySides.length : fits;
 }
 
+/** Only then the picture below has to go: without a ground, nothing is grey while the browser prepares the larger one. */
+const mayBeTransparent = ({ name }: ArtifactItem): boolean => !/\.jpe?g$/i.test(name);
+
 function Layer({ item, copy }: { item: ArtifactItem; copy?: PictureCopySide }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const [isThere, setIsThere] = useState(false);
@@ -58,7 +68,7 @@ function Layer({ item, copy }: { item: ArtifactItem; copy?: PictureCopySide }): 
     void currentTarget.decode().then(show, show);
   };
   return (
-    <span ref={element} className={`asset-tile__sharper ${isThere ? 'is-there' : ''}`}>
+    <span ref={element} className={`asset-tile__sharper ${isThere && mayBeTransparent(item) ? 'is-there' : ''}`}>
       {preview.src && (
         <img src={preview.src} alt="" draggable={false} decoding="async" onLoad={onLoad} onError={preview.onError} />
       )}
