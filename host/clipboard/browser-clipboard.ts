@@ -5,7 +5,7 @@ import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { MAX_GENERATED_IMAGE_BYTES } from '../../shared/files/asset-size-policy.js';
 import { ActionRefusal } from '../import-export/action-refusal.js';
 import type { ClipboardPublishRequest, DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
-import { verifiedFile } from './verified-file.js';
+import { readVerifiedFile } from './verified-file.js';
 import {
   AMBREL_VEVAVI_PASTEBOARD_TYPE,
   decodeVevaviPasteboardMarker,
@@ -80,10 +80,10 @@ export class BrowserClipboard implements SystemClipboard {
 /** The picture in the one format that every program takes; nothing when the file is none or too large. */
 async function readPicture(file: AssetAccessDescriptor): Promise<Uint8Array | undefined> {
   if (file.kind !== 'image' || file.totalBytes > MAX_GENERATED_IMAGE_BYTES) return undefined;
-  const path = await verifiedFile(file);
+  const picture = await readVerifiedFile(file, MAX_GENERATED_IMAGE_BYTES);
   try {
     const { default: sharp } = await import('sharp');
-    return await sharp(path).autoOrient().png({ compressionLevel: 1 }).toBuffer();
+    return await sharp(picture).autoOrient().png({ compressionLevel: 1 }).toBuffer();
   } catch {
     // Damaged, or in a format that only players know.
     return undefined;

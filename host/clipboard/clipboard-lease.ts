@@ -1,20 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { constants, copyFile, lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { bracketedNames } from '../import-export/bracketed-names.js';
 import { safeClipboardExportFileName } from './safe-clipboard-export-file-name.js';
+import { copyVerifiedFile } from './verified-file.js';
 
 const staleLeaseAgeMs = 7 * 24 * 60 * 60 * 1000;
-
-export interface ClipboardExportFile {
-  sourcePath: string;
-  displayName: string;
-}
 
 /** Copies the files into a new folder, under readable names that no two of them share. Other programs read them there. */
 export async function leaseFiles(
   root: string,
-  files: readonly ClipboardExportFile[],
+  files: readonly AssetAccessDescriptor[],
   fallbackName: string,
 ): Promise<{ folder: string; filePaths: string[] }> {
   const folder = join(root, randomUUID());
@@ -22,9 +19,9 @@ export async function leaseFiles(
   const taken = new Set<string>();
   const filePaths: string[] = [];
   try {
-    for (const { sourcePath, displayName } of files) {
-      const copy = join(folder, freeName(safeClipboardExportFileName(displayName, fallbackName), taken));
-      await copyFile(sourcePath, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    for (const file of files) {
+      const copy = join(folder, freeName(safeClipboardExportFileName(file.name, fallbackName), taken));
+      await copyVerifiedFile(file, copy);
       filePaths.push(copy);
     }
     return { folder, filePaths };

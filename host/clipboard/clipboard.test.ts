@@ -1,7 +1,7 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { linkSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { ShellClipboard, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
@@ -70,6 +70,20 @@ const drawPicture = () =>
   sharp({ create: { width: 9, height: 9, channels: 3, background: 'teal' } })
     .webp()
     .toBuffer();
+
+/** Does what a command can do beside us, again and again until the test ends. */
+function exchangeForLink(path: string, target: string): void {
+  const own = `${path}.own`;
+  renameSync(path, own);
+  let isLink = false;
+  const timer = setInterval(() => {
+    rmSync(path, { force: true });
+    if (isLink) linkSync(own, path);
+    else symlinkSync(target, path);
+    isLink = !isLink;
+  }, 1);
+  onTestFinished(() => clearInterval(timer));
+}
 
 test('what is pasted is what was copied last, here or in another program', async () => {
   const { root, held, sent, copy, paste } = openClipboard();
@@ -142,6 +156,20 @@ test('other programs get a picture, whether its card was copied or the file alon
   writeFileSync(access.files.get(id)!.runtimeLocator, 'another picture');
   await expect(transfer.copyArtifactFile(token(id))).rejects.toThrow('changed before it was copied');
   expect(held.forms).toBe(before);
+});
+
+test('a card whose file a command exchanges meanwhile gives away no other picture', async () => {
+  const { access, root, held, copy } = openClipboard();
+  const { id } = access.addFile('teal.webp', 'image', await drawPicture());
+  const secret = join(root, 'secret.png');
+  await sharp({ create: { width: 9, height: 9, channels: 3, background: 'red' } }).toFile(secret);
+  exchangeForLink(access.files.get(id)!.runtimeLocator, secret);
+  for (let count = 0; count < 60; count += 1) {
+    held.forms = {};
+    await copy('a').catch(() => {});
+    const picture = held.forms['image/png'];
+    if (picture) expect((await sharp(picture).stats()).dominant.r).toBeLessThan(100);
+  }
 });
 
 test('a marker is read only in the form in which it was written', () => {

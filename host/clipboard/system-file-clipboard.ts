@@ -5,9 +5,8 @@ import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import { ActionRefusal } from '../import-export/action-refusal.js';
 import type { ClipboardHelper } from './clipboard-helper.js';
-import { type ClipboardExportFile, leaseFiles, removeStaleLeases } from './clipboard-lease.js';
+import { leaseFiles, removeStaleLeases } from './clipboard-lease.js';
 import type { ClipboardPublishRequest, DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
-import { verifiedFile } from './verified-file.js';
 import {
   decodeVevaviPasteboardMarker,
   encodeVevaviPasteboardMarker,
@@ -78,8 +77,7 @@ export class SystemFileClipboard implements SystemClipboard {
       });
       return this.#replaceLease(undefined);
     }
-    const sources = await verifiedVevaviClipboardFiles(files);
-    const lease = await leaseFiles(leaseRoot, sources, fallbackName());
+    const lease = await leaseFiles(leaseRoot, filesToCopy(files), fallbackName());
     const { filePaths } = lease;
     try {
       const markerValue = marker && Buffer.from(encodeVevaviPasteboardMarker(marker)).toString();
@@ -105,16 +103,13 @@ export class SystemFileClipboard implements SystemClipboard {
 }
 
 /** Cards may share a file; it is copied once. */
-async function verifiedVevaviClipboardFiles(files: readonly AssetAccessDescriptor[]): Promise<ClipboardExportFile[]> {
+function filesToCopy(files: readonly AssetAccessDescriptor[]): AssetAccessDescriptor[] {
   if (files.length > maxFiles) {
     throw new ActionRefusal('clipboard_too_many_files', 'Vevavi Clipboard contains too many resource files');
   }
-  const verified = new Map<string, ClipboardExportFile>();
-  for (const file of files) {
-    const sourcePath = await verifiedFile(file);
-    if (!verified.has(sourcePath)) verified.set(sourcePath, { sourcePath, displayName: file.name });
-  }
-  return [...verified.values()];
+  return files.filter(
+    ({ runtimeLocator }, index) => files.findIndex((other) => other.runtimeLocator === runtimeLocator) === index,
+  );
 }
 
 /** PowerShell writes a list of one as its only entry, and nothing as null. */
