@@ -158,25 +158,32 @@ it('leaves users on the canvas to which they went while files arrive on another'
   expect(services.workspaceCatalog.getMetadata(activeVevaviKey)).toBe(shown);
 });
 
-it('notes which pictures were cut short, and not those that hold more than a picture', async () => {
+it('notes which pictures were cut short, however they come, and not those that hold more than a picture', async () => {
   const { services, send, sessionId, vevaviId, folder } = await openProject();
-  const lake = sharp({ create: { width: 90, height: 60, channels: 3, background: '#248' } });
-  const [jpeg, png] = [await lake.jpeg().toBuffer(), await lake.png().toBuffer()];
-  const files = {
-    'whole.jpg': jpeg,
-    'live.jpg': Buffer.concat([jpeg, Buffer.from('a short film')]),
-    'cut.jpg': jpeg.subarray(0, -40),
-    'whole.png': png,
-    'cut.png': png.subarray(0, -30),
-  };
-  const assets = Object.entries(files).map(([name, bytes]) => {
+  const picture = (background: string) => sharp({ create: { width: 90, height: 60, channels: 3, background } });
+  const [jpeg, png] = [await picture('#248').jpeg().toBuffer(), await picture('#248').png().toBuffer()];
+  const write = (name: string, bytes: Buffer): LocalAssetImport => {
     const localPath = join(folder, name);
     writeFileSync(localPath, bytes);
     return { id: name, name, kind: 'image', localPath, size: bytes.length, contentHash: sha256Hex(bytes) };
-  });
-  await send({ type: 'asset.addMany', sessionId, assets: assets as LocalAssetImport[] });
+  };
+  const assets = [
+    write('whole.jpg', jpeg),
+    write('live.jpg', Buffer.concat([jpeg, Buffer.from('a short film')])),
+    write('cut.jpg', jpeg.subarray(0, -40)),
+    write('whole.png', png),
+    write('cut.png', png.subarray(0, -30)),
+  ];
+  await send({ type: 'asset.addMany', sessionId, assets });
+  const [red, green] = [await picture('#a22').jpeg().toBuffer(), await picture('#2a2').jpeg().toBuffer()];
+  writeFileSync(join(services.vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot, 'found.jpg'), red.subarray(0, -40));
+  services.vevaviFileScan.scan(vevaviId);
+  const collected = [write('collected.jpg', green.subarray(0, -40))];
+  const [listed] = await services.vevaviNodeCreations.addImportedAssetsToLibrary(sessionId, collected);
+  await services.materialProjections.projectVersion(sessionId, listed!.versionId);
   const items = services.vevaviStateReads.getVevavi(vevaviId).nodes.flatMap(({ data }) => data.items ?? []);
-  expect(items.flatMap(({ name, isDamaged }) => (isDamaged ? name : [])).sort()).toEqual(['cut.jpg', 'cut.png']);
+  const damaged = items.flatMap(({ name, isDamaged }) => (isDamaged ? name : []));
+  expect(damaged.sort()).toEqual(['collected.jpg', 'cut.jpg', 'cut.png', 'found.jpg']);
 });
 
 it('keeps a file for a project that has no folder, and whose original soon goes', async () => {

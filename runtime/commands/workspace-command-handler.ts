@@ -1,6 +1,5 @@
 import type { EnsureSessionModel } from '../agent/engine/ensure-session-model.js';
 import { endBrowserOfGoneSession } from '../browser/kept-browser.js';
-import { isPictureCutShort } from '../modules/artifact-verification/assert-whole-medium.js';
 import type { ImportedAsset } from '../modules/vevavi/ports/vevavi-document-host.js';
 import { withCopiesAhead } from '../project-folder/copies-ahead.js';
 import type { ProjectShellService } from '../project-tools/project-shell.js';
@@ -169,23 +168,17 @@ function libraryActions({ services }: WorkspaceCommandDependencies) {
       }
       const add = (files: readonly ImportedAsset[]) =>
         vevaviNodeCreations.addImportedAssetsWithResult({ sessionId, assets: files, sourceNodeIds, position });
-      const looked = await Promise.all(assets.map(noteDamage));
       const { folder } = services.projectWorkspaceQueries.get(sessionId);
       if (!folder) {
         // Nobody else keeps them for a project of an early release, and a picture from the clipboard is gone in a moment.
         const kept: ImportedAsset[] = [];
-        for (const asset of looked) kept.push(await services.managedAssetImports.copy(asset));
+        for (const asset of assets) kept.push(await services.managedAssetImports.copy(asset));
         return add(kept);
       }
       const files = assets.map(({ localPath }) => localPath);
-      return withCopiesAhead({ files, projectRoot: folder.path }, () => add(looked));
+      return withCopiesAhead({ files, projectRoot: folder.path }, () => add(assets));
     },
   } satisfies CommandActions;
-}
-
-async function noteDamage(asset: ImportedAsset): Promise<ImportedAsset> {
-  const isDamaged = asset.kind === 'image' && (await isPictureCutShort(asset.localPath));
-  return isDamaged ? { ...asset, isDamaged } : asset;
 }
 
 function shellActions({ services, projectShell }: WorkspaceCommandDependencies) {

@@ -1,3 +1,4 @@
+import { damageOf } from '../../platform/damage-of.js';
 import { readMediaSize } from '../../platform/read-media-size.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
@@ -182,7 +183,7 @@ function createDocumentHost(context: StoreContext): VevaviDocumentHost {
 
 /** Callers send more with an asset than its item may keep, and 0 for a side that could not be measured. */
 function importedItem(asset: ImportedAsset): ArtifactItem {
-  const { id, name, kind, localPath, size, width, height, contentHash, isDamaged } = asset;
+  const { id, name, kind, localPath, size, width, height, contentHash } = asset;
   return {
     id,
     name,
@@ -192,6 +193,6 @@ function importedItem(asset: ImportedAsset): ArtifactItem {
     ...(width && { width }),
     ...(height && { height }),
     ...(contentHash && { contentHash }),
-    ...(isDamaged && { isDamaged }),
+    ...damageOf(kind, localPath),
   };
 }

@@ -19,9 +19,11 @@ export function pickArtifactItem(items: ArtifactItem[] | undefined, itemId?: str
   return items?.find(({ id }) => id === itemId) ?? items?.[0];
 }
 
-/** The picture that image tools, camera and mask work on. */
+/** The picture that image tools, camera and mask work on. With half a picture they would fail, or cost points for nothing. */
 export function transformableImageItem(node: Pick<VevaviNode, 'data'>): ArtifactItem | undefined {
-  return node.data.items?.find(({ kind, assetRef }) => kind === 'image' && assetRef?.shape === 'file');
+  return node.data.items?.find(
+    ({ kind, assetRef, isDamaged }) => kind === 'image' && assetRef?.shape === 'file' && !isDamaged,
+  );
 }
 
 export function imageItemOfVersion(node: VevaviNode, versionId: string): ArtifactItem | undefined {

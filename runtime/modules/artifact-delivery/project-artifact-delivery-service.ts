@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { posix } from 'node:path';
+import { damageOf } from '../../../platform/damage-of.js';
 import { forEachAtOnce } from '../../../platform/for-each-at-once.js';
 import { readMediaSize } from '../../../platform/read-media-size.js';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
@@ -77,6 +78,7 @@ export class ProjectArtifactDeliveryService {
       kind: mediaKind,
       localPath,
       ...readMediaSize(mediaKind, localPath),
+      ...damageOf(mediaKind, localPath),
       ...inspectRuntimeAssetFile(localPath),
     };
   }

@@ -19,27 +19,6 @@ export async function assertWholeMedium(kind: MediaKind, path: string, name: str
   });
 }
 
-/** The last bytes of whole pictures. Some cameras write more behind them. */
-const pictureEndings = [
-  { head: Buffer.from('ffd8ff', 'hex'), tail: Buffer.from('ffd9', 'hex') },
-  { head: Buffer.from('89504e470d0a1a0a', 'hex'), tail: Buffer.from('49454e44ae426082', 'hex') },
-];
-
-/** Looks at every pixel only where the end of the file is not that of a picture. */
-export async function isPictureCutShort(path: string): Promise<boolean> {
-  const hasEnd = lookInto(path, (source) => {
-    const format = pictureEndings.find(({ head }) => source.read(0, head.length).equals(head));
-    if (!format) return true;
-    const { length } = format.tail;
-    return source.size > length && source.read(source.size - length, length).equals(format.tail);
-  });
-  if (hasEnd) return false;
-  return assertWholePicture(path, '').then(
-    () => false,
-    () => true,
-  );
-}
-
 /** Reads every pixel. */
 async function assertWholePicture(path: string, name: string): Promise<void> {
   const { default: sharp } = await import('sharp');

@@ -3,7 +3,7 @@ import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviFileBindingInput, VevaviFileJournal } from './vevavi-file-binding.js';
 import type { VevaviHost } from './vevavi-host.js';
 
-export type ImportedAsset = Omit<LocalAssetImport, 'contentHash'> & Pick<ArtifactItem, 'contentHash' | 'isDamaged'>;
+export type ImportedAsset = Omit<LocalAssetImport, 'contentHash'> & { contentHash?: string };
 
 /** What the services of the canvas itself need besides: files behind cards, and assets that become cards. */
 export interface VevaviDocumentHost extends VevaviHost {
