@@ -1,6 +1,6 @@
 import { madeCards } from './card-text.js';
 import type { Language } from './languages/language.js';
-import { numberOf, ordinalOf } from './numbers.js';
+import { choiceIn } from './numbers.js';
 import type { TaskEvent } from './task.js';
 import { blankIn } from './topic.js';
 
@@ -21,14 +21,8 @@ export function chosenIdea(
   const heading = cards.findLast(({ title, text }) => title === say.ideasAbout(text));
   const shown = cards.filter(({ title }) => titles.includes(title)).slice(-count);
   const named = shown.find(({ title }) => words.toLowerCase().includes(title.toLowerCase()));
-  const idea = named ?? shown[(numberIn(words) ?? 0) - 1];
+  const idea = named ?? shown[(choiceIn(words) ?? 0) - 1];
   if (!heading || !idea) return undefined;
   const comma = blankIn(language) ? ', ' : '，';
   return heading.text + comma + idea.title.charAt(0).toLowerCase() + idea.title.slice(1);
 }
-
-const numberIn = (words: string): number | undefined =>
-  words
-    .match(/\p{Script=Latin}+|\d+|[一二三四五六]/gu)
-    ?.map((word) => ordinalOf(word) ?? numberOf(word))
-    .find((number) => number !== undefined);

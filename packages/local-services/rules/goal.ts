@@ -1,3 +1,4 @@
+import { company, music, spokenOrWritten } from './languages/film-company.js';
 import type { Language } from './languages/language.js';
 import { numberOf, numeral } from './numbers.js';
 import type { Task } from './task.js';
@@ -68,14 +69,14 @@ export const shotsIn = (words: string): number | undefined =>
 
 /** What the user wants, one after the other: "Paint a cat, then make a film of it" are two wishes. */
 export const wishesIn = (words: string, language: Language): Wish[] =>
-  worksIn(words, language).flatMap((wish) => [wish, ...companyOf(wish, language)]);
+  worksIn(words, language).flatMap((wish) => [wish, ...companyOf(wish)]);
 
 /** What a film is to have besides its pictures. What rules cannot do comes first, because what fails ends the answer. */
-function companyOf({ goal, said }: Wish, { film }: Language): Wish[] {
+function companyOf({ goal, said }: Wish): Wish[] {
   if (goal !== 'film' && goal !== 'clip') return [];
-  const company = (said.match(film.company) ?? []).join(' ');
-  const subtitles: Wish[] = film.words.test(company) ? [{ goal: 'subtitles', said: company }] : [];
-  return film.music.test(company) ? [...subtitles, { goal: 'music', said: company }] : subtitles;
+  const wanted = (said.match(company) ?? []).join(' ');
+  const subtitles: Wish[] = spokenOrWritten.test(wanted) ? [{ goal: 'subtitles', said: wanted }] : [];
+  return music.test(wanted) ? [...subtitles, { goal: 'music', said: wanted }] : subtitles;
 }
 
 function worksIn(words: string, language: Language): Wish[] {
@@ -170,13 +171,13 @@ const refusesWork = (words: string, language: Language): boolean =>
  * how a picture is to be.
  */
 export function wantedIn(words: string, language: Language): string {
-  const { grammar, wishes, film } = language;
+  const { grammar, wishes } = language;
   const wanted = words
     .split(clauses)
     .filter((clause) => !refusesWork(clause, language))
     .join('');
   const isFilm = wishes.film.test(wanted) || wishes.clip.test(wanted) || secondsIn(wanted) !== undefined;
-  return (isFilm ? wanted.replace(film.company, '') : wanted).replace(grammar.besides, '').trim();
+  return (isFilm ? wanted.replace(company, '') : wanted).replace(grammar.besides, '').trim();
 }
 
 /** Said in the middle of something else, these ask for one more thing or another wording. */

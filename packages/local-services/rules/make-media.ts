@@ -4,7 +4,7 @@ import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { readShot, replaceShot } from './film-shots.js';
 import { goalIn, secondsIn, wishOfPage } from './goal.js';
-import { numberOf, ordinalOf } from './numbers.js';
+import { numberOf, numeral, ordinalOf } from './numbers.js';
 import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -183,9 +183,16 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
     prompt,
     shape: ratio ?? (shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes)),
     sources,
-    copies: Math.min(numberOf(count ?? language.grammar.copies.exec(wish)?.groups?.count) ?? 1, mostCopies),
+    copies: Math.min(numberOf(count) ?? copiesIn(wish, language) ?? 1, mostCopies),
     seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
   };
+}
+
+/** "Three different logos", "两张图", but not "a logo with three stars". */
+function copiesIn(wish: string, { wishes }: Task['language']): number | undefined {
+  const works = wishes.picture.source;
+  const counted = new RegExp(`(${numeral})(?:\\s*[张幅枚]|\\s(?:\\S+\\s)?(?:${works}))`, 'i');
+  return numberOf(counted.exec(wish)?.[1]);
 }
 
 /** The shape that the words name, or that such a thing has. */

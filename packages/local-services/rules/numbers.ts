@@ -65,3 +65,10 @@ export const numberIn = (text: string): number | undefined =>
     .match(numbers)
     ?.map(numberOf)
     .find((number) => number !== undefined && number > 1);
+
+/** Which of several things the words take: "the second one", "3", "第二个". */
+export const choiceIn = (words: string): number | undefined =>
+  words
+    .match(/\p{Script=Latin}+|\d+|[一二三四五六]/gu)
+    ?.map((word) => ordinalOf(word) ?? numberOf(word))
+    .find((number) => number !== undefined);

@@ -1,5 +1,6 @@
 import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
+import { choiceIn } from './numbers.js';
 import { blankIn, subjectIn, topicIn } from './topic.js';
 
 /** "No, thanks" refuses what was offered; more words have more to say. */
@@ -42,12 +43,11 @@ export function offerFor(words: string, language: Language, impossible?: Offer):
  * be about, wants something new.
  */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
-  const { say, ordinals, film } = language;
+  const { say, film } = language;
   if (!answer.includes(say.whichOne) || helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
-  if (!goal)
-    return words.length > longestChoice ? undefined : offered[ordinals.findLastIndex((one) => one.test(words))];
+  if (!goal) return words.length > longestChoice ? undefined : offered[(choiceIn(words) ?? 0) - 1];
   if (goal === 'change') return undefined;
   const { drawing, picture } = language.wishes;
   // "Draw a cat" has no other word for what it wants, "a picture" has.

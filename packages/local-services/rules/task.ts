@@ -12,6 +12,7 @@ import { chosenIdea } from './chosen-idea.js';
 import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, goalOfPart } from './goal.js';
 import { english } from './languages/english.js';
+import { company } from './languages/film-company.js';
 import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
 import { chosenOffer, replyTo } from './small-talk.js';
@@ -231,7 +232,7 @@ function isGoingOn({ isAfterStop }: Exchange, words: string, language: Language)
 const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>
   answer.startsWith(language.say.aboutWhat) &&
   !isAside(words, language) &&
-  !goalOfPart(words.replace(language.film.company, ''), language);
+  !goalOfPart(words.replace(company, ''), language);
 
 /** Words that are no part of any work. */
 const isAside = (words: string, language: Language): boolean =>

@@ -1,5 +1,4 @@
 import { pointsPerResult } from '../../media/prices.js';
-import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -66,8 +65,6 @@ export const english: Language = {
       /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|turn|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))$/i,
-    copies:
-      /(?<count>\w+) (?:\w+ )?(?:pictures|images|photos|illustrations|drawings|logos|posters|stickers|versions|variations|alternatives)\b/i,
     someCards:
       /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
@@ -232,14 +229,6 @@ export const english: Language = {
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)|\b(?<ordinal>\w+)(?= shot\b)/gi,
     instead: /\bshot\b[^:]*?\s(?:with|by)\b:?\s*(?<seen>.+)/i,
-    ...filmCompany({
-      begins: 'with|plus|add|set to|accompanied by',
-      and: 'and',
-      music: 'music|(?:a )?(?:soundtrack|score)|piano|guitar|violin|cello|strings|drums',
-      words: 'subtitles|captions|(?:a )?(?:voice-?over|narration)',
-      articles: 'an?|the|his|her|its|their|my|our|no|who|that',
-      next: 'about|of|for|on|showing',
-    }),
     done: (count, seconds) =>
       `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
     most: (count) => `More than ${count} shots are beyond my few rules.`,
@@ -314,5 +303,4 @@ export const english: Language = {
     stopped: 'I have stopped. What is done so far stays on the canvas.',
     failed: (reason) => `That did not work: ${reason}`,
   },
-  ordinals: [/\b(?:first|1|one|yes|ok(?:ay)?|sure)\b/i, /\b(?:second|2|two)\b/i, /\b(?:third|last|3|three)\b/i],
 };

@@ -1,5 +1,4 @@
 import { pointsPerResult } from '../../media/prices.js';
-import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -51,7 +50,6 @@ export const french: Language = {
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
-    copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:images|photos|illustrations|dessins|logos|affiches|versions)/iu,
     someCards:
       /(?<!\btoutes )\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
@@ -159,14 +157,6 @@ export const french: Language = {
     next: /,?\s+(?:et|puis)\s+(?=s['’]|se |\p{L}+ (?:une?|le|la|les|sur|sous|dans|par|vers|à) )/iu,
     shot: /\bplan (?:numéro )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plan\b)/giu,
     instead: /\bplan\b[^:]*?\spar\b ?:?\s*(?<seen>.+)/i,
-    ...filmCompany({
-      begins: 'avec',
-      and: 'et',
-      music: String.raw`(?:musique|piano|guitare|violon)(?: (?!et|sur|pour)\p{L}+)?`,
-      words: 'sous-titres',
-      articles: 'une?|le|les|son|sa|ses|mon|ma|mes',
-      next: 'sur|pour',
-    }),
     done: (count, seconds) =>
       `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
     most: (count) => `Au-delà de ${count} plans, mes quelques règles ne suffisent plus.`,
@@ -243,9 +233,4 @@ export const french: Language = {
     stopped: 'Je me suis arrêté. Ce qui est déjà fait reste sur le canevas.',
     failed: (reason) => (reason ? `Ça n'a pas marché : ${reason}` : "Ça n'a pas marché."),
   },
-  ordinals: [
-    /\b(?:premi[eè]re?|1|une?|oui|ok|d['’]accord)\b/i,
-    /\b(?:deuxième|seconde?|2|deux)(?!\p{L})/iu,
-    /\b(?:troisième|dernière?|3|trois)(?!\p{L})/iu,
-  ],
 };

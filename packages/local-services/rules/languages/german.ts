@@ -1,5 +1,4 @@
 import { pointsPerResult } from '../../media/prices.js';
-import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -50,8 +49,6 @@ export const german: Language = {
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
-    copies:
-      /(?<count>\w+) (?:\p{L}+ )?(?:bilder|fotos|illustrationen|zeichnungen|logos|plakate|poster|sticker|versionen)\b/iu,
     someCards:
       /(?<!\balle )\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
@@ -159,14 +156,6 @@ export const german: Language = {
     next: /,?\s+(?:und|dann)\s+(?=\p{Ll}+t\b)/u,
     shot: /\beinstellung (?<number>\w+)|(?<ordinal>\p{L}+)(?= einstellung\b)/giu,
     instead: /\beinstellung\b[^:]*?\sdurch\b:?\s*(?<seen>.+)/i,
-    ...filmCompany({
-      begins: 'mit',
-      and: 'und',
-      music: String.raw`\p{L}*musik|klavier|gitarre|geige`,
-      words: 'untertiteln?',
-      articles: String.raw`(?:ein|d|sein|ihr|mein|kein)\p{L}*`,
-      next: 'über|von|für',
-    }),
     done: (count, seconds) =>
       `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
     most: (count) => `Für mehr als ${count} Einstellungen reichen meine wenigen Regeln nicht.`,
@@ -246,9 +235,4 @@ export const german: Language = {
     stopped: 'Ich habe aufgehört. Was schon fertig ist, bleibt auf der Leinwand.',
     failed: (reason) => (reason ? `Das hat nicht geklappt: ${reason}` : 'Das hat nicht geklappt.'),
   },
-  ordinals: [
-    /\b(?:erste[ns]?|1|eins|ja|ok(?:ay)?|gern)\b/i,
-    /\b(?:zweite[ns]?|2|zwei)\b/i,
-    /\b(?:dritte[ns]?|letzte[ns]?|3|drei)\b/i,
-  ],
 };

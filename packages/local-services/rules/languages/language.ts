@@ -62,8 +62,6 @@ export interface Language {
     pronoun: RegExp;
     /** Some of the cards, in contrast to all: "these two". */
     someCards: RegExp;
-    /** How many pictures, in the group `count`. */
-    copies: RegExp;
     question: RegExp;
   };
   /**
@@ -102,12 +100,6 @@ export interface Language {
     shot: RegExp;
     /** Tells what a shot is to show instead, in the group `seen`. */
     instead: RegExp;
-    /** What the film is to have besides its pictures: "with quiet piano and subtitles". */
-    company: RegExp;
-    /** Music in such company. */
-    music: RegExp;
-    /** Words to read or hear in such company. */
-    words: RegExp;
     done(count: number, seconds: number): string;
     /** Said to whoever wants more shots than these. */
     most(count: number): string;
@@ -199,8 +191,6 @@ export interface Language {
     stopped: string;
     failed(reason?: string): string;
   };
-  /** How the user takes the first, second or third of what was offered. */
-  ordinals: [RegExp, RegExp, RegExp];
 }
 
 export type Answer = [question: RegExp, answer: string];

@@ -1,5 +1,4 @@
 import { pointsPerResult } from '../../media/prices.js';
-import { filmCompany } from './film-company.js';
 import type { Language } from './language.js';
 
 const abilities =
@@ -49,7 +48,6 @@ export const spanish: Language = {
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
-    copies: /(?<count>\p{L}+|\d+) (?:\p{L}+ )?(?:imágenes|fotos|ilustraciones|dibujos|logos|carteles|versiones)/iu,
     someCards:
       /(?<!\btod[ao]s )\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
@@ -157,14 +155,6 @@ export const spanish: Language = {
     next: /,?\s+(?:y|luego)\s+(?=se |\p{L}+ (?:una?|el|la|los|las|en|bajo|por|hacia|sobre) )/iu,
     shot: /\bplano (?:número )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plano\b)/giu,
     instead: /\bplano\b[^:]*?\spor\b:?\s*(?<seen>.+)/i,
-    ...filmCompany({
-      begins: 'con',
-      and: 'y',
-      music: String.raw`(?:música|piano|guitarra|violín)(?: (?!y|sobre|para)\p{L}+)?`,
-      words: 'subtítulos',
-      articles: 'una?|el|la|los|las|sus?|mis?',
-      next: 'sobre|para',
-    }),
     done: (count, seconds) =>
       `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
     most: (count) => `Para más de ${count} planos no bastan mis pocas reglas.`,
@@ -241,9 +231,4 @@ export const spanish: Language = {
     stopped: 'He parado. Lo que ya está hecho se queda en el lienzo.',
     failed: (reason) => (reason ? `No ha funcionado: ${reason}` : 'No ha funcionado.'),
   },
-  ordinals: [
-    /\b(?:primer[ao]?|1|una?|sí|ok|vale)(?!\p{L})/iu,
-    /\b(?:segund[ao]|2|dos)\b/i,
-    /\b(?:tercer[ao]?|últim[ao]|3|tres)\b/i,
-  ],
 };
