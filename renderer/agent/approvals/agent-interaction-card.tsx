@@ -43,7 +43,8 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
   const isGeneration = isGenerationPlan(request);
-  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : 'review';
+  const open = isGeneration ? 'review' : 'question';
+  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : open;
   const plan = (
     <>
       {request.description && <div className="decision__text">{drawText(request.description)}</div>}
@@ -65,7 +66,8 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   return (
     <section className="decision" aria-label={t('agent.interaction.label')}>
       <p className="decision__context">
-        <Icon name="harness" />
+        {/* The stamp is for questions of the application, and anybody may have talked the agent into this one. */}
+        <Icon name="agent" />
         {t(`agent.interaction.${state}`)}
       </p>
       {resolvedStatus ? (

@@ -3,8 +3,12 @@ import { type PointerEvent, type ReactNode, type RefObject, useRef } from 'react
 import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { activeSkillToken, cardToken, composerReference, textWithTokens } from '../references/composer-reference.js';
-import type { VevaviReference } from '../references/vevavi-references.js';
+import {
+  activeSkillToken,
+  type ComposerReference,
+  cardToken,
+  textWithTokens,
+} from '../references/composer-reference.js';
 import { ComposerSlashMenu } from '../skills/composer-slash-menu.js';
 import { useSkillTitle } from '../skills/use-session-skills.js';
 import { ComposerEditor, type ComposerEditorHandle } from './composer-editor.js';
@@ -16,7 +20,7 @@ import { useComposerMenus, withNamedCards } from './use-composer-menus.js';
 export interface ComposerFormProps {
   composer: Composer;
   /** The cards that a message can name. */
-  mentions: VevaviReference[];
+  mentions: ComposerReference[];
   skills: PiSkillSummary[];
   /** Nothing can be written or sent now. */
   blocked: boolean;
@@ -53,8 +57,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
     form.current?.requestSubmit();
   };
   const insert = (inserted: string, { start, end }: { start: number; end: number }) => {
-    const candidates = /@|\u2063/.test(inserted) ? mentions.map((card) => composerReference(card, 'mention', t)) : [];
-    const { text, attach } = withNamedCards(inserted, candidates);
+    const { text, attach } = withNamedCards(inserted, /@|\u2063/.test(inserted) ? mentions : []);
     const before = draft.text.slice(0, start) + text;
     composer.edit({ text: before + draft.text.slice(end), caret: before.length, attach });
   };

@@ -2,8 +2,8 @@ import { type ReactNode, useMemo } from 'react';
 import { holdsWords } from '../../../shared/values/find-words.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import type { ComposerReference } from '../references/composer-reference.js';
 import { ReferencePicture } from '../references/reference-picture.js';
-import type { VevaviReference } from '../references/vevavi-references.js';
 import { ComposerMenu, type ComposerMenuControls } from '../skills/composer-menu.js';
 
 /** The cards whose title holds what follows an "@". */
@@ -13,12 +13,15 @@ export function ComposerMentionMenu({
   onChoose,
   ...controls
 }: ComposerMenuControls & {
-  candidates: VevaviReference[];
+  candidates: ComposerReference[];
   query: string;
-  onChoose(reference: VevaviReference): void;
+  onChoose(reference: ComposerReference): void;
 }): ReactNode {
   const { t } = useLocale();
-  const matching = useMemo(() => candidates.filter(({ title }) => holdsWords(query, title)), [candidates, query]);
+  const matching = useMemo(
+    () => candidates.filter(({ title, fullTitle = title }) => holdsWords(query, fullTitle)),
+    [candidates, query],
+  );
   return (
     <ComposerMenu
       {...controls}
@@ -26,15 +29,15 @@ export function ComposerMentionMenu({
       emptyText={t('agent.mention.empty')}
       query={query}
       items={matching}
-      keyOf={({ nodeId }) => nodeId}
+      keyOf={({ token }) => token}
       groupOf={() => t('agent.mention.heading')}
       onChoose={onChoose}
     >
-      {({ nodeId, title, previewUrl, previewKind, previewItemId }) => (
+      {(card) => (
         <>
-          <ReferencePicture reference={{ token: nodeId, previewUrl, previewKind, previewItemId }} />
-          <span className="cut" lang={textLanguage(title)}>
-            {title}
+          <ReferencePicture reference={card} />
+          <span className="cut" lang={textLanguage(card.title)}>
+            {card.fullTitle}
           </span>
           <span className="key">@</span>
         </>

@@ -1,9 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { keptTexts } from '../../app/bridge/kept-texts.js';
-import { type Translate, translate } from '../../app/locale/translate.js';
 import { renderPage } from '../../testing/render-page.js';
-import { type ComposerReference, cardToken, composerReference } from '../references/composer-reference.js';
+import { type ComposerReference, cardToken } from '../references/composer-reference.js';
 import { copyMessage, pastedText } from './composer-clipboard.js';
 import { ComposerDrafts, withText } from './composer-drafts.js';
 import { mentionQuery, slashQuery, withSlashChoice } from './menu-queries.js';
@@ -18,9 +17,11 @@ import {
 import { TimelineMessageBody } from './timeline-message-body.js';
 import { withNamedCards } from './use-composer-menus.js';
 
-const t: Translate = (key, values) => translate('en-US', key, values);
-const reference = (title: string, source: 'vevavi' | 'mention' = 'mention', token = '[^1]') =>
-  composerReference({ token, nodeId: title, title, kind: 'artifact' }, source, t);
+const reference = (title: string, composerToken?: string): ComposerReference => ({
+  token: title,
+  title,
+  composerToken,
+});
 
 afterEach(() => {
   document.body.replaceChildren();
@@ -152,7 +153,7 @@ test('two cards of one title are told apart, and a card leaves the message with 
 });
 
 test('the next window goes on with the cards that were selected, until others are', () => {
-  const jar = reference('jar.png', 'vevavi');
+  const jar = reference('jar.png', '[^1]');
   const before = new ComposerDrafts();
   before.writeText('selected', 'Add a lamp');
   before.select('selected', [{ ...jar, previewUrl: '/old' }]);
@@ -166,7 +167,7 @@ test('the next window goes on with the cards that were selected, until others ar
 });
 
 test('words of an earlier build keep their cards', () => {
-  const [jar, shoe] = [reference('jar', 'vevavi'), reference('Red shoe')];
+  const [jar, shoe] = [reference('jar', '[^1]'), reference('Red shoe')];
   const kept = { text: 'Put [^1] by @Red·shoe\u2063', attachments: [shoe], footnotes: [jar] };
   keptTexts.keep('draft:earlier', kept);
   const { text, attachments } = new ComposerDrafts().read('earlier');

@@ -1,14 +1,6 @@
 import { useRef, useState } from 'react';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
-import { useLocale } from '../../app/locale/locale-provider.js';
-import {
-  type ComposerReference,
-  cardToken,
-  composerReference,
-  mentionText,
-  textWithTokens,
-} from '../references/composer-reference.js';
-import type { VevaviReference } from '../references/vevavi-references.js';
+import { type ComposerReference, cardToken, mentionText, textWithTokens } from '../references/composer-reference.js';
 import type { ComposerMenuHandle } from '../skills/composer-menu.js';
 import type { SlashMenuItem } from '../skills/composer-slash-menu.js';
 import type { Draft } from './composer-drafts.js';
@@ -19,7 +11,6 @@ export type OpenComposerMenu = { kind: 'slash' | 'mention'; query: string };
 
 /** The menus that open while the user writes "/" or "@". */
 export function useComposerMenus(composer: Composer, enabled: boolean) {
-  const { t } = useLocale();
   const menu = useRef<ComposerMenuHandle>(null);
   const [activeRowId, setActiveRowId] = useState<string>();
   // Closed by hand or by a choice: it stays so until the text is changed again.
@@ -38,8 +29,7 @@ export function useComposerMenus(composer: Composer, enabled: boolean) {
       const next = withSlashChoice(text, input);
       choose({ text: next, caret: next.length });
     },
-    chooseMention(candidate: VevaviReference) {
-      const reference = composerReference(candidate, 'mention', t);
+    chooseMention(reference: ComposerReference) {
       const start = textBeforeCaret.search(/[@＠][^@＠]*$/);
       const before = `${text.slice(0, start)}${cardToken(reference)} `;
       choose({ text: before + text.slice(caret).replace(/^ /, ''), caret: before.length, attach: [reference] });

@@ -6,7 +6,7 @@ import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-refe
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
-import { type ComposerReference, composerReference } from '../references/composer-reference.js';
+import type { ComposerReference } from '../references/composer-reference.js';
 import type { VevaviSelection } from '../references/vevavi-references.js';
 import { composerDrafts, type Draft, type Typing, withoutPreviews, withText } from './composer-drafts.js';
 import { withPlainSlash } from './menu-queries.js';
@@ -73,9 +73,8 @@ export function useComposer(input: {
   const room = Math.max(0, commandLimits.selectedNodes - draft.attachments.length);
   const selected = useMemo(() => {
     if (!selection) return undefined;
-    const wanted = isUsed ? [] : selection.references;
-    return wanted.slice(0, room).map((reference) => composerReference(reference, 'vevavi', t));
-  }, [isUsed, selection, room, t]);
+    return isUsed ? [] : selection.references.slice(0, room);
+  }, [isUsed, selection, room]);
   const selectedBefore = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.selectedBefore(draftKey));
   const references = selected ?? selectedBefore ?? nothing;
   useEffect(() => composerDrafts.select(draftKey, selected), [draftKey, selected]);
@@ -184,7 +183,7 @@ function reachesAgent(text: string): boolean {
  * counts for that one too.
  */
 function useSelectionUse(draftKey: string, selection?: VevaviSelection) {
-  const versions = selection?.references.flatMap(({ nodeId, revisionId }) => [nodeId, revisionId]) ?? [];
+  const versions = selection?.references.flatMap(({ token, revisionId }) => [token, revisionId]) ?? [];
   const selected = [selection?.count, ...versions].join('\0');
   const [use, setUse] = useState<{ selected: string; draftKeys: string[]; startedFrom?: string }>({
     selected,

@@ -6,7 +6,7 @@ import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { AgentInlineApproval } from '../approvals/agent-inline-approval.js';
 import { AgentInteractionCard } from '../approvals/agent-interaction-card.js';
 import { approvalCapabilityLabel, approvalPresentation } from '../approvals/approval-presentation.js';
-import { type InteractionValues, interactionRequest } from '../approvals/interaction-request.js';
+import { interactionRequest } from '../approvals/interaction-request.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { MessageResponse } from '../timeline/message-response.js';
 import { interactionToolName, type TimelineItem } from '../timeline/timeline-items.js';
@@ -22,7 +22,6 @@ export interface AgentTimelineProps extends Pick<OpenRuns, 'approvalRun' | 'inte
   /** What the cards of the canvas look like. */
   mentions: ComposerReference[];
   answers: Answers;
-  onInteractionValues(approvalId: string, values: InteractionValues): void;
 }
 
 const noReferences: ComposerReference[] = [];
@@ -106,12 +105,7 @@ function PendingApproval({ run, answers }: { run: WaitingRun; answers: Answers }
   );
 }
 
-function PendingInteraction({
-  run,
-  answers,
-  mentions,
-  onInteractionValues,
-}: AgentTimelineProps & { run: WaitingRun }): ReactNode {
+function PendingInteraction({ run, answers, mentions }: AgentTimelineProps & { run: WaitingRun }): ReactNode {
   const { approval } = run;
   const replica = useWorkspaceReplica();
   useEffect(
@@ -132,7 +126,6 @@ function PendingInteraction({
       request={request}
       disabled={answers.answeringIds.has(approval.id)}
       drawText={(text) => <MessageResponse text={text} />}
-      onValuesChange={(values) => onInteractionValues(approval.id, values)}
       onConfirm={(executionMode, values) => {
         const response: InteractionResponse = { source: 'form', values, ...(executionMode && { executionMode }) };
         void answers.answer(run, 'allow_once', response);

@@ -8,7 +8,6 @@ import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js';
 import { useMaterialLibraryState, useWindowParts } from '../../vevavi/context/window-parts.js';
-import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { vevaviNodeReferences } from '../references/vevavi-references.js';
@@ -50,8 +49,6 @@ export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitia
     useActiveSession(({ id }) => id),
     footer.key,
   );
-  // What the user has set in a waiting plan goes along with an answer in words.
-  const planValues = useRef<{ approvalId: string; values: InteractionValues }>(undefined);
   const [sentCount, setSentCount] = useState(0);
   useStickToBottom(scroller, { enabled: true, resetKey: `${draftKey} ${sentCount}`, userCanLeave: true });
 
@@ -85,16 +82,13 @@ export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitia
             ui={ui}
             choice={choice}
             scroller={scroller}
-            vevaviMentions={mentions}
+            mentions={mentions}
             answers={answers}
             startingBlocked={blocking === 'balance'}
             onStart={(prompt) => {
               if (blocking) return;
               composerDrafts.writeText(draftKey, prompt);
               choice.focusEditor();
-            }}
-            onInteractionValues={(approvalId, values) => {
-              planValues.current = { approvalId, values };
             }}
           />
         </div>
@@ -107,7 +101,6 @@ export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitia
           footer={footer}
           answers={answers}
           editor={editor}
-          planValues={planValues}
           onSent={() => setSentCount((count) => count + 1)}
         />
       </SessionSkillsContext>

@@ -12,7 +12,6 @@ import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js
 import { giveUpPaidResult } from '../../vevavi/context/paid-results.js';
 import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
 import { turnBefore } from '../../vevavi/rules/agent-turns.js';
-import type { InteractionValues } from '../approvals/interaction-request.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { ComposerForm } from '../composer/composer-form.js';
@@ -21,12 +20,9 @@ import { useComposer } from '../composer/use-composer.js';
 import { ComposerFooter } from '../composer-footer/composer-footer.js';
 import { ComposerRunStatus } from '../composer-footer/composer-run-status.js';
 import { modelOptions } from '../composer-footer/footer-selection.js';
+import type { ComposerReference } from '../references/composer-reference.js';
 import { conversationActivities } from '../references/run-classification.js';
-import {
-  type VevaviReference,
-  type VevaviSelection,
-  vevaviSelectionReferences,
-} from '../references/vevavi-references.js';
+import { type VevaviSelection, vevaviSelectionReferences } from '../references/vevavi-references.js';
 import { chosenByHand } from '../skills/skill-copy.js';
 import { SkillLibraryDialog } from '../skills/skill-library-dialog.js';
 import { SessionSkillsContext, unreadSkills } from '../skills/use-session-skills.js';
@@ -42,7 +38,7 @@ import { useOpenRuns } from './use-timeline.js';
 export interface PanelComposerProps {
   initialPrompt?: VevaviInitialPrompt;
   /** The cards that a message can name. */
-  mentions: VevaviReference[];
+  mentions: ComposerReference[];
   ui: AgentDefinition['ui'];
   /** Why nothing can be sent at all. */
   blocking?: 'balance' | 'context';
@@ -50,7 +46,6 @@ export interface PanelComposerProps {
   footer: FooterChoices;
   answers: Answers;
   editor: RefObject<ComposerEditorHandle | null>;
-  planValues: RefObject<{ approvalId: string; values: InteractionValues } | undefined>;
   onSent(): void;
 }
 

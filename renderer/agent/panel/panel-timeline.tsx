@@ -1,10 +1,9 @@
-import { type ReactNode, type RefObject, useMemo } from 'react';
+import type { ReactNode, RefObject } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
-import { composerReference } from '../references/composer-reference.js';
-import type { VevaviReference } from '../references/vevavi-references.js';
+import type { ComposerReference } from '../references/composer-reference.js';
 import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
 import type { SessionChoice } from './use-session-choice.js';
 import { useOpenRuns, useTimeline } from './use-timeline.js';
@@ -14,25 +13,21 @@ export function PanelTimeline({
   ui,
   choice: { drafting, draftKey },
   scroller,
-  vevaviMentions,
+  mentions,
   startingBlocked,
   onStart,
   ...handlers
-}: Pick<AgentTimelineProps, 'answers' | 'onInteractionValues'> & {
+}: Pick<AgentTimelineProps, 'answers'> & {
   ui: AgentDefinition['ui'];
   choice: SessionChoice;
   scroller: RefObject<HTMLElement | null>;
-  vevaviMentions: VevaviReference[];
+  mentions: ComposerReference[];
   startingBlocked: boolean;
   onStart(prompt: string): void;
 }): ReactNode {
   const { t } = useLocale();
   const open = useOpenRuns(drafting);
   const items = useTimeline(drafting, open);
-  const mentions = useMemo(
-    () => vevaviMentions.map((card) => composerReference(card, 'mention', t)),
-    [vevaviMentions, t],
-  );
   const { approvalRun, interactionRun } = open;
   if (items.length || approvalRun || interactionRun) {
     return (

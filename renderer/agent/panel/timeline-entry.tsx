@@ -13,7 +13,7 @@ import {
 import { plainText } from '../approvals/plain-text.js';
 import { copyMessage } from '../composer/composer-clipboard.js';
 import { TimelineMessageBody } from '../composer/timeline-message-body.js';
-import { type ComposerReference, composerReference } from '../references/composer-reference.js';
+import { type ComposerReference, displayTitle } from '../references/composer-reference.js';
 import { withoutGenerationSettings } from '../references/node-work.js';
 import { activityFailure, systemActivityText } from '../timeline/activity-texts.js';
 import { AgentAssistantItem } from '../timeline/agent-assistant-item.js';
@@ -109,12 +109,9 @@ function MessageEntry({
   const written = withoutGenerationSettings(content);
   const own = message.references?.map(({ nodeId, marker, title }): ComposerReference => {
     const card = references.find(({ token }) => token === nodeId);
-    const { previewUrl, previewKind, previewItemId } = card ?? {};
     // A card without a title is called by what it is now.
-    const shownTitle = title === untitledNodeTitle && card ? card.title : title;
-    const picture = { previewUrl, previewKind, previewItemId };
-    const reference = { token: marker, nodeId, title: shownTitle, kind: 'artifact' as const, ...picture };
-    return { ...composerReference(reference, 'mention', t), composerToken: marker };
+    const shownTitle = title === untitledNodeTitle && card ? card.title : displayTitle(title);
+    return { ...card, token: nodeId, title: shownTitle || t('agent.unnamedNode'), composerToken: marker };
   });
   return (
     <div

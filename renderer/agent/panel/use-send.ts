@@ -3,7 +3,7 @@ import type { ActiveSession } from '../../../shared/contracts/application.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import { useWindowParts, type WindowParts } from '../../vevavi/context/window-parts.js';
-import { interactionDefaultValues, interactionRequest } from '../approvals/interaction-request.js';
+import { chosenValues, interactionRequest } from '../approvals/interaction-request.js';
 import type { Composer, ComposerMessage } from '../composer/use-composer.js';
 import type { OpenRuns, WaitingRun } from './open-runs.js';
 import type { PanelComposerProps } from './panel-composer.js';
@@ -66,7 +66,7 @@ function activeSession(replica: WorkspaceReplica): ActiveSession | undefined {
 }
 
 async function answerInWords(
-  { answers, planValues }: PanelComposerProps,
+  { answers }: PanelComposerProps,
   replica: WorkspaceReplica,
   run: WaitingRun,
   message: ComposerMessage,
@@ -74,8 +74,7 @@ async function answerInWords(
   const lastFailure = () => replica.getState().transientAgentFailures.get(activeSession(replica)?.id ?? '');
   const failureBefore = lastFailure();
   const request = interactionRequest(run.approval.input);
-  const isSame = planValues.current?.approvalId === run.approval.id;
-  const values = (isSame && planValues.current?.values) || (request ? interactionDefaultValues(request) : {});
+  const values = request ? chosenValues(run.approval.id, request) : {};
   const sent = await answers.answer(run, 'allow_once', { source: 'message', values, message: message.textWithCards });
   const failure = lastFailure();
   if (!sent || (failure && failure !== failureBefore)) message.putBack();

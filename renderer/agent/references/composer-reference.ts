@@ -1,33 +1,21 @@
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { promptReferenceToken } from '../../../shared/generation/prompt-references.js';
-import type { Translate } from '../../app/locale/translate.js';
-import type { VevaviReference } from './vevavi-references.js';
 
-/** A card as the composer and the messages show it. */
+/** A card as a conversation can refer to it. */
 export interface ComposerReference {
   /** The id of the card. */
   token: string;
+  /** Short enough for a line of text. */
   title: string;
+  fullTitle?: string;
   previewUrl?: string;
   previewKind?: MediaKind;
+  /** The item of the picture: the card gets another one with each version, and its address says nothing. */
   previewItemId?: string;
-  /** The footnote of the card in a message: `[^1]`. */
+  /** The footnote that stands for the card in a message: `[^1]`. */
   composerToken?: string;
-}
-
-export function composerReference(
-  { token, nodeId, title, previewUrl, previewKind, previewItemId }: VevaviReference,
-  /** Selected on the canvas, or named in the text. */
-  source: 'vevavi' | 'mention',
-  translate: Translate,
-): ComposerReference {
-  return {
-    token: nodeId,
-    title: displayTitle(title) || translate('agent.unnamedNode'),
-    ...(previewKind && { previewKind }),
-    ...(previewUrl && { previewUrl, previewItemId }),
-    ...(source === 'vevavi' && { composerToken: token }),
-  };
+  /** What the card shows. */
+  revisionId?: string;
 }
 
 /** How a text that is still being written names a card: two of them may have one title. */
@@ -41,7 +29,7 @@ export const endOfTitle = 8;
 const folderOfFile = /^(?!.*:\/\/).*\/(?=[^/]+\.[a-z\d]{2,5}$)/is;
 
 /** File names can come with their folder; long titles lose their middle, because the end tells them apart. */
-function displayTitle(title: string): string {
+export function displayTitle(title: string): string {
   const name = title
     .trim()
     .replace(folderOfFile, '')

@@ -4,7 +4,8 @@ import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi } from '../../../shared/contracts/vevavi.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeDraft } from '../../vevavi/rules/node-content.js';
-import { referencesTo, type VevaviReference } from './vevavi-references.js';
+import type { ComposerReference } from './composer-reference.js';
+import { referencesTo } from './vevavi-references.js';
 
 /** The one card that the user works on, with the cards that lead to it. */
 export interface NodeWorkContext {
@@ -12,7 +13,7 @@ export interface NodeWorkContext {
   title: string;
   draft: boolean;
   contentKind?: string;
-  references: VevaviReference[];
+  references: ComposerReference[];
 }
 
 export function nodeWorkContext(
@@ -53,7 +54,7 @@ export function agentNodeTarget(
     ...(requestedKind && { requestedKind }),
     ...(generation && { generation }),
     ...(shownPrompt && { displayPrompt: shownPrompt }),
-    references: context.references.map(({ token, nodeId }) => ({ token, nodeId })),
+    references: context.references.map(({ token, composerToken = '' }) => ({ token: composerToken, nodeId: token })),
   };
 }
 

@@ -5,7 +5,7 @@ import type { Translate } from '../../app/locale/translate.js';
 import { translate } from '../../app/locale/translate.js';
 import { run } from '../../testing/conversation-states.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import { activeSkillToken, chipLabel, composerReference, textWithTokens } from './composer-reference.js';
+import { activeSkillToken, chipLabel, textWithTokens } from './composer-reference.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext, withoutGenerationSettings } from './node-work.js';
 import { activityRun, conversationActivities, conversationRuns } from './run-classification.js';
 import { vevaviNodeReferences, vevaviSelectionReferences } from './vevavi-references.js';
@@ -17,12 +17,12 @@ const nodes = [card('a'), card('g', 'group'), card('b')];
 
 test('selected cards are numbered in the order of their selection, once and only while they exist', () => {
   const { references } = vevaviSelectionReferences({ nodes }, ['b', 'gone', 'a', 'b'], t)!;
-  expect(references.map(({ token, nodeId, previewUrl }) => [token, nodeId, previewUrl])).toEqual([
+  expect(references.map(({ composerToken, token, previewUrl }) => [composerToken, token, previewUrl])).toEqual([
     ['[^1]', 'b', '/b'],
     ['[^2]', 'a', '/a'],
   ]);
   expect(vevaviSelectionReferences({ nodes }, [], t)).toBeUndefined();
-  expect(vevaviNodeReferences({ nodes }, t).map(({ nodeId }) => nodeId)).toEqual(['a', 'b']);
+  expect(vevaviNodeReferences({ nodes }, t).map(({ token }) => token)).toEqual(['a', 'b']);
 });
 
 test.each([
@@ -32,14 +32,14 @@ test.each([
   ['  ', 'Untitled node'],
 ])('the title "%s" is shown as "%s"', (title, shown) => {
   const [reference] = vevaviNodeReferences({ nodes: [sampleNode({ data: { title } })] }, t);
-  expect(composerReference(reference!, 'mention', t).title).toBe(shown);
+  expect(reference?.title).toBe(shown);
 });
 
 test('an empty card has the sign of what it is to become', () => {
   const drafts = (['video', 'text'] as const).map((requestedKind) =>
     sampleNode({ data: { title: 'Boat', items: undefined, draft: { requestedKind } } }),
   );
-  const references = vevaviNodeReferences({ nodes: drafts }, t).map((each) => composerReference(each, 'vevavi', t));
+  const references = vevaviNodeReferences({ nodes: drafts }, t);
   expect(references.map(({ previewKind }) => previewKind)).toEqual(['video', undefined]);
 });
 

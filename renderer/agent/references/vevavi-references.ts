@@ -1,46 +1,32 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { vevaviSelectionFootnoteToken } from '../../../shared/vevavi/vevavi-reference.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { nodeDraft } from '../../vevavi/rules/node-content.js';
 import { nodeTitle } from '../../vevavi/rules/node-title.js';
-
-/** A card as a conversation can refer to it. */
-export interface VevaviReference {
-  /** The footnote that stands for it in a text: `[^1]`. */
-  token: string;
-  nodeId: string;
-  title: string;
-  kind: VevaviNode['kind'];
-  previewUrl?: string;
-  previewKind?: MediaKind;
-  /** The item of the picture: the card gets another one with each version, and its address says nothing. */
-  previewItemId?: string;
-  /** What the card shows. */
-  revisionId?: string;
-}
+import { type ComposerReference, displayTitle } from './composer-reference.js';
 
 /** The selected cards. */
 export interface VevaviSelection {
   /** The first ones, in the order in which they were selected: as many as a message can take along. */
-  references: VevaviReference[];
+  references: ComposerReference[];
   count: number;
 }
 
 type Vevavi = Pick<ActiveVevavi, 'nodes'>;
 
 /** Numbered in the order given, which is that in which the runtime numbers the cards of a message. */
-export function referencesTo(nodes: VevaviNode[], t: Translate): VevaviReference[] {
+export function referencesTo(nodes: VevaviNode[], t: Translate): ComposerReference[] {
   return nodes.map((node, index) => {
     const previewed = node.data.items?.find(({ previewUrl }) => previewUrl);
     const wanted = nodeDraft(node)?.requestedKind;
+    const fullTitle = nodeTitle(node, t);
     return {
-      token: vevaviSelectionFootnoteToken(index),
-      nodeId: node.id,
-      title: nodeTitle(node, t),
-      kind: node.kind,
+      token: node.id,
+      title: displayTitle(fullTitle),
+      fullTitle,
+      composerToken: vevaviSelectionFootnoteToken(index),
       ...(node.file?.currentRevisionId && { revisionId: node.file.currentRevisionId }),
       ...(wanted && wanted !== 'text' && { previewKind: wanted }),
       ...(previewed && {
@@ -65,6 +51,6 @@ export function vevaviSelectionReferences(
 }
 
 /** The cards that a message can name, in the order of the canvas. */
-export function vevaviNodeReferences(vevavi: Vevavi, t: Translate): VevaviReference[] {
+export function vevaviNodeReferences(vevavi: Vevavi, t: Translate): ComposerReference[] {
   return referencesTo(vevavi.nodes.filter(isContentNode), t);
 }

@@ -131,7 +131,7 @@ export async function generateText(
   const generation = { kind: 'text', model: modelId } as const;
   return agent.sendPrompt({
     prompt: generationSettingsPrompt(prompt, generation),
-    selectedNodeIds: [nodeId, ...work.references.map((reference) => reference.nodeId)],
+    selectedNodeIds: [nodeId, ...work.references.map(({ token }) => token)],
     nodeWork: agentNodeTarget(work, generation, prompt),
     model: modelId,
   });
