@@ -92,8 +92,9 @@ function Step({
   const failureCopy = failure && agentErrorCopy(failure, t);
   // It is stored as a failure, but nothing has gone wrong when the user wanted that.
   const stopped = failure?.category === 'cancelled' ? failureCopy : undefined;
-  // Why nothing was ordered is worth more than that.
-  const told = order && (stopped || order.is !== 'unsent') ? orderCopy(order, t) : undefined;
+  // Why nothing was ordered is worth more than that, unless nobody knew then whether it was.
+  const saysMore = order?.is === 'unsent' && !stopped && failure?.category !== 'submission_unknown';
+  const told = order && !saysMore ? orderCopy(order, t) : undefined;
   const reason = told ?? (stopped ? undefined : failureCopy);
   const state = stopped ? 'stopped' : toolState(activity, awaitingApproval);
   const stateText = stopped?.title ?? toolStatusText({ activity, awaitingApproval, locale, recovered });

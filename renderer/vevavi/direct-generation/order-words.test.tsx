@@ -10,8 +10,12 @@ import { previewSnapshot } from '../../testing/preview-workspace.js';
 import { renderPage } from '../../testing/render-page.js';
 import { DirectGenerationFailureStrip } from './paid-run.js';
 
-/** An error of old, which need not be true any more. */
-const detail = JSON.stringify({ runtimeError: { code: 'ambrel_remote_recovery_required' } });
+/** Errors of old, which need not be true any more: those of the card and of the conversation. */
+const staleErrors = [
+  [{ runtimeError: { code: 'ambrel_remote_recovery_required' } }, 'cancelled'],
+  [{ category: 'submission_unknown' }, 'submission_unknown'],
+] as const;
+const unsent = ['没有下单', 'Nothing was ordered'];
 const uncertain = ['请求可能已经提交', 'The request may already have been submitted'];
 const gone = ['服务上已没有这个结果。', 'The result no longer exists at the service.'];
 const another = ['这是另一个账户下的单', 'Another account has ordered this'];
@@ -20,7 +24,7 @@ const refused = ['No faces', 'No faces'];
 
 /** What the line of the stopped call says in the conversation, and what its card says, if anything. */
 test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
-  [{ is: 'unsent' }, ['没有下单', 'Nothing was ordered']],
+  [{ is: 'unsent' }, unsent, unsent],
   [{ is: 'ordered' }, ['已下单', 'Ordered, and being made']],
   [{ is: 'atWork' }, ['已下单', 'Ordered, and being made']],
   [{ is: 'outOfReach' }, ['没有连接，正在重试', 'No connection. Trying again']],
@@ -35,16 +39,24 @@ test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
   const openOrders: OpenOrder[] =
     order.is === 'fetchable' || order.is === 'uncertain' ? [{ id: 'order', stepId: 'step', state: order.is }] : [];
   const step = { id: 'step', toolCallId: 'call', order } as ReturnType<typeof run>['steps'][number];
-  const stopped = run('failed', 1, { detail, order, steps: [step] });
   const snapshot = previewSnapshot();
-  const replica = new HeldReplica({
-    ...snapshot,
-    activeSession: { ...snapshot.activeSession!, runs: [stopped], openOrders },
-  });
-  const invoke = vi.spyOn(replica, 'invoke');
-  const error = { category: 'cancelled', source: 'tool' } as const;
-  const activity = done(2, 1, { id: 'tool:call', toolName: 'ambrel_cli', status: 'failed', error });
-  for (const [index, locale] of (['zh-CN', 'en-US'] as const).entries()) {
+  const invoke = vi.fn();
+  const cases = staleErrors.flatMap((stale) =>
+    (['zh-CN', 'en-US'] as const).map((locale, index) => ({ stale, locale, index })),
+  );
+  for (const {
+    stale: [failure, category],
+    locale,
+    index,
+  } of cases) {
+    const stopped = run('failed', 1, { detail: JSON.stringify(failure), order, steps: [step] });
+    const replica = new HeldReplica({
+      ...snapshot,
+      activeSession: { ...snapshot.activeSession!, runs: [stopped], openOrders },
+    });
+    vi.spyOn(replica, 'invoke').mockImplementation(invoke);
+    const error = { category, source: 'tool' } as const;
+    const activity = done(2, 1, { id: 'tool:call', toolName: 'ambrel_cli', status: 'failed', error });
     const line = renderPage(
       <InWindow replica={replica}>
         <AgentToolActivityItem activity={activity} />
@@ -64,5 +76,5 @@ test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
     else expect(textContent).toBe('');
     card.unmount();
   }
-  expect(invoke).toHaveBeenCalledTimes(order.is === 'fetchable' ? 2 : 0);
+  expect(invoke).toHaveBeenCalledTimes(order.is === 'fetchable' ? cases.length : 0);
 });

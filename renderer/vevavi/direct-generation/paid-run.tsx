@@ -154,10 +154,11 @@ export function DirectGenerationFailureStrip({
   const isFetchable = openOrder === 'fetchable';
   const failure =
     run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
-  // Such an error only says that there was something to fetch, and what has become of that the order tells.
-  const isOnlyLate = failure?.detail?.code === 'ambrel_remote_recovery_required';
+  // Such an error only says that nobody knew what would become of the order. By now the order tells.
+  const isOnlyLate = failure?.category === 'submission_unknown';
   const saysWhy = failure && !isOnlyLate && (failure.category !== 'unknown' || failure.detail !== undefined);
-  const lastWord = failure && run?.order && finalStates.has(run.order.is) ? orderCopy(run.order, t) : undefined;
+  const saysLast = run?.order && (finalStates.has(run.order.is) || (isOnlyLate && run.order.is === 'unsent'));
+  const lastWord = failure && saysLast ? orderCopy(run.order!, t) : undefined;
   const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
   if (openOrder === 'uncertain') return <UncertainOrderStrip />;
   if (partlyMade && !isFetchable) return <PartlyMadeStrip {...partlyMade} />;
@@ -173,13 +174,15 @@ export function DirectGenerationFailureStrip({
         {isFailed ? message : t('directGeneration.notHereYet')}
         {note && <span className="note">{note}</span>}
       </p>
-      {isFetchable && onFetchPaid && (
-        <button type="button" className="btn btn--small btn--line" onClick={() => void onFetchPaid()}>
-          {t('directGeneration.fetchPaid')}
-        </button>
-      )}
-      {isFetchable && onGiveUpPaid && <OrderAgainButton onGiveUpPaid={onGiveUpPaid} />}
-      {failure && <FailureButton failure={failure} />}
+      <span className="bar__answers">
+        {isFetchable && onFetchPaid && (
+          <button type="button" className="btn btn--small btn--line" onClick={() => void onFetchPaid()}>
+            {t('directGeneration.fetchPaid')}
+          </button>
+        )}
+        {isFetchable && onGiveUpPaid && <OrderAgainButton onGiveUpPaid={onGiveUpPaid} />}
+        {failure && <FailureButton failure={failure} />}
+      </span>
     </div>
   );
 }

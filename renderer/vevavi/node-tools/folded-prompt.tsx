@@ -11,6 +11,7 @@ import { initialPrompt } from '../direct-generation/direct-generation-model.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { barKey } from '../direct-generation/use-bar-prompt.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
+import { partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { currentRevision, nodeDraft } from '../rules/node-content.js';
 import { initialTextPrompt } from './text-prompt.js';
 
@@ -64,7 +65,7 @@ export function FoldedMediaPrompt({
 function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
   if (!run || run.status === 'cancelled') return false;
   const filledAt = currentRevision(node)?.createdAt ?? '';
-  return run.status !== 'completed' || filledAt < run.createdAt;
+  return run.status !== 'completed' || filledAt < run.createdAt || partlyMadeBy(run) !== undefined;
 }
 
 function FoldedPrompt({
