@@ -154,7 +154,7 @@ export function goalOfPart(words: string, { wishes, writings }: Language): Goal 
   return work !== 'film' && wishes.drawing.test(words) ? 'picture' : work;
 }
 
-function endOfLast(pattern: RegExp, words: string): number {
+export function endOfLast(pattern: RegExp, words: string): number {
   const matches = words.matchAll(new RegExp(pattern, `${pattern.flags.replace('g', '')}g`));
   return Math.max(0, ...[...matches].map(({ 0: match, index }) => index + match.length));
 }

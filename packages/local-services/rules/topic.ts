@@ -1,4 +1,4 @@
-import { type Goal, shotCount, wantedIn } from './goal.js';
+import { endOfLast, type Goal, shotCount, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
@@ -47,17 +47,20 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
   const said = saidOf(words, language, goal);
   const sentences = said.split(ends);
   const orders = sentences.filter((sentence) => works.some((work) => work.test(sentence)));
-  const own = isFilm(goal) ? topics.film : goal && goal in topics ? topics[goal as keyof typeof topics] : [];
-  const find = (patterns: readonly RegExp[], places: readonly string[]) =>
+  const own = topics[(isFilm(goal) ? 'film' : goal) as keyof typeof topics];
+  const find = (patterns: readonly RegExp[] | undefined, places: readonly string[]) =>
     patterns
-      .flatMap((pattern) => places.map((place) => bare(pattern.exec(place)?.groups?.topic ?? '')))
+      ?.flatMap((pattern) => places.map((place) => bare(pattern.exec(place)?.groups?.topic ?? '')))
       .find((found) => !nothing.test(found) && !grammar.refusal.test(found));
   if (goal === 'picture') return find(own, sentences);
   // A story says "for" and "about", too.
+  const afterWork = orders.map((order) => order.slice(Math.max(...works.map((work) => endOfLast(work, order)))));
   const found =
     find(topics.told, sentences) ??
     (isFilm(goal) ? find([toldAfterColon], [said]) : undefined) ??
-    find([...own, ...topics.any], orders.length > 0 ? orders : sentences);
+    find(own, orders) ??
+    find([grammar.about], orders.length > 0 ? afterWork : sentences) ??
+    find(topics.any, orders.length > 0 ? orders : sentences);
   // "A storyboard for a commercial: …" is not about a commercial.
   const isWork = works.some((work) => found && nothing.test(found.replace(work, '')));
   if ((found && !isWork && !grammar.pronoun.test(found)) || orders.length === 0) return found;

@@ -60,7 +60,7 @@ export const english: Language = {
     besides:
       /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|upbeat|soft|background|matching) )*(?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*(?:$|,))/i,
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
-    about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s.*/is,
+    about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|turn|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
@@ -73,17 +73,12 @@ export const english: Language = {
     told: [
       /^\W*(?:(?:it(?:['’]s| is| should be) )?about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i,
     ],
-    film: [
-      /\babout\s+(?<topic>.+?)(?:,? with (?:a )?(?:brief|script|\w+ shots).*)?$/i,
-      /\b(?:storyboard|film|movie|video|clip|commercial|trailer|animation|reel)\b.*?\s(?:of|for|on|with|showing)\s+(?<topic>.+)/i,
-      /\banimate\s+(?<topic>.+)/i,
-    ],
-    board: [/\b(?:ideas?|brainstorm\w*|board|map)\b.*?\b(?:for|about|on|around)\s+(?<topic>.+)/i],
+    film: [/\banimate\s+(?<topic>.+)/i],
     picture: [
       /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
       /\b(?:turn|make)\s+(?<topic>.+?)\s+into an? (?:picture|image|drawing|painting|illustration)\W*$/i,
     ],
-    any: [/\babout\s+(?<topic>.+)/i, /\bfor\s+(?<topic>.+)/i],
+    any: [/\bfor\s+(?<topic>.+)/i],
   },
   help: [
     [

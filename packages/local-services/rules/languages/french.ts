@@ -45,7 +45,7 @@ export const french: Language = {
     besides:
       /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|avec (?:toutes )?ces (?:images|photos|cartes)|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
-    about: /\s(?:sur|pour|avec|de|des|du|à propos|autour)\s.*|\sd['’].*/is,
+    about: /\s(?:(?:sur|pour|avec|des?|du|à propos|autour)\s|d['’])(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
     pronoun:
@@ -58,12 +58,7 @@ export const french: Language = {
     told: [
       /^\W*(?:(?:ça|il|elle) parle (?:de |d['’])|sur |(?:le héros|l['’]héroïne|le sujet|le thème) est)\s*(?<topic>.+)/i,
     ],
-    film: [
-      /(?:film|vidéo|clip|storyboard|bande-annonce|animation).*?\s(?:sur|à propos de|pour|de |d['’]|des |du )\s*(?<topic>.+?)(?:,? avec (?:brief|scénario|\S+ plans).*)?$/i,
-    ],
-    board: [],
     picture: [/(?:images?|photos?|illustrations?|dessins?)\s+(?:d['’]|de |avec )(?<topic>.+)/i],
-    any: [/(?:^|\s)(?:autour de|sur|à propos de|pour)\s+(?<topic>.+)/i],
   },
   help: [
     [/^\W*(?:ajoute|mets|fais|écris)\b.*\bsous-titres\b/i, noSubtitles],

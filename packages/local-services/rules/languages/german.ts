@@ -45,7 +45,7 @@ export const german: Language = {
     besides:
       /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|(?:mit|aus) (?:all )?(?:diesen|den) (?:bildern|fotos|karten)|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
-    about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s.*/is,
+    about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
@@ -55,14 +55,9 @@ export const german: Language = {
   },
   topics: {
     told: [/^\W*(?:es (?:geht|soll) um|über|(?:der held|die heldin|das thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
-    film: [
-      /(?:film|video|clip|storyboard|spot|trailer|animation)\p{L}*.*?\s(?:über|von|vom|für|zum thema|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+?)(?:,? mit (?:brief|drehbuch|skript|\S+ einstellungen).*)?$/iu,
-    ],
-    board: [],
     picture: [
       /(?:bild(?:er)?|fotos?|illustration(?:en)?|zeichnung(?:en)?)\s+(?:von|vom|mit|einer|eines)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
     ],
-    any: [/(?:^|\s)(?:rund um|über|zum thema|für|zu[mr]?)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i],
   },
   help: [
     [/\b(?:mach|schreib|füge?|setze?)\b.*\buntertitel\b/i, noSubtitles],

@@ -44,7 +44,7 @@ export const spanish: Language = {
     besides:
       /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|con (?:tod[ao]s )?est[ao]s (?:imágenes|fotos|tarjetas)|para mí|por favor))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
-    about: /\s(?:sobre|para|con|de|del|acerca)\s.*/is,
+    about: /\s(?:sobre|para|con|de|del|acerca)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
@@ -56,12 +56,7 @@ export const spanish: Language = {
     told: [
       /^\W*(?:(?:se )?trata (?:de|sobre)|sobre|(?:el héroe|la heroína|el protagonista|la protagonista|el tema) es)\s+(?<topic>.+)/i,
     ],
-    film: [
-      /(?:película|cortometraje|v[ií]deo|clip|storyboard|anuncio|tráiler).*?\s(?:sobre|para|de|del)\s+(?<topic>.+?)(?:,? con (?:brief|guion|guión|\S+ planos).*)?$/i,
-    ],
-    board: [],
     picture: [/(?:imagen|imágenes|fotos?|ilustraci[oó]n|dibujos?)\s+(?:de|con)\s+(?<topic>.+)/i],
-    any: [/(?:^|\s)(?:acerca de|sobre|para)\s+(?<topic>.+)/i],
   },
   help: [
     [/^\W*(?:añade|pon|haz|escribe)\b.*\bsubtítulos\b/i, noSubtitles],
