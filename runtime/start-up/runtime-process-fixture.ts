@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
 import { forkBackgroundProcess } from '../../packages/desktop-shell/index.js';
+import { currentWorkspaceSchemaVersion } from '../../shared/compatibility/workspace-schema-version.js';
 import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type { RuntimeCommand, RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent, RuntimeProtocolReady, RuntimeResponse } from '../../shared/contracts/runtime-messages.js';
@@ -20,6 +21,7 @@ export function openDataRoot() {
     (name) => join(folder, name),
   ) as [string, string, string, string, string];
   mkdirSync(state);
+  const schemaVersion = String(currentWorkspaceSchemaVersion);
   const launchArguments = [
     // A folder without the sample project.
     ...[
@@ -31,7 +33,7 @@ export function openDataRoot() {
       projects,
       process.execPath,
     ],
-    ...['run', '11', '11', '2', randomUUID(), '0.1.0'],
+    ...['run', schemaVersion, schemaVersion, '2', randomUUID(), '0.1.0'],
   ];
   return { folder, launchArguments, start: (host?: Host) => startRuntime(launchArguments, host) };
 }
@@ -62,7 +64,8 @@ export function startRuntime(launchArguments: readonly string[], host: Host = no
     await exit;
   });
 
-  const ready = new Promise<RuntimeProtocolReady>((resolve) => {
+  const ready = new Promise<RuntimeProtocolReady>((resolve, reject) => {
+    void exit.then(() => reject(new Error(`The runtime has ended before it was ready: ${errors}`)));
     child.on('message', (message) => {
       const received = message as RuntimeProtocolReady | RuntimeEvent | RuntimeResponse | { kind: string };
       if ('kind' in received) {
@@ -79,6 +82,9 @@ export function startRuntime(launchArguments: readonly string[], host: Host = no
       }
     });
   });
+
+  // Some tests only wait for the end.
+  ready.catch(() => {});
 
   /** Never settles when the process is killed. */
   const ask = (request: object) => {

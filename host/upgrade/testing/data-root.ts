@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import { temporaryFolder } from '../../../platform/temporary-folder.js';
+import { currentWorkspaceSchemaVersion } from '../../../shared/compatibility/workspace-schema-version.js';
 import type { RuntimeMigrationReport } from '../../../shared/contracts/runtime-queries.js';
 import { prepareDesktopStorageLayout } from '../../data-root/desktop-storage-layout.js';
 import {
@@ -12,7 +13,13 @@ import {
 } from '../prepare-desktop-upgrade.js';
 
 /** Data as this application keeps them, at the present layout and schema unless told otherwise. */
-export function dataRoot({ schema = 11, reader = 6 }: { schema?: number; reader?: number } = {}): string {
+export function dataRoot({
+  schema = currentWorkspaceSchemaVersion,
+  reader = 6,
+}: {
+  schema?: number;
+  reader?: number;
+} = {}): string {
   const root = join(temporaryFolder(), 'data');
   const { databasePath } = prepareDesktopStorageLayout(root);
   writeWorkspaceDatabase(databasePath, { schema, reader });
@@ -38,8 +45,8 @@ export const prepare = (applicationDataRoot: string, options: Partial<PrepareDes
 /** What the runtime reports when there was nothing for it to upgrade. */
 export const emptyReport: RuntimeMigrationReport = {
   resource: 'workspace-db',
-  sourceVersion: 11,
-  targetVersion: 11,
+  sourceVersion: currentWorkspaceSchemaVersion,
+  targetVersion: currentWorkspaceSchemaVersion,
   planHash: sha256Hex('plan'),
   steps: [],
 };

@@ -1,5 +1,6 @@
 import { sha256Hex } from '../../../../platform/sha256-hex.js';
 import { MigrationRegistry } from '../../../../shared/compatibility/migration-registry.js';
+import type { currentWorkspaceSchemaVersion } from '../../../../shared/compatibility/workspace-schema-version.js';
 import type { SQLiteConnection } from '../connection.js';
 import { MigrationJournal } from '../migration-engine/migration-journal.js';
 import { tableRowCount } from '../migration-engine/table-facts.js';
@@ -33,6 +34,7 @@ import {
 import {
   describeWorkspaceMigration,
   type MigrationExecutionContext,
+  type WorkspaceMigrationDescriptor,
   type WorkspaceMigrationEstimate,
 } from './workspace-migration-descriptor.js';
 import {
@@ -51,7 +53,7 @@ import {
  * existing databases and the host's upgrade records hold them, and every plan hash is made of them.
  */
 export function createWorkspaceMigrationRegistry(): MigrationRegistry<MigrationExecutionContext> {
-  return new MigrationRegistry([
+  const steps: StepsUpTo<typeof currentWorkspaceSchemaVersion> = [
     workspaceSchemaV2MigrationDescriptor,
     workspaceFoundationV3MigrationDescriptor,
     workspaceConversationTimelineV4MigrationDescriptor,
@@ -62,8 +64,17 @@ export function createWorkspaceMigrationRegistry(): MigrationRegistry<MigrationE
     workspaceHermesMemorySearchV9MigrationDescriptor,
     workspaceSessionThinkingV10MigrationDescriptor,
     workspaceMessageReferencesV11MigrationDescriptor,
-  ]);
+  ];
+  return new MigrationRegistry(steps);
 }
+
+/** One step for each version after the first: the compiler asks whoever raises the version for the next one. */
+type StepsUpTo<Version, Steps extends WorkspaceMigrationDescriptor[] = []> = [
+  unknown,
+  ...Steps,
+]['length'] extends Version
+  ? Steps
+  : StepsUpTo<Version, [...Steps, WorkspaceMigrationDescriptor]>;
 
 const checksumV5 = sha256Hex('ambrel.workspace-schema.v5.copy-switch.audit-retention.v7');
 
