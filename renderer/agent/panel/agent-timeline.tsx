@@ -99,7 +99,7 @@ function PendingApproval({ run, answers }: { run: WaitingRun; answers: Answers }
       contextLabel={approvalCapabilityLabel(approval, locale)}
       input={approval.input}
       allowedDecisions={approval.allowedDecisions}
-      disabled={approval.revision === undefined || answers.answeringIds.has(approval.id)}
+      disabled={answers.answeringIds.has(approval.id)}
       onDecision={(decision) => void answers.answer(run, decision)}
     />
   );

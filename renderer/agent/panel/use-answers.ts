@@ -6,7 +6,7 @@ import type { WaitingRun } from './open-runs.js';
 export interface Answers {
   /** Questions whose answer is on its way. */
   answeringIds: ReadonlySet<string>;
-  /** False: nothing was sent, because the question has been answered already or cannot be. */
+  /** False: nothing was sent, because the question has been answered already. */
   answer(run: WaitingRun, decision: ApprovalDecision, interactionResponse?: InteractionResponse): Promise<boolean>;
 }
 
@@ -20,8 +20,7 @@ export function useAnswers(onApprovalRespond: (answer: ApprovalAnswer) => Promis
     async answer(run, decision, interactionResponse) {
       const { id: approvalId, revision: expectedRevision } = run.approval;
       const { current } = inFlight;
-      // Without its revision the runtime could not tell which question is meant.
-      if (expectedRevision === undefined || current.has(approvalId)) return false;
+      if (current.has(approvalId)) return false;
       const show = () => setAnsweringIds(new Set(current));
       current.add(approvalId);
       show();

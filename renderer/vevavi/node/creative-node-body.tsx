@@ -1,9 +1,6 @@
-import { type CSSProperties, type ReactNode, useRef } from 'react';
-import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
+import type { ReactNode } from 'react';
 import { beginsWithTitle } from '../../../shared/vevavi/written-lines.js';
-import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
@@ -50,18 +47,14 @@ export function CreativeNodeBody({
         </span>
         {number && <span className="creative-node__number">{number}</span>}
         {unsaved && isUnsaved(unsaved) && <span className="creative-node__unsaved">{t('node.unsaved')}</span>}
-        {presentation !== 'operation' && <WorkState data={data} />}
+        <WorkState data={data} />
       </div>
       {draft ? (
         <DraftContent nodeId={nodeId} data={data} />
       ) : (
         <>
-          {presentation !== 'assets' && data.previewUrl && (
-            <NodePreview address={data.previewUrl} title={displayTitle} />
-          )}
           {presentation === 'instruction' && <Instruction data={data} userSized={userSized} />}
           {presentation === 'assets' && assetGrid}
-          {presentation === 'operation' && <OperationState data={data} />}
         </>
       )}
     </>
@@ -87,18 +80,6 @@ function WorkState({ data }: { data: CreativeNodeData }): ReactNode {
       {!agentQueued && <WorkingMark />}
       {t(`node.status.${status}`)}
     </span>
-  );
-}
-
-function NodePreview({ address, title }: { address: string; title: string }): ReactNode {
-  const element = useRef<HTMLDivElement>(null);
-  const { src, onLoad, onError } = usePreview({ id: address, previewUrl: address }, element, {
-    copy: largestPictureCopy,
-  });
-  return (
-    <div ref={element} className="creative-node__preview">
-      {src && <img src={src} alt={title} draggable={false} onLoad={onLoad} onError={onError} />}
-    </div>
   );
 }
 
@@ -131,35 +112,4 @@ function generationOf({ generation }: CreativeNodeData): { aspectRatio: string; 
   // The card may come from a project of anybody.
   if (typeof aspectRatio !== 'string' || typeof branchCount !== 'number') return undefined;
   return { aspectRatio, branchCount };
-}
-
-type OperationStatus = 'running' | 'waiting_approval' | 'cancelled' | 'failed' | 'completed';
-
-const statusLabels: Readonly<Record<OperationStatus, MessageKey>> = {
-  running: 'node.status.running',
-  waiting_approval: 'node.status.waitingApproval',
-  cancelled: 'node.status.cancelled',
-  failed: 'node.status.failed',
-  completed: 'node.status.completed',
-};
-
-const isOperationStatus = (status: unknown): status is OperationStatus =>
-  typeof status === 'string' && Object.hasOwn(statusLabels, status);
-
-function OperationState({ data }: { data: CreativeNodeData }): ReactNode {
-  const { t } = useLocale();
-  const status = isOperationStatus(data.status) ? data.status : undefined;
-  const progress = typeof data.progress === 'number' ? Math.round(data.progress) : 100;
-  return (
-    <>
-      <p className="operation-status" data-status={status ?? 'ready'}>
-        {status === 'running' ? <WorkingMark /> : <span className="dot" />}
-        <span>{t(statusLabels[status ?? 'completed'])}</span>
-        <span>{progress}%</span>
-      </p>
-      <span className="progress" style={{ '--value': `${progress}%` } as CSSProperties}>
-        <i />
-      </span>
-    </>
-  );
 }

@@ -45,9 +45,7 @@ export const nodeMessages = {
   'node.status.running': ['运行中', 'Running'],
   'node.status.offline': ['没有连接', 'No connection'],
   'node.status.waitingApproval': ['等待确认', 'Waiting for confirmation'],
-  'node.status.cancelled': ['已停止', 'Stopped'],
   'node.status.failed': ['失败', 'Failed'],
-  'node.status.completed': ['已完成', 'Done'],
 
   'contentKind.text': ['文本', 'Text'],
   'contentKind.audio': ['音频', 'Audio'],

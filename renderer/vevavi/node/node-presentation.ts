@@ -2,15 +2,15 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { isNodeText } from '../../../shared/files/node-text-files.js';
 
-/** Pictures and other files lie bare on the canvas; what is written or at work gets a sheet of its own. */
-export type NodePresentation = 'assets' | 'instruction' | 'operation' | 'summary';
+/** Pictures and other files lie bare on the canvas; what is written gets a sheet of its own. */
+export type NodePresentation = 'assets' | 'instruction' | 'summary';
 
 export function nodePresentation(
   kind: VevaviNode['kind'] = 'artifact',
   items: readonly ArtifactItem[] = [],
 ): NodePresentation {
   if (kind === 'instruction' && holdsNoText(items)) return 'assets';
-  if (kind === 'instruction' || kind === 'operation') return kind;
+  if (kind === 'instruction') return kind;
   return kind !== 'group' && items.length > 0 ? 'assets' : 'summary';
 }
 

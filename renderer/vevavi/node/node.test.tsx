@@ -36,8 +36,6 @@ const item = (id: string, change: Partial<ArtifactItem> = {}): ArtifactItem => (
 const items = (count: number) => Array.from({ length: count }, (_, index) => item(`picture-${index}`));
 
 test.each<[string, Partial<CreativeNodeData>, string]>([
-  ['running', { kind: 'operation', status: 'running', progress: 63.6 }, 'Running64%'],
-  ['of an unknown state', { kind: 'operation', status: 'toString' }, 'Done100%'],
   ['with settings', { kind: 'instruction', generation: { kind: 'image', aspectRatio: '3:2', branchCount: 2 } }, '3:2'],
   ['without a title', { kind: 'artifact', title: '' }, 'Untitled'],
   ['a picture that is to come', { title: '', draft: { requestedKind: 'image' } }, 'Image draft'],

@@ -14,11 +14,7 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
 import { isUnderWay } from '../direct-generation/paid-run.js';
 import { turnBefore } from '../rules/agent-turns.js';
-import {
-  type DirectGenerationRunNodes,
-  directGenerationRunForNode,
-  runAheadOf,
-} from '../rules/direct-generation-runs.js';
+import { cardOfRun, directGenerationRunForNode, runAheadOf } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import {
   isAudioGenerationNode,
@@ -67,7 +63,6 @@ export interface NodeBarsInput {
   context: VevaviContext;
   scene: NodeBarsScene;
   node: VevaviNode;
-  runNodes: DirectGenerationRunNodes;
 }
 
 type Card = NodeBarsInput & { callbacks: ReturnType<typeof barCallbacks> };
@@ -110,13 +105,13 @@ function generationBars(card: Card): NodeBars {
   return { audioGeneration: { sessionId: scene.sessionId, nodeId: node.id, onDismiss: callbacks.onDismiss } };
 }
 
-function paidRunOf({ scene, node, runNodes }: NodeBarsInput) {
-  const latest = directGenerationRunForNode(node.id, scene.runs, runNodes);
+function paidRunOf({ scene, node }: NodeBarsInput) {
+  const latest = directGenerationRunForNode(node.id, scene.runs);
   const filledAt = nodeDraft(node) ? '' : (currentRevision(node)?.createdAt ?? '');
   // Nobody asks any more why the card was not filled once it is.
   const generationRun = latest?.status === 'failed' && latest.updatedAt < filledAt ? undefined : latest;
   const first = generationRun && runAheadOf(generationRun, scene.runs);
-  const firstId = first && (runNodes.get(first.id) ?? first.vevaviNodeId);
+  const firstId = first && cardOfRun(first);
   const openOrders = scene.openOrders?.filter(({ targetNodeId }) => targetNodeId === node.id) ?? [];
   return {
     generationBlocked: upstreamGenerationDrafts(node.id, scene.nodes, scene.edges).length > 0,
@@ -252,7 +247,5 @@ function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | u
   };
 }
 
-const canMask = ({ kind, data }: VevaviNode): boolean =>
-  kind !== 'group' &&
-  kind !== 'operation' &&
-  (data.items?.some(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId) ?? false);
+const canMask = ({ data }: VevaviNode): boolean =>
+  data.items?.some(({ kind, assetRef }) => kind === 'image' && assetRef?.versionId) ?? false;

@@ -128,7 +128,6 @@ test.each<[string, Partial<VevaviViewState>, string[]]>([
     context: nothing,
     scene: barsScene([sampleNode({ id: 'source' }), node], view),
     node,
-    runNodes: new Map(),
   });
   expect(Object.keys(shown)).toEqual(bars);
   if (shown.directGeneration) expect(shown.directGeneration.referenceNodes.map(({ id }) => id)).toEqual(['source']);
@@ -155,13 +154,17 @@ test('a card says why the latest order of the agent for it has failed, while the
       context: nothing,
       scene: { ...barsScene([node]), runs: [...others, run('agent', 0, steps)] },
       node,
-      runNodes: new Map([['atCard', 'draft']]),
     }).directGeneration?.generationRun;
   const refused = { status: 'failed', order: { is: 'refused', reasons: ['No boats today'] } };
   expect(shown([order(1, 'completed'), order(2, 'failed'), order(3, 'completed', 'other')])).toMatchObject(refused);
   expect(shown([order(1, 'failed'), order(2, 'running')])).toBeUndefined();
   expect(shown([order(1, 'failed', 'other')])).toBeUndefined();
-  const atCard = (minute: number) => ({ ...run('atCard', minute, []), status: 'cancelled' as const });
+  const atCard = (minute: number) => ({
+    ...run('atCard', minute, []),
+    title: 'Direct image generation',
+    vevaviNodeId: 'draft',
+    status: 'cancelled' as const,
+  });
   expect(shown([order(2, 'failed')], atCard(1))).toMatchObject(refused);
   expect(shown([order(2, 'failed')], atCard(3))).toMatchObject({ id: 'atCard' });
   // Something else has filled it since.

@@ -1,15 +1,13 @@
 import { useNodesStore } from '@xyflow/react';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { CardBars } from '../node/card-bars.js';
-import { type DirectGenerationRunNodes, directGenerationRunNodes } from '../rules/direct-generation-runs.js';
 import { nodeBars } from './node-bars.js';
 
 /** The bars of the one selected card. They lie beside the cards, none of which is drawn when they change. */
 export function SelectedCardBars({ context }: { context: VevaviContext }): ReactNode {
-  const runNodes = useDirectGenerationRunNodes();
   const { nodes, edges } = useActiveVevavi((vevavi) => ({ nodes: vevavi.nodes, edges: vevavi.edges }));
   const session = useActiveSession(({ id: sessionId, runs, openOrders, modelId }) => ({
     sessionId,
@@ -34,17 +32,5 @@ export function SelectedCardBars({ context }: { context: VevaviContext }): React
   const node = isDrawn && !others.length && nodes.find(({ id }) => id === nodeId);
   if (!node) return null;
   const scene = { ...session, nodes, edges, providers, activeAgentNodeIds, balance, view };
-  return <CardBars key={nodeId} node={node} bars={nodeBars({ context, scene, node, runNodes })} />;
-}
-
-const noRunNodes: DirectGenerationRunNodes = new Map();
-
-/** Which card each paid generation of the open conversation fills. What was known of a run stays known. */
-function useDirectGenerationRunNodes(): DirectGenerationRunNodes {
-  const open = useActiveSession(({ id, runs }) => ({ id, runs }));
-  const [known, setKnown] = useState(() => ({ open, runNodes: directGenerationRunNodes(open.runs, noRunNodes) }));
-  if (known.open === open) return known.runNodes;
-  const runNodes = directGenerationRunNodes(open.runs, known.open.id === open.id ? known.runNodes : noRunNodes);
-  setKnown({ open, runNodes });
-  return runNodes;
+  return <CardBars key={nodeId} node={node} bars={nodeBars({ context, scene, node })} />;
 }

@@ -5,12 +5,7 @@ import type { NodeRevision, VevaviNode } from '../../../shared/contracts/vevavi.
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import {
-  directGenerationRunForNode,
-  directGenerationRunNodes,
-  isDirectGenerationRun,
-  runAheadOf,
-} from './direct-generation-runs.js';
+import { directGenerationRunForNode, isDirectGenerationRun, runAheadOf } from './direct-generation-runs.js';
 import { isAudioGenerationNode, isDirectGenerationTargetNode, isTextGenerationNode } from './generation-nodes.js';
 import { nodeOpenMode } from './node-content.js';
 import { nodeKindLabel } from './node-kind-label.js';
@@ -55,7 +50,6 @@ const cards: [
   ['a track of the music package', withRevision(track, noKind), 'audio', 'preview'],
   ['another sound', withRevision({ contentKind: 'audio' }, noKind), undefined, 'preview'],
   ['a group', sampleNode({ kind: 'group' }), undefined, 'none'],
-  ['an operation', sampleNode({ kind: 'operation' }), undefined, 'preview'],
 ];
 
 test.each(cards)('%s', (_name, node, bar, opens) => {
@@ -105,7 +99,7 @@ test('a recipe is read as far as it makes sense', () => {
   const recipe = revisionRecipe(
     revision({ recipe: { prompt: 7, parameters: { args: ['gpt-image', '--prompt', 'a cat', 3, '--batch'] } } }),
   );
-  expect(recipe).toMatchObject({ prompt: undefined, sourceNodeIds: [] });
+  expect(recipe).toMatchObject({ prompt: undefined });
   expect(recipeArgument(recipe, '--prompt')).toBe('a cat');
   expect(recipeArgument(recipe, '--batch')).toBeUndefined();
   expect(recipeArgument(recipe, '--model')).toBeUndefined();
@@ -122,12 +116,8 @@ test('runs of a card’s own bar are told from those of the agent', () => {
   expect([typedTitle, titled, stepped].map(isDirectGenerationRun)).toEqual([false, true, true]);
 
   const runs = [typedTitle, titled, stepped, run({ id: 'later', vevaviNodeId: 'node-1', steps: [step] as never })];
-  const known = directGenerationRunNodes(runs, new Map());
-  expect(Object.fromEntries(known)).toEqual({ titled: 'node-1', stepped: 'node-2', later: 'node-1' });
-  expect(directGenerationRunNodes(runs, known)).toBe(known);
-  expect(directGenerationRunForNode('node-1', runs, known)?.id).toBe('later');
-  const forgetful = run({ id: 'stepped', steps: [{ ...step, input: undefined }] as never });
-  expect(directGenerationRunNodes([forgetful], known).get('stepped')).toBe('node-2');
+  expect(directGenerationRunForNode('node-1', runs)?.id).toBe('later');
+  expect(directGenerationRunForNode('node-2', runs)?.id).toBe('stepped');
 });
 
 test('of several orders all but one wait, also before their steps are known', () => {

@@ -4,9 +4,6 @@ import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 
-/** Run id to the id of the card that it fills. */
-export type DirectGenerationRunNodes = ReadonlyMap<string, string>;
-
 const callIdPrefix = 'direct-image-';
 
 /** Stored in the language that the runtime spoke when the run began. */
@@ -31,27 +28,9 @@ export function isDirectGenerationRun({ approval, steps, title, vevaviNodeId }: 
   return vevaviNodeId !== undefined && directRunTitles.has(title);
 }
 
-/**
- * The card of each run, in the same map when nothing changed. `previous` still knows the card of a run whose records no
- * longer name it.
- */
-export function directGenerationRunNodes(
-  runs: AgentRun[],
-  previous: DirectGenerationRunNodes,
-): DirectGenerationRunNodes {
-  const next = new Map<string, string>();
-  for (const run of runs) {
-    if (!isDirectGenerationRun(run)) continue;
-    const nodeId =
-      run.vevaviNodeId ??
-      targetNodeId(run.approval?.input) ??
-      run.steps.map(({ input }) => targetNodeId(input)).find(Boolean) ??
-      previous.get(run.id);
-    if (nodeId) next.set(run.id, nodeId);
-  }
-  const unchanged = next.size === previous.size && [...next].every(([id, nodeId]) => previous.get(id) === nodeId);
-  return unchanged ? previous : next;
-}
+/** The card that the run fills. Runs of an earlier release name it in what they were to do. */
+export const cardOfRun = ({ vevaviNodeId, approval, steps }: AgentRun): string | undefined =>
+  vevaviNodeId ?? [approval, ...steps].map((call) => targetNodeId(call?.input)).find(Boolean);
 
 function targetNodeId(input: unknown): string | undefined {
   const id = typeof input === 'object' && input && 'targetNodeId' in input ? input.targetNodeId : undefined;
@@ -106,12 +85,8 @@ const textsOf = (value: unknown): string[] =>
 const liveStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
 
 /** What the bar of a card shows: the generation under way, or how the latest one has ended. */
-export function directGenerationRunForNode(
-  nodeId: string,
-  runs: AgentRun[],
-  runNodes: DirectGenerationRunNodes,
-): AgentRun | undefined {
-  const ofNode = runs.filter(({ id }) => runNodes.get(id) === nodeId);
+export function directGenerationRunForNode(nodeId: string, runs: AgentRun[]): AgentRun | undefined {
+  const ofNode = runs.filter((run) => isDirectGenerationRun(run) && cardOfRun(run) === nodeId);
   const live = ofNode.find(({ status }) => liveStatuses.has(status));
   if (live) return live;
   const [latest] = ofNode;

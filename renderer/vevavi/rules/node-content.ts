@@ -12,7 +12,7 @@ export function nodeOpenMode(node: VevaviNode): 'none' | 'preview' {
   if (node.kind === 'group') return 'none';
   const draft = nodeDraft(node);
   const isText = node.data.contentKind === 'text' || draft?.requestedKind === 'text';
-  return node.kind === 'operation' || !draft || isText ? 'preview' : 'none';
+  return !draft || isText ? 'preview' : 'none';
 }
 
 export function pickArtifactItem(items: ArtifactItem[] | undefined, itemId?: string): ArtifactItem | undefined {

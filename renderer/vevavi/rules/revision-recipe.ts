@@ -8,7 +8,6 @@ export interface RevisionRecipe {
   generation?: { kind?: string; model?: string };
   /** The generation command: its name, then flags and values. */
   args: string[];
-  sourceNodeIds: string[];
   /** The prompt as it was written at the card, where it names others. */
   writtenPrompt?: string;
 }
@@ -29,7 +28,6 @@ export function revisionRecipe(revision: NodeRevision | undefined): RevisionReci
     prompt: textOf(recipe.prompt),
     generation: { kind: textOf(generation.kind), model: textOf(generation.model) },
     args: textsOf(parameters.args),
-    sourceNodeIds: textsOf(parameters.sourceNodeIds),
     writtenPrompt: textOf(parameters.writtenPrompt),
   };
 }
