@@ -8,6 +8,10 @@ it.each<[Partial<Parameters<typeof orderStateOf>[0]>, object]>([
   [{ phase: 'prepared' }, { is: 'unsent' }],
   [{ phase: 'submitting' }, { is: 'ordered' }],
   [{ phase: 'submitting', remoteStatus: 'out_of_reach' }, { is: 'outOfReach' }],
+  [{ phase: 'submission_unknown' }, { is: 'uncertain' }],
+  [{ phase: 'polling' }, { is: 'atWork' }],
+  [{ phase: 'committed' }, { is: 'arrived' }],
+  [{ phase: 'cancelled' }, { is: 'givenUp' }],
   [{ phase: 'failed', errorCode: 'submission_not_received' }, { is: 'unsent' }],
   [{ phase: 'failed', errorCode: 'execution_not_found' }, { is: 'expired' }],
   [
