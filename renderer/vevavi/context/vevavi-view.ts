@@ -47,6 +47,8 @@ export interface VevaviViewState {
   interactionMode: 'select' | 'pan';
   zoomPercent: number;
   rubberBandActive: boolean;
+  /** Cards hang on the user's hand. The graph view says so only with the frame after the first. */
+  cardsDragged: boolean;
   /** The selection that a rubber band made, until another one takes its place. */
   rubberBandSelectionKey?: string;
 

@@ -51,6 +51,7 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
       onNodeDragStart(_event, _node, nodes) {
         const start = moveStart(context);
         drag.current = start && { start, index: groupAssignmentIndex(start.nodes, nodes) };
+        context.view.update({ cardsDragged: true });
       },
 
       // Comes after the other one.
@@ -86,7 +87,7 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
   drag.current?.cancelFrame?.();
   drag.current = undefined;
-  setPreview(context, undefined);
+  context.view.update({ cardsDragged: false, groupDropPreview: undefined });
 }
 
 /** Every change of it draws the window again, so an equal one is left out. */

@@ -9,6 +9,7 @@ import {
 import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 
@@ -63,6 +64,7 @@ function useBarPlace(
   const node = useInternalNode(nodeId);
   const { nodesStore } = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const viewport = useViewport();
+  const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
   const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage' | 'stays'>>();
   /** The place that was chosen freely, and for what height. */
   const chosen = useRef<{ choice: number; height: number }>(undefined);
@@ -104,7 +106,7 @@ function useBarPlace(
     if (choice !== undefined) tellPlace(choice);
   }, [choice, sizes]);
   // It would lie over where the card is to go.
-  return { place: node?.dragging ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
+  return { place: isDragged ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
 }
 
 function placeIn(wish: BarPlace, barBelow: PlacedBar | undefined): ReturnType<typeof placeBar> {

@@ -10,6 +10,7 @@ export const initialViewState: VevaviViewState = {
   interactionMode: 'select',
   zoomPercent: 100,
   rubberBandActive: false,
+  cardsDragged: false,
   viewports: new Map(),
   trashOpen: false,
   trashLoading: false,
