@@ -1,4 +1,5 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
+import { formatOfBytes } from '../shared/files/media-formats.js';
 import { type ByteSource, lookInto, sourceOf } from './byte-source.js';
 import { boxesOf, elementsOf, type FilmPart, findPart, webmParts } from './film-containers.js';
 
@@ -46,7 +47,7 @@ function findNotes(source: ByteSource): Changes {
   if (header.startsWith('\x1a\x45\xdf\xa3')) return notesOfWebm(source);
   if (header.startsWith('fLaC')) return notesOfFlac(source);
   if (/^(?:RIFF|RF64).{4}WAVE/s.test(header)) return notesOfWave(source);
-  return notesOfMp3(source);
+  return formatOfBytes('audio', source.read(0, 12)) ? notesOfMp3(source) : { blank: [], writes: [] };
 }
 
 /** What players show and play; the others hold what the camera has noted, such as its way during the film. */

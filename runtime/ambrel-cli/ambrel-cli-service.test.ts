@@ -140,6 +140,29 @@ itConfines.each(confinements)('sees through %s only the files of a folder that t
   expect(await services.requests('run-create')).toHaveLength(1);
 });
 
+itConfines('sends no other file that a command puts into the place of the one that was approved', async () => {
+  const { commandExecution, execute, project, services } = await openCli();
+  const [named, secret] = [join(project, 'boat.txt'), join(temporaryFolder(), 'key')];
+  writeFileSync(named, 'a boat');
+  writeFileSync(secret, 'secret');
+  const exchange = (path: string) => {
+    rmSync(path);
+    symlinkSync(secret, path);
+  };
+  const run = commandExecution.run.bind(commandExecution);
+  vi.spyOn(commandExecution, 'run').mockImplementationOnce((request) => {
+    exchange(named);
+    return run(request);
+  });
+  expect(await execute(['z-image', '--image', 'boat.txt'])).toMatchObject({ status: 'completed' });
+  const asset = pictureAsset(project);
+  exchange(asset.runtimeLocator);
+  const order = execute(['z-image', '--image', '{{asset:0}}'], { managedAssets: [asset] });
+  await expect(order).rejects.toThrow();
+  const sent = (await services.requests('upload')).map(({ body }) => Buffer.from(body as Uint8Array).toString());
+  expect(sent).toEqual(['a boat']);
+});
+
 itConfines('sends what people see and hear of a file, and nothing that a phone has noted', async () => {
   const { execute, project, services } = await openCli();
   const place = 'at home, 52.52 N';
@@ -220,11 +243,20 @@ itConfines('orders where only the proxy of the user finds the online services', 
 });
 
 itConfines('orders and asks again with the renewed sign-in when the one before has ended meanwhile', async () => {
-  const { execute, inspect, getCredential, getCredentialAfterRejection } = await openCli();
+  const { services, execute, inspect, getCredential, getCredentialAfterRejection } = await openCli();
   getCredential.mockResolvedValue({ ...(await getCredential()), accessToken: 'ended' });
   const { executionId = '' } = await execute(['z-image', '--prompt', 'A boat']);
   expect(await inspect('status', executionId)).toMatchObject({ media: [{ kind: 'image' }] });
   expect(getCredentialAfterRejection).toHaveBeenCalledTimes(2);
+
+  // What was ordered already is not ordered again.
+  getCredential.mockResolvedValue(await getCredentialAfterRejection());
+  await services.script({ service: 'run-query', status: 401, body: {} });
+  const ordered = (await services.requests('run-create')).length;
+  const boat = await execute(['z-image', '--prompt', 'A boat'], { idempotencyKey: 'boat' });
+  expect(boat).toMatchObject({ executionId: expect.any(String), apiError: { status: 401 } });
+  expect(await services.requests('run-create')).toHaveLength(ordered + 1);
+  getCredential.mockResolvedValue({ ...(await getCredential()), accessToken: 'ended' });
 
   getCredentialAfterRejection.mockRejectedValue(new Error('Offline'));
   await expect(inspect('status', executionId)).rejects.toThrow('Offline');

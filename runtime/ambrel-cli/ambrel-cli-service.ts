@@ -1,8 +1,6 @@
 import { existsSync, mkdirSync, realpathSync, statSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { readVerifiedAssetHeader } from '../../platform/asset-file-broker.js';
 import { isNativePathInside } from '../../platform/native-path.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
 import type { RuntimeCredential } from '../host-link/runtime-auth-token-client.js';
@@ -238,6 +236,8 @@ export class AmbrelCliService {
   ): Promise<RuntimeCredential | undefined> {
     const { getCredentialAfterRejection } = this.#deps;
     if (!refused || ambrelCliRuntimeErrorDetail(result)?.code !== 'ambrel_auth_required') return undefined;
+    // Only the question after an order was refused. To run the program again would place the order twice.
+    if (input.idempotencyKey && result.executionId) return undefined;
     try {
       const renewed = await getCredentialAfterRejection?.(refused, input.signal);
       refuseOtherAccount(input, renewed);
@@ -266,8 +266,11 @@ export class AmbrelCliService {
     // The sandbox shows real folders, not the links that lead there.
     const cliPath = followsLinks ? realpathSync(this.#cliPath) : this.#cliPath;
     const copies = join(this.#deps.sessionsRoot, sessionId, 'sent');
+    checkAssets(input);
     const assets: string[] = [];
-    for (const path of await verifyAssets(input)) assets.push(await copyToSend(path, copies));
+    for (const { runtimeLocator, contentHash } of input.managedAssets ?? []) {
+      assets.push(await copyToSend(runtimeLocator, copies, contentHash));
+    }
     const resolvedArgs = materializeManagedAssetArgs(
       withDefaultSafeGenerate(args, mode),
       assets.length,
@@ -289,8 +292,8 @@ export class AmbrelCliService {
       executable: this.#nodeRuntime,
       isOwnProgram: true,
       arguments: [...nodeOptions, cliPath, ...sentArgs],
-      // It sends data away, so of the folder it sees the files alone that the call names.
-      cwd: files.some((file) => isNativePathInside(folder, file)) ? folder : temporary,
+      // It sends data away, so of the folder it sees copies alone of the files that the call names.
+      cwd: temporary,
       readRoots: [home, temporary, ...files, ...assets],
       writeRoots: [home, temporary],
       network: 'public',
@@ -370,8 +373,7 @@ function refuseOtherAccount({ accountId }: AmbrelCliRunInput, credential: Runtim
   throw new DomainError('ambrel_auth_required', 'This was ordered with another account; sign in with that one again');
 }
 
-/** The real places of the assets, each of which is exactly what was approved. */
-async function verifyAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliCall): Promise<string[]> {
+function checkAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliCall): void {
   const { maxManagedAssets } = ambrelCliLimits;
   if (managedAssets.length > maxManagedAssets) {
     throw new Error(`Ambrel CLI accepts at most ${maxManagedAssets} managed assets`);
@@ -379,22 +381,12 @@ async function verifyAssets({ sessionId, mode, managedAssets = [] }: AmbrelCliCa
   if (mode === 'inspect' && managedAssets.length > 0) {
     throw new Error('Ambrel CLI inspect does not accept managed asset input');
   }
-  return Promise.all(
-    managedAssets.map(async (asset) => {
-      if (asset.sessionId !== sessionId || asset.assetRef.shape !== 'file') {
-        throw new Error('Ambrel CLI managed asset authorization does not match the current Session');
-      }
-      await readVerifiedAssetHeader(asset, 1);
-      try {
-        return await realpath(asset.runtimeLocator);
-      } catch (cause) {
-        throw new Error('Ambrel CLI managed asset became unavailable after authorization', { cause });
-      }
-    }),
-  );
+  if (managedAssets.some((asset) => asset.sessionId !== sessionId || asset.assetRef.shape !== 'file')) {
+    throw new Error('Ambrel CLI managed asset authorization does not match the current Session');
+  }
 }
 
-/** The files of the working directory that the call gives to the program, and how it gives them copies in their place. */
+/** Copies the files of the working directory that the call names, and gives the program the copies in their place. */
 async function copyNamedFiles(
   args: readonly string[],
   { folder, copies, assets }: { folder: string; copies: string; assets: readonly string[] },
@@ -405,9 +397,8 @@ async function copyNamedFiles(
     const [option] = /^(?:--[\w-]+=)?/.exec(arg)!;
     const path = resolve(folder, arg.slice(option.length));
     const isNamed = !assets.includes(arg) && !isPrompt(args, index) && isFileIn(folder, path);
-    const file = isNamed ? await copyToSend(path, copies) : path;
-    if (isNamed) files.push(file);
-    sentArgs.push(file === path ? arg : option + file);
+    if (isNamed) files.push(await copyToSend(path, copies));
+    sentArgs.push(isNamed ? option + files.at(-1) : arg);
   }
   return { files, sentArgs };
 }
