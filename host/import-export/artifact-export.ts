@@ -1,6 +1,7 @@
 import { lstat, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { exportVerifiedAssetFile } from '../../platform/export-verified-asset-file.js';
+import { inspectImportedAssetFile } from '../../platform/inspect-imported-asset-file.js';
 import { sha256OfFile } from '../../platform/sha256-of-file.js';
 import type { ExactFile } from '../../platform/verified-asset-source.js';
 import type { AssetAccessDescriptor } from '../../shared/contracts/assets.js';
@@ -93,14 +94,8 @@ export class ArtifactExport {
     const runtime = getRuntime();
     if (!runtime || !sessionId) throw new Error('No canvas is open whose texts could be saved');
     const { runtimeLocator } = await runtime.query({ type: 'vevavi.node.file.resolve', sessionId, nodeId });
-    const handle = await open(runtimeLocator, 'r');
-    try {
-      const { size: totalBytes } = await handle.stat();
-      const file = { runtimeLocator, totalBytes, contentHash: await sha256OfFile(handle) };
-      return { name: textFileName(title, runtimeLocator), file };
-    } finally {
-      await handle.close();
-    }
+    const { totalBytes, contentHash } = await inspectImportedAssetFile(runtimeLocator);
+    return { name: textFileName(title, runtimeLocator), file: { runtimeLocator, totalBytes, contentHash } };
   }
 
   #folder(): Promise<string> {
