@@ -24,7 +24,7 @@ export interface NodeProjectionInput {
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
-    'selectedNodeIds' | 'groupDropPreview' | 'selectionHandleTargetId' | 'recentlyRestoredNodeId'
+    'selectedNodeIds' | 'rubberBandActive' | 'groupDropPreview' | 'selectionHandleTargetId' | 'recentlyRestoredNodeId'
   >;
   onResize: CreativeNodeData['onResize'];
 }
@@ -79,7 +79,10 @@ interface Scene extends NodeProjectionInput, GroupIndex {
   agentNodeIds: ReadonlySet<string>;
 }
 
-function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): Omit<ProjectedNode, 'data'> {
+function placeOf(
+  node: VevaviNode,
+  { groups, referenceCounts, selected, view, locale }: Scene,
+): Omit<ProjectedNode, 'data'> {
   const { id, kind, position } = node;
   const group = node.groupId ? groups.get(node.groupId) : undefined;
   const isGroup = kind === 'group';
@@ -102,6 +105,8 @@ function placeOf(node: VevaviNode, { groups, selected, view, locale }: Scene): O
     hidden: Boolean(group?.data.collapsed),
     zIndex: isGroup ? 0 : 2,
     selected: selected.has(id),
+    // A rubber band is for what lies on the ground of a group. The group comes with all of its cards.
+    selectable: !(view.rubberBandActive && isGroup && !node.data.collapsed && referenceCounts.has(id)),
     className: classes.filter(Boolean).join(' '),
     ariaLabel: `${nodeListLabel(node, locale)}: ${nodeTitle(node, t)}`,
     domAttributes: withoutEnglishRole,

@@ -38,6 +38,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const offlineNodeIds = useActiveSession(({ runs }) => nodesOfRuns(runs, ({ order }) => order?.is === 'outOfReach'));
   const view = useVevaviView((state) => ({
     selectedNodeIds: state.selectedNodeIds,
+    rubberBandActive: state.rubberBandActive,
     groupDropPreview: state.groupDropPreview,
     selectionHandleTargetId: state.selectionHandleTargetId,
     recentlyRestoredNodeId: state.recentlyRestoredNodeId,

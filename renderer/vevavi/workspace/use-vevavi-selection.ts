@@ -73,11 +73,11 @@ export function useVevaviSelection(
 
       onSelectionStart: () => view.update({ rubberBandActive: true, selectedEdgeIds: [] }),
       onSelectionEnd: () =>
-        view.update(({ selectedNodeIds }) => ({
-          rubberBandActive: false,
-          selectionOrigin: undefined,
-          rubberBandSelectionKey: selectionKey(selectedNodeIds),
-        })),
+        view.update((state) => {
+          const selectedNodeIds = withWholeGroups(state.selectedNodeIds, context.conversation?.nodes ?? []);
+          const rubberBandSelectionKey = selectionKey(selectedNodeIds);
+          return { rubberBandActive: false, selectionOrigin: undefined, selectedNodeIds, rubberBandSelectionKey };
+        }),
 
       onNodeContextMenu(event, { id }) {
         const { selectedNodeIds } = view.getState();
@@ -102,6 +102,15 @@ export function useVevaviSelection(
       },
     };
   }, [context, openNode]);
+}
+
+/** With every card of a group, the group itself. */
+function withWholeGroups(nodeIds: string[], nodes: readonly VevaviNode[]): string[] {
+  const selected = new Set(nodeIds);
+  const members = nodes.filter(({ groupId }) => groupId);
+  const partly = new Set(members.filter(({ id }) => !selected.has(id)).map(({ groupId }) => groupId));
+  for (const { groupId } of members) if (groupId && !partly.has(groupId)) selected.add(groupId);
+  return selected.size === nodeIds.length ? nodeIds : [...selected];
 }
 
 type MenuEvent = Pick<MouseEvent, 'clientX' | 'clientY' | 'preventDefault' | 'stopPropagation'>;
