@@ -3,11 +3,14 @@ import type { Goal, Wish } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
-import { bare, blankIn, saidOf, subjectIn } from './topic.js';
+import { blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
+const animation = /^animate\s/i;
 const somethingNew = /^(?:(?:an?|another|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
+/** "Make a film of it" says nothing itself. */
+const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
 const forWhom = /^[给为把将][^，。]+?(?=[做画配拍写]|设计|制作|生成)/;
 
@@ -19,25 +22,24 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
   const { say, code, grammar, smallTalk } = language;
   let subject = about;
   for (const { goal, said, isGiven } of wishes) {
-    subject = subjectIn(said, language, goal) ?? subject;
+    const named = subjectIn(said, language, goal);
+    subject = named ?? subject;
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
     const work = workIn(said, goal, language);
     const clauses = saidOf(said, language, goal)
       .split(clauseEnd)
       .filter((clause) => !smallTalk.some(([talk]) => talk.test(clause)));
+    const orders = clauses.filter((clause) => isOrder(clause, work, language));
     const told = clauses.flatMap((clause) => {
-      if (!isOrder(clause, work, language)) return clause;
-      const rest = clause.replace(grammar.asking, '');
-      // "Make a film of it" says nothing itself.
-      return subject && (subject.includes(bare(rest)) || rest.includes(subject)) ? rest : [];
+      if (!orders.includes(clause)) return clause;
+      return !named || refersBack.test(clause) ? [] : clause.replace(grammar.asking, '');
     });
     const seen = told.length > 0 ? told.join(' ') : (subject ?? '');
     const topic = seen.replace(
-      new RegExp(`^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`, 'gi'),
-      ' ',
+      new RegExp(`^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`, 'i'),
+      blankIn(language),
     );
-    if (!clauses.some((clause) => isOrder(clause, work, language)) || !/\p{L}{2}|\p{Script=Han}/u.test(topic))
-      return say.unsure;
+    if (orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure;
     const unknown = pictures.unknownIn(topic, code);
     if (unknown) return [say.noShape(unknown), offerFor(said, language, 'picture')].join(blankIn(language));
   }
@@ -52,8 +54,11 @@ function workIn(said: string, goal: 'picture' | 'clip', { wishes }: Language): R
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
 function isOrder(words: string, work: RegExp, { grammar, code }: Language): boolean {
-  const begun = words.replace(forWhom, '');
-  const place = begun.search(work);
+  // What is wanted stands before what it is about, but in Chinese behind it.
+  const begun = blankIn({ code }) ? words.replace(grammar.about, '') : words.replace(forWhom, '');
+  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：])`, 'iu').test(begun)) return true;
   // Japanese says last what is to be done.
-  return place === 0 || (place > 0 && (code === 'ja' || grammar.asking.test(begun) || somethingNew.test(begun)));
+  return (
+    work.test(begun) && (code === 'ja' || [grammar.asking, animation, somethingNew].some((start) => start.test(begun)))
+  );
 }

@@ -16,7 +16,6 @@ import { company } from './languages/film-company.js';
 import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
 import { chosenOffer, replyTo } from './small-talk.js';
-import { spelled } from './spelling.js';
 import { isKnownTool, resultsOf, tools } from './tool-results.js';
 import { subjectIn, topicIn } from './topic.js';
 
@@ -76,9 +75,6 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const found = languageOf(said, /<interface_language>([\w-]+)</.exec(system)?.[1]);
   const isForeign = found === foreignLanguage;
   const language = isForeign ? english : found;
-  for (const { events } of exchanges) {
-    for (const event of events) if ('said' in event) event.said = spelled(event.said, language);
-  }
 
   const tasks: Exchange[] = [];
   for (const exchange of exchanges) {

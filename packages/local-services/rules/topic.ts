@@ -26,10 +26,12 @@ const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|
 /** "A spot for our tea house: a woman waits in the rain" tells of the woman. */
 const toldAfterColon = /^[^.!?。！？\n]*?(?:：|(?<!\d):(?=\s))\s*(?<topic>[^.!?。！？\n]{6,})/;
 const around = /^[\s，,、"“„«「]+|[\s.,!?。，、！？"”“»」]+$/g;
+const beforeWork =
+  /^(?:更?(?:长|短|有趣|好笑|温暖)的)?(?<topic>.+?)(?:海报)?(?:的|について|に関する|のための|の)*(?:短い?)?$/;
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
 /** Leaves out the punctuation around the words. A name within them keeps its quotation marks. */
-export function bare(words: string): string {
+function bare(words: string): string {
   const others = words.replace(name, '').replace(around, '');
   return others && name.test(words) ? words.trim().replace(/[.,!?。，！？]+$/, '') : words.replace(around, '');
 }
@@ -45,7 +47,7 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
   const { topics, grammar } = language;
   const works = worksOf(language, goal);
   const said = saidOf(words, language, goal);
-  const sentences = said.split(ends);
+  const sentences = said.split(ends).map((sentence) => sentence.trim().replace(grammar.asking, ''));
   const orders = sentences.filter((sentence) => works.some((work) => work.test(sentence)));
   const own = topics[(isFilm(goal) ? 'film' : goal) as keyof typeof topics];
   const find = (patterns: readonly RegExp[] | undefined, places: readonly string[]) =>
@@ -54,17 +56,31 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
       .find((found) => !nothing.test(found) && !grammar.refusal.test(found));
   if (goal === 'picture') return find(own, sentences);
   // A story says "for" and "about", too.
-  const afterWork = orders.map((order) => order.slice(Math.max(...works.map((work) => endOfLast(work, order)))));
   const found =
     find(topics.told, sentences) ??
     (isFilm(goal) ? find([toldAfterColon], [said]) : undefined) ??
     find(own, orders) ??
-    find([grammar.about], orders.length > 0 ? afterWork : sentences) ??
-    find(topics.any, orders.length > 0 ? orders : sentences);
+    find(
+      [blankIn(language) ? grammar.about : beforeWork],
+      orders.map((order) => besideWork(order, works, language)),
+    ) ??
+    find(topics.any, orders.length > 0 ? orders : sentences) ??
+    (orders.length === 0 ? find([grammar.about], sentences) : undefined);
   // "A storyboard for a commercial: …" is not about a commercial.
   const isWork = works.some((work) => found && nothing.test(found.replace(work, '')));
   if ((found && !isWork && !grammar.pronoun.test(found)) || orders.length === 0) return found;
   return storyIn(sentences, language, works) ?? found;
+}
+
+/** "A film | about a fox", "狐狸的 | 短片" */
+function besideWork(order: string, works: readonly RegExp[], language: Language): string {
+  if (blankIn(language)) return order.slice(Math.max(...works.map((work) => endOfLast(work, order))));
+  const places = works.map((work) => order.search(work)).filter((place) => place >= 0);
+  return order
+    .slice(0, Math.min(...places))
+    .split(/[，、]/)
+    .at(-1)!
+    .replace(language.grammar.asking, '');
 }
 
 const isFilm = (goal?: Goal): boolean => goal === 'film' || goal === 'clip';
@@ -123,4 +139,4 @@ export const withTopic = (text: string, topic: string): string =>
   text.replaceAll('{topic}', () => topic).replaceAll('{Topic}', () => capitalized(topic));
 
 /** What stands between words, and between sentences. */
-export const blankIn = ({ code }: Language): string => (code === 'zh' || code === 'ja' ? '' : ' ');
+export const blankIn = ({ code }: Pick<Language, 'code'>): string => (code === 'zh' || code === 'ja' ? '' : ' ');

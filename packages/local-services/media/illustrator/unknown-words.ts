@@ -15,23 +15,29 @@ const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
 const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的]*\\P{L}*$`, 'iu');
 const look = new RegExp(
-  patternsOf(({ kind }) => kind !== 'number'),
+  patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
   'i',
 );
+/** Is seen in no picture by itself. */
+const nothing =
+  /^\W*(?:an?|the|my|our|your|one|two|three|four|five|it|me|short|little|nice)(?: (?:short|little|nice))?\W*$/i;
+const mostWords = 5;
 const phraseEnd =
-  /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|so|then|because|while|if|when|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|through|who|that|which|as|into|\w{2,}ing)\b/i;
+  /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|so|then|because|while|if|when|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
 
 /** The first phrase of the words that nobody would find in a picture of them. */
 export const unknownIn = (words: string): string | undefined =>
   words
     .split(phraseEnd)
-    .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase))
+    .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')))
     .find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' '), index === 0))
     ?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
 
 function isKnown(phrase: string, isFirst: boolean): boolean {
   // Pictures hold no letters.
   if (/["“«「『《]/.test(phrase) || / (?:is|are|was|were) /.test(phrase)) return false;
+  // Whoever says more tells something.
+  if (phrase.trim().split(' ').length > mostWords) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
   if (!/\p{Script=Han}/u.test(phrase) || !thing.test(phrase)) return false;
   // "一只猫在睡觉" names a cat, but "一只猫的价格" does not.

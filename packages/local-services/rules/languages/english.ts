@@ -27,9 +27,9 @@ export const english: Language = {
   wishes: {
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
-    clip: /\banimate (?:the|this|that|my) (?:\w+ )?(?:picture|image|photo|drawing|painting|illustration|poster|logo)\b|\b(?:films?|movies?|videos?|clips?|commercials?|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
+    clip: /\banimate (?:the|this|that|my) (?:\w+ )?(?:picture|image|photo|drawing|painting|illustration|poster|logo)\b|\b(?:films?|movies?|vid(?:eo)?s?|clips?|commercials?|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
     picture:
-      /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
+      /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music:
@@ -62,7 +62,7 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|can you|could you|i want|i need|i['’]d like|i would like|help me with|help me|make|turn|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:yo)?u|i want|i need|i['’]d (?:like|love)|i would like|help me with|help me|make|turn|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))$/i,
     someCards:
@@ -75,8 +75,8 @@ export const english: Language = {
     ],
     film: [/\banimate\s+(?<topic>.+)/i],
     picture: [
-      /\b(?:pictures?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
-      /\b(?:turn|make)\s+(?<topic>.+?)\s+into an? (?:picture|image|drawing|painting|illustration)\W*$/i,
+      /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
+      /^(?<topic>.+?)\s+into an? (?:picture|image|drawing|painting|illustration)\W*$/i,
     ],
     any: [/\bfor\s+(?<topic>.+)/i],
   },
