@@ -136,9 +136,11 @@ function prepareSegment(input: {
     },
     firstPrompt: (inputs) => {
       const { message, followUp } = instruction(inputs);
+      const { explicitMode, withdrawnAt } = generationExecutionPolicy;
       const prompt = composePromptForRun({ agentDefinition }, message, {
         refineSessionTitle: wantsTitle,
-        generationMode: generationExecutionPolicy.explicitMode ?? 'none',
+        // An earlier message of this task may have stated one.
+        generationMode: explicitMode ?? (withdrawnAt ? 'none' : undefined),
       });
       return followUp === undefined ? [prompt] : [prompt, followUp];
     },

@@ -29,6 +29,7 @@ const target: VevaviTargetContext = {
   title: 'T',
   kind: 'instruction',
   state: 'draft',
+  frame: { x: 0, y: 0, width: 151, height: 151 },
   currentContent: { itemCount: 0, omittedAssetCount: 0, assets: [] },
 };
 const nodeWork: PreparedVevaviNodeWork = {
@@ -63,6 +64,7 @@ describe('the first message of a run', () => {
           'the default edit destination and the inputs are its direct references. Other nodes may be created or changed when ' +
           'the user asks to split, derive or connect.","requestedKind":"image","generation":{"kind":"image"}},' +
           '"target":{"nodeId":"t","title":"T","kind":"instruction","state":"draft",' +
+          '"frame":{"x":0,"y":0,"width":151,"height":151},' +
           '"currentContent":{"itemCount":0,"omittedAssetCount":0,"assets":[]}},' +
           '"inputs":[{"role":"direct_reference","token":"[^1]","nodeId":"a","title":"a","kind":"instruction",' +
           '"frame":{"x":0,"y":0,"width":220,"height":44},"itemCount":0,' +

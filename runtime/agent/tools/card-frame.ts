@@ -14,3 +14,19 @@ export function cardFrame({ services, vevaviId }: CanvasOfCall, nodeId: string):
   const size = resolveVevaviNodeSize(node, services.vevaviGeometryMeasurements.sizesFor(vevaviId, [node]));
   return { frame: { x: node.x, y: node.y, ...size }, ...unseenText(node) };
 }
+
+/** Carries out a change of texts, and names the cards that have another size then, or do not show all that they say. */
+export function withNewFrames<T extends object>(
+  canvas: CanvasOfCall,
+  nodeIds: readonly string[],
+  change: () => T,
+): T & { cards?: object[] } {
+  const heights = nodeIds.map((nodeId) => cardFrame(canvas, nodeId).frame?.height);
+  const result = change();
+  const cards = nodeIds.flatMap((nodeId, index) => {
+    const { frame, ...unseen } = cardFrame(canvas, nodeId);
+    const isAsBefore = frame?.height === heights[index] && Object.keys(unseen).length === 0;
+    return isAsBefore ? [] : { nodeId, frame, ...unseen };
+  });
+  return { ...result, ...(cards.length > 0 && { cards }) };
+}

@@ -1,3 +1,4 @@
+import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import { promptForAgent } from '../../../shared/generation/prompt-references.js';
 import { isRecord } from '../../../shared/values/is-record.js';
@@ -12,7 +13,10 @@ export interface CardNews {
   hasOtherSettings: boolean;
   /** The cards from which a draft is to be made now, if they have changed. */
   otherSources?: readonly NamedCard[];
+  /** The cards that a group holds now, if it is new or they have changed. */
+  otherMembers?: readonly NamedCard[];
   isMoved: boolean;
+  isResized: boolean;
   earlierTitle?: string;
 }
 
@@ -21,7 +25,11 @@ export interface NamedCard {
   title: string;
 }
 
+/** A card that is no more, or a group whose cards may still be there. */
+type GoneCard = NamedCard & { isGroup: boolean };
+
 const maxLines = 20;
+const maxNamedMembers = 12;
 /** A correction is read at once, a script is only named. */
 const maxLettersOfText = 600;
 const maxLettersOfTexts = 3_000;
@@ -31,16 +39,21 @@ const maxLettersOfState = 12_000;
 /** A few lines for the model, the most important ones first, and the cards of which they hold every word. */
 export function describeNews(
   news: readonly CardNews[],
-  gone: readonly NamedCard[],
+  gone: readonly GoneCard[],
+  frameOf: (nodeId: string) => Rectangle | undefined,
 ): { text: string; wholeTextIds: string[] } {
   const wholeTextIds: string[] = [];
   let lettersLeft = maxLettersOfTexts;
   const weigh = (entry: CardNews) =>
-    entry.hasOtherContent ? 0 : entry.hasOtherSettings || entry.otherSources || entry.earlierTitle ? 1 : 2;
+    entry.hasOtherContent
+      ? 0
+      : entry.hasOtherSettings || entry.otherSources || entry.otherMembers || entry.earlierTitle
+        ? 1
+        : 2;
   const sorted = news.toSorted((one, other) => weigh(one) - weigh(other));
   const told = [
     ...sorted.filter((entry) => weigh(entry) === 0),
-    ...gone.map(({ nodeId, title }) => `deleted ${named(title, nodeId)}`),
+    ...gone.map(({ isGroup, ...card }) => `${isGroup ? 'dissolved the group' : 'deleted'} ${named(card)}`),
     ...sorted.filter((entry) => weigh(entry) > 0),
   ];
   const lines = told.slice(0, maxLines).map((entry) => {
@@ -51,7 +64,9 @@ export function describeNews(
       lettersLeft -= words.length;
       wholeTextIds.push(entry.node.id);
     }
-    return `${changesOf(entry).join(', ')} ${named(entry.node.data.title, entry.node.id)}${isShort ? `: ${promptJson(words)}` : versionOf(entry)}${settingsOf(entry)}${sourcesOf(entry)}`;
+    const { id, data } = entry.node;
+    const subject = `${changesOf(entry).join(' and ')} ${named({ nodeId: id, title: data.title ?? '' })}`;
+    return `${subject}${stateOf(entry, frameOf)}${isShort ? `: ${promptJson(words)}` : ''}`;
   });
   const omitted = told.length - lines.length;
   const text = promptBlock('AMBREL_VEVAVI_CHANGES', [
@@ -63,15 +78,17 @@ export function describeNews(
 }
 
 function changesOf(entry: CardNews): string[] {
-  const { node, isNew, hasOtherContent, hasOtherSettings, otherSources, isMoved, earlierTitle } = entry;
+  const { node, isNew, hasOtherContent, hasOtherSettings, otherSources, otherMembers, earlierTitle } = entry;
   const isDraft = draftOf(node) !== undefined;
-  if (isNew) return [isDraft ? 'made the draft' : 'added'];
+  if (isNew) return [node.kind === 'group' ? 'made the group' : isDraft ? 'made the draft' : 'added'];
   return [
     ...(hasOtherContent ? [isDraft ? 'changed the prompt of' : `changed the ${contentName(node)} of`] : []),
     ...(hasOtherSettings && isDraft ? ['changed the settings of'] : []),
     ...(otherSources && isDraft ? ['changed the references of'] : []),
+    ...(otherMembers ? ['changed the cards of the group'] : []),
+    ...(entry.isMoved ? ['moved'] : []),
+    ...(entry.isResized ? ['resized'] : []),
     ...(earlierTitle !== undefined && !hasOtherContent ? [`renamed ${promptJson(earlierTitle)} to`] : []),
-    ...(isMoved ? ['moved'] : []),
   ];
 }
 
@@ -81,26 +98,34 @@ function contentName({ kind, data }: VevaviDocumentNode): string {
   return item === 'html' ? 'page' : item;
 }
 
-const named = (title: string | undefined, nodeId: string): string => `${promptJson(title ?? '')} (${nodeId})`;
+const named = ({ title, nodeId }: NamedCard): string => `${promptJson(title)} (${nodeId})`;
 
-function versionOf({ node, hasOtherContent }: CardNews): string {
-  const versionId = node.data.items?.[0]?.assetRef?.versionId;
-  return hasOtherContent && versionId ? `, now ${versionId}` : '';
-}
-
-/** The settings of a draft, as an order with others would be refused. */
-function settingsOf({ node, hasOtherSettings }: CardNews): string {
+/** What the agent would else have to look up: an order with other settings or an earlier version would be refused. */
+function stateOf(entry: CardNews, frameOf: (nodeId: string) => Rectangle | undefined): string {
+  const { node, isNew, hasOtherContent, hasOtherSettings, otherSources, otherMembers } = entry;
+  const item = hasOtherContent ? node.data.items?.[0] : undefined;
+  const frame = isNew || entry.isMoved || entry.isResized ? frameOf(node.id) : undefined;
   const { generation } = draftOf(node) ?? {};
-  return hasOtherSettings && generation ? `, now with ${promptJson(generation)}` : '';
+  const now = [
+    ...(frame ? [`${frame.width} × ${frame.height} at ${Math.round(frame.x)}, ${Math.round(frame.y)}`] : []),
+    ...(item?.assetRef ? [item.assetRef.versionId] : []),
+    ...(hasOtherSettings && generation ? [`with ${promptJson(generation)}`] : []),
+  ];
+  return [
+    ...(now.length > 0 ? [`now ${now.join(', ')}`] : []),
+    ...(item?.isDamaged ? ['whose file is damaged'] : []),
+    ...(otherSources ? [`made ${describeSources(otherSources)} now`] : []),
+    ...(otherMembers ? [`which holds ${describeMembers(otherMembers)}`] : []),
+  ]
+    .map((state) => `, ${state}`)
+    .join('');
 }
-
-const sourcesOf = ({ otherSources }: CardNews): string =>
-  otherSources ? `, made ${describeSources(otherSources)} now` : '';
 
 export const describeSources = (sources: readonly NamedCard[]): string =>
-  sources.length > 0
-    ? `from ${sources.map(({ title, nodeId }) => named(title, nodeId)).join(' and ')}`
-    : 'without references';
+  sources.length > 0 ? `from ${sources.map(named).join(' and ')}` : 'without references';
+
+const describeMembers = (members: readonly NamedCard[]): string =>
+  members.length > maxNamedMembers ? `${members.length} cards` : members.map(named).join(' and ');
 
 export const draftOf = ({ data }: VevaviDocumentNode): VevaviNodeDraft | undefined =>
   isRecord(data.draft) ? (data.draft as VevaviNodeDraft) : undefined;

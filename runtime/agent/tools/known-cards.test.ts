@@ -68,7 +68,7 @@ it('tells what the user has changed since the last turn, once, and nothing of wh
     `- changed the text of "Script" (${script})`,
     `- deleted "Old" (${old})`,
     `- changed the settings of "Cover" (${draft}), now with ${JSON.stringify(picture)}`,
-    `- moved "Placed" (${placed})`,
+    `- moved "Placed" (${placed}), now 220 × 44 at 900, 0`,
     '[/AMBREL_VEVAVI_CHANGES]',
   ]);
   expect(reopen()).toBeUndefined();
@@ -78,6 +78,26 @@ it('tells what the user has changed since the last turn, once, and nothing of wh
   const rewrite = { updates: [{ nodeId: script, text: 'Short' }] };
   await expect(call('vevavi_update_nodes', rewrite)).rejects.toThrow('A long scene. A long scene.');
   expect(reopen()).toBeUndefined();
+});
+
+it('tells of groups and sizes, as far as the user has changed them', async () => {
+  const { call, hear, services, vevaviId } = openConversation();
+  const make = async (title: string) => (await call('vevavi_create_node', { title, text: title })).nodeId as string;
+  const [tea, milk, cake] = [await make('Tea'), await make('Milk'), await make('Cake')];
+  await call('vevavi_resize_node', { nodeId: cake, width: 300, height: 100 });
+  expect(hear()).toBeUndefined();
+
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, { title: 'Drinks', nodeIds: [tea, milk] });
+  services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: vevaviId, nodeId: cake, width: 400, height: 120 });
+  const grouped = hear()!;
+  expect(grouped).toMatch(`made the group "Drinks" (${groupId}), now `);
+  for (const member of [`"Tea" (${tea})`, `"Milk" (${milk})`]) expect(grouped).toContain(member);
+  expect(grouped).toMatch(`resized "Cake" (${cake}), now 400 × 120 at `);
+  await call('vevavi_move_nodes', { positions: [{ nodeId: groupId, x: 2_000, y: 0 }] });
+  expect(hear()).toBeUndefined();
+
+  services.vevaviGrouping.ungroup(vevaviId, [groupId]);
+  expect(hear()).toContain(`dissolved the group "Drinks" (${groupId})`);
 });
 
 it('never lets the agent replace a text that it has not heard of, not even beside the answer that tells it', async () => {
@@ -93,6 +113,14 @@ it('never lets the agent replace a text that it has not heard of, not even besid
     );
   }
   expect(card(nodeId).data.description).toBe('Scene one\nScene two');
+  // The other cards of the same call get their texts, so that only this one has to be written again.
+  const { nodeId: other } = await call('vevavi_create_node', { title: 'Cast', text: 'Ida' });
+  const updates = [nodeId, other].map((id) => ({ nodeId: id, text: 'Short' }));
+  expect(await call('vevavi_update_nodes', { updates })).toMatchObject({
+    updatedNodeIds: [other],
+    notUpdated: expect.stringContaining('Scene two'),
+  });
+  expect([nodeId, other].map((id) => card(id).data.description)).toEqual(['Scene one\nScene two', 'Short']);
   hear();
   await call('vevavi_update_nodes', { updates: [{ nodeId, text: 'Short\nScene two' }] });
   expect(card(nodeId).data.description).toBe('Short\nScene two');

@@ -1,13 +1,13 @@
 import { relative } from 'node:path';
 import type { SessionManager } from '../../../packages/agent-loop/index.js';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
-import { isContentNode } from '../../../shared/contracts/is-content-node.js';
 import type { VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
 import type { Services } from '../../store/store-services.js';
 import { outdatedOrder } from '../../tool-adapters/order-basis.js';
 import { vevaviAgentSemanticContextCharacterBudget } from '../prompt/vevavi-semantic-text-budget.js';
+import { cardFrame } from './card-frame.js';
 import {
   type CardNews,
   describeNews,
@@ -31,6 +31,10 @@ interface KnownCard {
   settings?: string;
   /** The cards from which a draft is to be made, in their order. Earlier transcripts say nothing of them. */
   sources?: string[];
+  /** The size that somebody has given it. Earlier transcripts have none. */
+  size?: string;
+  /** The cards that a group holds. */
+  members?: string[];
   /** Absent while the agent has not had every word of it. */
   isRead?: true;
 }
@@ -47,7 +51,9 @@ interface ReferencedCard {
   draft?: { prompt?: string };
 }
 
-type CanvasServices = Services<'vevaviDocuments' | 'vevaviWorkspacePersistence' | 'vevaviFileScan'>;
+type CanvasServices = Services<
+  'vevaviDocuments' | 'vevaviGeometryMeasurements' | 'vevaviWorkspacePersistence' | 'vevaviFileScan'
+>;
 
 /**
  * What the agent of a conversation knows of the cards, as it was told or has made them. So it hears of what the user has
@@ -115,7 +121,9 @@ export class KnownCards {
           hasOtherContent: known?.content !== card.content,
           hasOtherSettings: known?.settings !== card.settings,
           ...(known && !hasSameSources(known, card) && { otherSources: this.#named(card.sources) }),
+          ...(known?.members?.join() !== card.members?.join() && { otherMembers: this.#named(card.members) }),
           isMoved: known !== undefined && !isAtSamePlace(known, card),
+          isResized: known !== undefined && !hasSameSize(known, card),
           ...(known && known.title !== card.title && { earlierTitle: known.title }),
         },
       ];
@@ -124,10 +132,11 @@ export class KnownCards {
       const known = canvas.has(nodeId) ? undefined : this.#latest(nodeId);
       if (!known) return [];
       this.#told.set(nodeId, undefined);
-      return [{ nodeId, title: known.title }];
+      return [{ nodeId, title: known.title, isGroup: known.members !== undefined }];
     });
     if (news.length + gone.length === 0) return undefined;
-    const { text, wholeTextIds } = describeNews(news, gone);
+    const frameOf = (nodeId: string) => cardFrame({ services: this.#services, vevaviId: this.#vevaviId }, nodeId).frame;
+    const { text, wholeTextIds } = describeNews(news, gone, frameOf);
     for (const nodeId of wholeTextIds) this.#told.set(nodeId, { ...canvas.get(nodeId)!.card, isRead: true });
     return text;
   }
@@ -218,11 +227,17 @@ export class KnownCards {
 
   /** Refuses to replace what the agent does not know as it is now, and tells it. */
   requireKnown(nodeIds: readonly string[]): void {
+    const unknown = this.findUnknown(nodeIds);
+    if (unknown) throw new Error(unknown.reason);
+  }
+
+  /** The cards that the agent does not know as they are now, and what it is told in place of replacing them. */
+  findUnknown(nodeIds: readonly string[]): { nodeIds: string[]; reason: string } | undefined {
     const unknown = [...this.#look(nodeIds)].filter(([nodeId, { card }]) => {
       const known = this.#heard?.get(nodeId);
       return card.content !== '' && !(known?.isRead && known.content === card.content);
     });
-    if (unknown.length === 0) return;
+    if (unknown.length === 0) return undefined;
     const reasons = unknown.map(([nodeId, found]) => {
       const { card, node } = found;
       const { state, isWhole } = stateOfCard(
@@ -237,7 +252,10 @@ export class KnownCards {
         : 'You have not read all of this card';
       return `${reason}: ${nodeId}. ${state}`;
     });
-    throw new Error(`${reasons.join('\n')}\nNothing was written. Write it again, with all that should stay`);
+    return {
+      nodeIds: unknown.map(([nodeId]) => nodeId),
+      reason: `${reasons.join('\n')}\nNothing was written there. Write it again, with all that should stay`,
+    };
   }
 
   /** Refuses to have a draft made from cards that the user has changed since the agent last heard of them, and tells it. */
@@ -292,11 +310,18 @@ export class KnownCards {
   }
 
   #lookAt(nodes: readonly VevaviDocumentNode[]): Map<string, LookedAt> {
-    const relations = nodes.some(draftOf) ? this.#services.vevaviDocuments.listEdges(this.#vevaviId) : [];
+    const { vevaviDocuments } = this.#services;
+    const relations = nodes.some(draftOf) ? vevaviDocuments.listEdges(this.#vevaviId) : [];
+    const groupIds = nodes.flatMap(({ id, kind }) => (kind === 'group' ? id : []));
+    const members = groupIds.length > 0 ? vevaviDocuments.listActiveGroupMembers(this.#vevaviId, groupIds) : [];
     return new Map(
-      nodes.filter(isContentNode).map((node) => {
-        const sources = relations.flatMap(({ source, target }) => (target === node.id ? source : []));
-        return [node.id, { node, card: cardOf(node, this.#usable(sources)) }];
+      nodes.flatMap((node): [string, LookedAt][] => {
+        const { id, kind } = node;
+        if (kind === 'operation') return [];
+        const idsOfMembers = members.flatMap((member) => (member.groupId === id ? member.id : [])).sort();
+        if (kind === 'group') return [[id, { node, card: groupOf(node, idsOfMembers) }]];
+        const sources = relations.flatMap(({ source, target }) => (target === id ? source : []));
+        return [[id, { node, card: cardOf(node, this.#usable(sources)) }]];
       }),
     );
   }
@@ -330,14 +355,8 @@ export class KnownCards {
       else if (!is) this.#know(nodeId, undefined);
       else if (was && known && !isSame(was, is)) {
         const isRead = was.content === '' || (known.isRead && [was.content, is.content].includes(known.content));
-        this.#know(nodeId, {
-          title: is.title === was.title ? known.title : is.title,
-          ...(isAtSamePlace(was, is) ? { x: known.x, y: known.y } : { x: is.x, y: is.y }),
-          content: is.content === was.content ? known.content : is.content,
-          settings: is.settings === was.settings ? known.settings : is.settings,
-          sources: hasSameSources(was, is) ? known.sources : is.sources,
-          ...(isRead && { isRead: true }),
-        });
+        const { isRead: _, ...before } = known;
+        this.#know(nodeId, { ...before, ...changesBetween(was, is), ...(isRead && { isRead: true }) });
       }
     }
   }
@@ -356,23 +375,35 @@ export class KnownCards {
 }
 
 function cardOf(node: VevaviDocumentNode, sources: string[]): KnownCard {
-  const { title = '', description = '' } = node.data;
-  const place = { title, x: Math.round(node.x), y: Math.round(node.y) };
+  const { title = '', description = '', width, height } = node.data;
+  const size = width && height ? `${width} × ${height}` : 'its own';
+  const looks = { title, x: Math.round(node.x), y: Math.round(node.y), size };
   const draft = draftOf(node);
   if (draft) {
     const { prompt = '', generation } = draft;
     return {
-      ...place,
+      ...looks,
       content: prompt.trim() && sha256Hex(prompt.trim()),
       sources,
       ...(generation && { settings: sha256Hex(JSON.stringify(generation)) }),
     };
   }
   const version = node.currentRevisionId ?? node.data.items?.[0]?.assetRef?.versionId;
-  return { ...place, content: version ?? (description && sha256Hex(description)) };
+  return { ...looks, content: version ?? (description && sha256Hex(description)) };
 }
 
+/** Its frame follows its cards, whose places are told. */
+const groupOf = ({ data }: VevaviDocumentNode, members: string[]): KnownCard => ({
+  title: data.title ?? '',
+  x: 0,
+  y: 0,
+  content: '',
+  members,
+});
+
 const isAtSamePlace = (one: KnownCard, other: KnownCard) => one.x === other.x && one.y === other.y;
+
+const hasSameSize = ({ size: one }: KnownCard, { size: other }: KnownCard) => !one || !other || one === other;
 
 const hasSameSources = ({ sources: one }: KnownCard, { sources: other }: KnownCard) =>
   !one || !other || one.join() === other.join();
@@ -380,9 +411,18 @@ const hasSameSources = ({ sources: one }: KnownCard, { sources: other }: KnownCa
 const isSame = (one: KnownCard, other: KnownCard) =>
   one.title === other.title &&
   isAtSamePlace(one, other) &&
+  hasSameSize(one, other) &&
   one.content === other.content &&
   one.settings === other.settings &&
-  hasSameSources(one, other);
+  hasSameSources(one, other) &&
+  one.members?.join() === other.members?.join();
+
+function changesBetween(was: KnownCard, is: KnownCard): Partial<KnownCard> {
+  const names = Object.keys({ ...was, ...is }) as (keyof KnownCard)[];
+  return Object.fromEntries(
+    names.flatMap((name) => (String(was[name]) === String(is[name]) ? [] : [[name, is[name]]])),
+  );
+}
 
 const isCardsRecord = (record: unknown): record is { knownCards: Record<string, KnownCard | null> } =>
   isRecord(record) && isRecord(record.knownCards);

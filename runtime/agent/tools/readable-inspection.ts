@@ -36,9 +36,9 @@ export function readableInspection({
   };
 }
 
-/** Members that are listed name their group themselves. */
+/** Members that are listed name their group themselves, and nobody sees what is said about it. */
 function readableGroup(
-  { object: _, collapsed, memberNodeIds, ...group }: VevaviInspectionGroup,
+  { object: _, description: _unseen, collapsed, memberNodeIds, ...group }: VevaviInspectionGroup,
   shownIds: Set<string>,
 ) {
   const isListed = memberNodeIds.every((id) => shownIds.has(id));
@@ -81,16 +81,18 @@ function readableFile({ vevaviRelativePath, currentRevisionId, revisions }: NonN
     number,
     // The user may have ordered it at the card.
     origin: normalizedVevaviGenerationProvenance(recipe)?.command ? 'generated' : origin,
-    availability,
+    ...(availability === 'metadata_only' && { availability }),
   }));
   return { vevaviRelativePath, currentRevisionId, revisions: others };
 }
 
-function readableItem({ name, kind, dimensions, assetRef, projectFile }: VevaviInspectionItem, title?: string) {
+function readableItem(item: VevaviInspectionItem, title?: string) {
+  const { name, kind, dimensions, assetRef, projectFile, isDamaged } = item;
   return {
     ...(name !== title && { name }),
     kind,
     dimensions,
+    isDamaged,
     ...(assetRef && { assetRef: { versionId: assetRef.versionId } }),
     ...(projectFile && { projectFile: { projectRelativePath: projectFile.projectRelativePath } }),
   };

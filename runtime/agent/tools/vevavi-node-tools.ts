@@ -2,6 +2,7 @@ import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
 import type { VevaviInspection } from '../../modules/vevavi-agent/vevavi-inspection.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
+import { cardFrame, withNewFrames } from './card-frame.js';
 import { createVevaviNodeTool, draftGeneration } from './create-vevavi-node-tool.js';
 import { closedObject, defineTool, listOf, textOf } from './define-tool.js';
 import { writtenByAgent } from './draft-prompt.js';
@@ -40,15 +41,24 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
         ),
       }),
       change({ updates }) {
-        knownCards.requireKnown(updates.flatMap(({ nodeId, text }) => (text === undefined ? [] : nodeId)));
-        return services.vevaviNodeContentMutations.update({
-          sessionOrVevaviId: sessionId,
-          updates: updates.map(({ text, ...update }) => ({
-            ...update,
-            ...(text !== undefined && writtenByAgent(context, update.nodeId, text)),
-          })),
-          revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
-        });
+        const withText = updates.filter(({ text }) => text !== undefined);
+        const unknown = knownCards.findUnknown(withText.map(({ nodeId }) => nodeId));
+        const known = updates.filter(({ nodeId }) => !unknown?.nodeIds.includes(nodeId));
+        if (unknown && known.length === 0) throw new Error(unknown.reason);
+        const updated = withNewFrames(
+          context,
+          known.map(({ nodeId }) => nodeId),
+          () =>
+            services.vevaviNodeContentMutations.update({
+              sessionOrVevaviId: sessionId,
+              updates: known.map(({ text, ...update }) => ({
+                ...update,
+                ...(text !== undefined && writtenByAgent(context, update.nodeId, text)),
+              })),
+              revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
+            }),
+        );
+        return { ...updated, ...(unknown && { notUpdated: unknown.reason }) };
       },
     }),
     fillTextTool(context),
@@ -101,9 +111,10 @@ function inspectTool(context: PiRunContext): AgentTool {
       const call = { toolCallId, modelToolName: 'vevavi_inspect', input, signal };
       const { details } = await executePiHostCapability(context, call);
       const inspection = details as VevaviInspection;
-      context.knownCards.noteShown(
-        inspection.nodes.map(({ id, description, prompt }) => ({ id, description, prompt })),
-      );
+      context.knownCards.noteShown([
+        ...inspection.nodes.map(({ id, description, prompt }) => ({ id, description, prompt })),
+        ...inspection.groups,
+      ]);
       return { ...jsonResult(readableInspection(inspection)), details };
     },
   });
@@ -150,7 +161,8 @@ function fillTextTool(context: PiRunContext): AgentTool {
       const input = { targetNodeId, ...(title !== undefined && { title }), text, sourceNodeIds };
       return vevaviMutation(context, { toolCallId, toolName: 'vevavi_fill_node_text', input }, () => {
         context.knownCards.requireKnown([targetNodeId]);
-        return services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId });
+        const filled = services.vevaviAgentContext.fillText(sessionId, { ...input, agentRunId });
+        return { ...filled, ...cardFrame(context, targetNodeId) };
       });
     },
   });

@@ -138,6 +138,20 @@ it.each([
   expect(card((await call('vevavi_create_node', { title: ' ', text })).nodeId).data.title).toBe(title);
 });
 
+it('says how large cards are with their new texts, and keeps all of a text in sight that was', async () => {
+  const { call } = openAgentTools(createVevaviTools);
+  const { nodeId } = await call('vevavi_create_node', { text: 'Tea' });
+  const write = async (lines: number) => {
+    const text = Array(lines).fill('Milk').join('\n');
+    return (await call('vevavi_update_nodes', { updates: [{ nodeId, text }] })).cards;
+  };
+  expect(await write(1)).toBeUndefined();
+  const grown = expect.objectContaining({ width: 220, height: 204 });
+  expect(await write(12)).toEqual([{ nodeId, frame: grown, heightForWholeText: 264 }]);
+  await call('vevavi_resize_node', { nodeId, width: 220, height: 264 });
+  expect(await write(14)).toEqual([{ nodeId, frame: expect.objectContaining({ height: 304 }) }]);
+});
+
 it('renames the canvas with its folder, unless another agent works there', async () => {
   const { call, services, vevaviId, sessionId } = open();
   const folder = () => services.vevaviWorkspacePersistence.get(vevaviId)!.directory;
@@ -170,7 +184,7 @@ it('writes into the card of its run, from the inputs of that card', async () => 
   const { nodeId: target } = await call('vevavi_create_node', { title: 'Draft', sourceNodeIds: [input] });
   const { nodeId: other } = await call('vevavi_create_node', { title: 'Other' });
   Object.assign(context, work(target, input));
-  expect(await call('vevavi_fill_node_text', { text: 'Filled' })).toEqual({ nodeId: target, status: 'filled' });
+  expect(await call('vevavi_fill_node_text', { text: 'Filled' })).toMatchObject({ nodeId: target, status: 'filled' });
   expect(card(target).file?.revisions[0]).toMatchObject({ origin: 'agent', agentRunId: context.runId });
   expect(card(target).file?.revisions[0]?.sourceRevisionIds).toHaveLength(1);
   // The input does not lead to this one.

@@ -81,5 +81,6 @@ export function inspectedItem(item: ArtifactItem): VevaviInspectionItem {
     availableLocally: projectFile !== undefined,
     projectFile,
     previewable: Boolean(item.previewUrl),
+    isDamaged: item.isDamaged,
   };
 }

@@ -104,6 +104,7 @@ describe('work on a card', () => {
         title: node(draft).data.title || 'Untitled Node',
         kind: 'instruction',
         state: 'draft',
+        frame: expect.objectContaining({ width: 151, height: 151 }),
         draft: { requestedKind: 'image', generation: { kind: 'image', aspectRatio: '16:9' } },
         currentContent: { itemCount: 0, omittedAssetCount: 0, assets: [] },
       },

@@ -143,6 +143,7 @@ export class VevaviAgentContextService {
       title: agentTitle(data.title, untitledNodeTitle),
       kind,
       state: draft ? 'draft' : 'ready',
+      frame: nodeFrame(withSize(node)),
       contentKind: data.contentKind ?? revision?.contentKind,
       description: data.description?.trim() || undefined,
       draft: draft && { requestedKind: draft.requestedKind, generation: draft.generation },

@@ -17,6 +17,7 @@ export interface VevaviAgentAsset {
   absolutePath?: string;
   width?: number;
   height?: number;
+  isDamaged?: true;
 }
 
 /** How the present content was made. */
@@ -53,6 +54,7 @@ export interface VevaviTargetContext {
   title: string;
   kind: VevaviNodeKind;
   state: 'draft' | 'ready';
+  frame: Rectangle;
   contentKind?: string;
   description?: string;
   /** The prompt is what the run is told. */

@@ -19,7 +19,7 @@ export function agentTitle(title: unknown, fallback: string): string {
 }
 
 export function vevaviAgentAsset(
-  { name, kind, assetRef, width, height }: ArtifactItem,
+  { name, kind, assetRef, width, height, isDamaged }: ArtifactItem,
   projectFile?: ProjectFileLocation,
   absolutePath?: string,
 ): VevaviAgentAsset {
@@ -37,6 +37,7 @@ export function vevaviAgentAsset(
     absolutePath: isReadable ? absolutePath : undefined,
     width: Number.isSafeInteger(width) ? width : undefined,
     height: Number.isSafeInteger(height) ? height : undefined,
+    isDamaged,
   });
 }
 

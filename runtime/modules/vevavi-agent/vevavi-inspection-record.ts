@@ -97,4 +97,5 @@ export interface VevaviInspectionItem {
   availableLocally: boolean;
   projectFile?: ProjectFileLocation;
   previewable: boolean;
+  isDamaged?: true;
 }

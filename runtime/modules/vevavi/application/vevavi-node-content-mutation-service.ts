@@ -174,6 +174,7 @@ export class VevaviNodeContentMutationService {
       ...texts.map(({ node, data }) => ({ nodeId: node.id, data })),
     ]);
     for (const { node, data } of texts) {
+      this.#growWithText(vevaviId, node, { id: node.id, kind: node.kind, data });
       host.bindTextNodeFile({
         vevaviId,
         nodeId: node.id,
