@@ -138,7 +138,8 @@ export class AmbrelOrder {
     }
     const { externalExecutionId, phase } = this.#record();
     if (externalExecutionId) {
-      if (!(outcome instanceof Error) && !this.#isOutage(outcome)) return outcome;
+      // An error after the name of the order is one of the question that followed, and says nothing of the order.
+      if (!(outcome instanceof Error) && !outcome.apiError && !this.#isOutage(outcome)) return outcome;
       return this.#asked(() => this.#query(externalExecutionId));
     }
     if (outcome instanceof Error && (!isStarted || outcome instanceof AmbrelCliProcessStartError)) {

@@ -280,6 +280,16 @@ it('waits on while the service is busy, or does not find everywhere what it has 
   expect(await generate()).toMatchObject({ status: 'delivered' });
 });
 
+it('asks for an order with the renewed sign-in when the one before has ended right after ordering', async () => {
+  const { output } = refusal('UNAUTHORIZED', 401);
+  const { generate, calls } = openGeneration(
+    { status: 'failed', output: `executionId: remote-1\n${output}` },
+    delivered,
+  );
+  expect(await generate()).toMatchObject({ status: 'delivered' });
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', 'status']);
+});
+
 it('knows a refusal by its place, whatever its words are', async () => {
   const reason = 'Kling API error: 1301 - The prompt contains sensitive content';
   const { generate, journal } = openGeneration(
