@@ -14,16 +14,9 @@ const pageCommands: ReadonlyMap<unknown, CommandDescription> = new Map(
 /** Everything else that the runtime understands is the host's own to send. */
 export const rendererCommandTypes: ReadonlySet<unknown> = new Set(pageCommands.keys());
 
-/** Commands that look like those of a canvas, but change the list of canvases and need no session. */
-export const vevaviManagementCommandTypes: ReadonlySet<string> = new Set([
-  'vevavi.create',
-  'vevavi.rename',
-  'vevavi.setPinned',
-  'vevavi.archive',
-  'vevavi.restore',
-  'vevavi.delete',
-  'vevavi.setActive',
-]);
+/** Edits of a canvas name the session that the page shows. Others, such as `vevavi.create`, change the list of canvases. */
+const isCanvasCommand = (type: string): boolean =>
+  type.startsWith('vevavi.') && Object.values(pageCommands.get(type)!.fields).includes(shownSession);
 
 /** The conversations that a page may name. */
 export interface ShownSessions {
@@ -67,9 +60,6 @@ export function parseRendererVevaviViewportPersistence(
   if (!shownSessionIds.has(sessionId as string)) throw new Error('Vevavi Session is not active');
   return { sessionId, viewport: parseVevaviViewport(viewport) };
 }
-
-const isCanvasCommand = (type: string): boolean =>
-  type.startsWith('vevavi.') && !vevaviManagementCommandTypes.has(type);
 
 /**
  * What the user did on a canvas may arrive when another one is open already, and is done where it was meant. The other

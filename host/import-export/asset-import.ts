@@ -5,6 +5,7 @@ import type { LocalAssetImport } from '../../shared/contracts/assets.js';
 import { commandLimits } from '../../shared/contracts/command-limits.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
+import { mediaFormats } from '../../shared/files/media-formats.js';
 import { mayHavePictureCopy, smallestPictureCopy } from '../../shared/files/picture-copy.js';
 import { isRecord } from '../../shared/values/is-record.js';
 import type { NativeActionDependencies } from '../asset-access/native-action.js';
@@ -23,7 +24,10 @@ const maxNameLength = 120;
 /** After each of these, the user hears how far an import into the library has come. */
 const libraryFilesAtOnce = 20;
 
-const mediaExtensions = 'png jpg jpeg webp gif avif mp4 mov m4v webm mp3 wav m4a html htm pdf'.split(' ');
+/** Dialogs name them without the dot. */
+const mediaExtensions = [...mediaFormats.flatMap(({ extensions }) => extensions), '.pdf'].map((extension) =>
+  extension.slice(1),
+);
 
 interface AssetImportDependencies extends NativeActionDependencies {
   scratchRoot: string;

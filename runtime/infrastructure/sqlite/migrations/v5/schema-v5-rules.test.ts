@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { mediaKinds } from '../../../../../shared/files/media-formats.js';
 import { createWorkspaceDatabase, type TestWorkspaceDatabase } from '../../../../testing/workspace-database.js';
 import type { SQLiteConnection } from '../../connection.js';
 import { assertAssetFabricSchemaV5, installAssetFabricSchemaV5 } from './asset-fabric-schema-v5.js';
@@ -198,6 +199,12 @@ it.each<[rule: string, table: string, accepted: Row, refused: Row, message: stri
 ])('%s', (_, table, accepted, refused, message) => {
   insert(table, accepted);
   expect(() => insert(table, refused)).toThrow(message);
+});
+
+it('takes every kind of media', () => {
+  for (const [index, kind] of mediaKinds.entries()) {
+    insert('asset_fabric_versions', { ...version, id: kind, media_kind: kind, version_number: 2 + index });
+  }
 });
 
 it('holds an asset to its rules when it is changed too', () => {
