@@ -82,6 +82,11 @@ it('lets a copy be made anew like its original, from the copies of what that was
     { origin: 'import' },
     { origin: 'agent', recipe: made(both.nodeIds[0]!) },
   ]);
+
+  const clipboardId = copy(tea, [jar, poster]);
+  services.projectDeletion.delete(tea.projectId);
+  const late = await paste(film, clipboardId);
+  expect(revisionsOf(film, late.nodeIds)[1]).toMatchObject({ origin: 'agent', recipe: made(late.nodeIds[0]!) });
 });
 
 it('gives texts of one title files of their own, and leaves nothing behind when they cannot be stored', async () => {

@@ -28,7 +28,6 @@ export const workspaceCopyEnUs = Object.freeze({
   'asset.collectionName': 'Asset collection {{count}}',
 
   'vevavi.textNodeTitle': 'Text Node',
-  'vevavi.textBadge': 'Text',
   'vevavi.clipboardTitle': 'Vevavi Clipboard',
   'vevavi.groupDescription': 'Organize and move these Vevavi Nodes as a unit',
   'vevavi.generationBranches': '{{aspectRatio}} · {{count}} branches',

@@ -30,7 +30,6 @@ export const workspaceCopyZhCn: Readonly<Record<keyof typeof workspaceCopyEnUs, 
   'asset.collectionName': '资产集合 {{count}}',
 
   'vevavi.textNodeTitle': '文本节点',
-  'vevavi.textBadge': '文本',
   'vevavi.clipboardTitle': '画布剪贴板',
   'vevavi.groupDescription': '将这些画布节点作为一个整体组织和移动',
   'vevavi.generationBranches': '{{aspectRatio}} · {{count}} 分支',

@@ -201,7 +201,7 @@ function RunNotice({
     <ComposerRunStatus
       status={isWaiting ? 'waiting' : status}
       statusText={statusText}
-      turnAfter={cardBefore && t('agent.run.afterText', { title: titleBefore || t('contentKind.text') })}
+      turnAfter={cardBefore && t('agent.run.afterText', { title: titleBefore || t('node.draftKind.text') })}
       startedAt={run.createdAt}
       commandBusy={commandBusy}
       onResume={() => void agent.resumeRun(run.id)}

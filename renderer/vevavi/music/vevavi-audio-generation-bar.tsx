@@ -7,7 +7,7 @@ import { MusicPackageBrowser } from './music-package-browser.js';
 /** A card for sound gets a track of the music package. */
 export function VevaviAudioGenerationBar({ sessionId, nodeId, onDismiss }: AudioGenerationBarInput): ReactNode {
   const { t } = useLocale();
-  const label = `${t('directGeneration.label')} · ${t('contentKind.audio')}`;
+  const label = `${t('directGeneration.label')} · ${t('node.draftKind.audio')}`;
   return (
     <section className="generation-bar music-bar" aria-label={label}>
       <div className="generation-bar__windows">

@@ -31,13 +31,13 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     const onStop = run?.vevaviNodeId ? props.onStop : undefined;
     const text = props.waitsForAgent ? t('node.waitsForAgent') : undefined;
     return (
-      <PaidRunProgress label={t('contentKind.text')} text={text} run={run} onStop={onStop} onDismiss={onDismiss} />
+      <PaidRunProgress label={t('node.draftKind.text')} text={text} run={run} onStop={onStop} onDismiss={onDismiss} />
     );
   }
   return (
     <>
       <ToolBar
-        label={`${t('directGeneration.label')} · ${t('contentKind.text')}`}
+        label={`${t('directGeneration.label')} · ${t('node.draftKind.text')}`}
         references={<References {...props} />}
         choice={
           <select

@@ -9,7 +9,6 @@ export const nodeMessages = {
   'node.kind.outputSlot': ['输出位', 'Output slot'],
   'node.kind.output': ['结果', 'Result'],
   'node.kind.generation': ['生成设置', 'Generation setup'],
-  'node.kind.instruction': ['文本', 'Requirement'],
   'node.kind.operation': ['任务', 'Task'],
   'node.kind.collection': ['合集', 'Collection'],
   'node.handle.input': ['左侧输入连接点', 'Left input connection handle'],
@@ -47,8 +46,6 @@ export const nodeMessages = {
   'node.status.waitingApproval': ['等待确认', 'Waiting for confirmation'],
   'node.status.failed': ['失败', 'Failed'],
 
-  'contentKind.text': ['文本', 'Text'],
-  'contentKind.audio': ['音频', 'Audio'],
   'vevavi.group.useAsInputOne': ['把组内的节点作为输入', 'Use the card in this group as input'],
   'vevavi.group.useAsInput': [
     '把组内 {{count}} 个节点一起作为输入',

@@ -67,7 +67,7 @@ test.each([
   ['instruction', 'DRAFT NODE', 'Draft'],
   ['artifact', 'OUTPUT SLOT 2', 'Output slot'],
   ['artifact', 'OUTPUT', 'Result'],
-  ['instruction', 'NOTE', 'Requirement'],
+  ['instruction', 'NOTE', 'Text'],
   ['source', 'NODE FILE', 'Collection'],
   ['artifact', 'NODE FILE', 'Asset'],
   ['operation', undefined, 'Task'],

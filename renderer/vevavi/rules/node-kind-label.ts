@@ -18,7 +18,7 @@ const labelsByEyebrow: readonly (readonly [start: string, label: MessageKey])[] 
 const labelsByKind: Readonly<Record<VevaviNode['kind'], MessageKey>> = {
   group: 'node.kind.group',
   artifact: 'node.kind.source',
-  instruction: 'node.kind.instruction',
+  instruction: 'node.draftKind.text',
   operation: 'node.kind.operation',
   source: 'node.kind.collection',
   collection: 'node.kind.collection',

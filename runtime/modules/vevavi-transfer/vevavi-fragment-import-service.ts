@@ -128,8 +128,7 @@ export class VevaviFragmentImportService {
         const cardOrigin = this.#originOf(prepared);
         const rename = renaming(ids, cardOrigin);
         this.#insert(vevaviId, plan.nodes, newData(cards, cardOrigin, rename), edges);
-        const madeAs = this.#recipesOf(prepared, ids, rename);
-        for (const card of cards) this.#bindFile(prepared, card, { ...madeAs(card), fileJournal });
+        for (const card of cards) this.#bindFile(prepared, card, { ...madeAs(card, ids, rename), fileJournal });
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
         const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
@@ -196,28 +195,6 @@ export class VevaviFragmentImportService {
     if (sourceVevaviId === undefined) return { isElsewhere, titleOf: () => '' };
     const titleOf = (nodeId: string) => documents.findNodeRecord(sourceVevaviId, nodeId)?.data.title ?? '';
     return { isElsewhere, titleOf, badge: host.copy('asset.badge.reusedReference') };
-  }
-
-  /** How the copied cards were made, so that a copy can be made anew like its original. */
-  #recipesOf(
-    { sourceVevaviId, fragment }: PreparedVevaviFragment,
-    ids: CardIds,
-    rename: (prompt: string) => string,
-  ): (card: NewCard) => Pick<VevaviFileBindingInput, 'origin' | 'recipe'> {
-    const { documents } = this.#deps;
-    const originalIds = fragment.nodes.map(({ sourceNodeId }) => sourceNodeId);
-    const originals = sourceVevaviId === undefined ? [] : documents.findDocumentNodes(sourceVevaviId, originalIds);
-    const currentIds = new Set(originals.map(({ currentRevisionId }) => currentRevisionId));
-    const revisions = documents.listNodeRevisions(originals.map(({ id }) => id));
-    return ({ source: { sourceNodeId, data } }) => {
-      const [item] = data.items ?? [];
-      // The original may have got another picture since.
-      const copied = revisions
-        .get(sourceNodeId)
-        ?.find(({ id, artifactItemId }) => (item ? artifactItemId === item.id : currentIds.has(id)));
-      if (copied?.origin !== 'agent' || !isRecord(copied.recipe)) return { origin: 'import', recipe };
-      return { origin: 'agent', recipe: renamedRecipe(copied.recipe, ids, rename) };
-    };
   }
 
   #insert(
@@ -299,6 +276,16 @@ function renaming(ids: CardIds, { isElsewhere, titleOf }: CardOrigin): (prompt: 
       if (copy !== undefined) return promptReferenceToken(copy);
       return isElsewhere ? titleOf(nodeId) : token;
     });
+}
+
+/** How the copied card was made, so that the copy can be made anew like its original. */
+function madeAs(
+  { source }: NewCard,
+  ids: CardIds,
+  rename: (prompt: string) => string,
+): Pick<VevaviFileBindingInput, 'origin' | 'recipe'> {
+  if (!isRecord(source.recipe)) return { origin: 'import', recipe };
+  return { origin: 'agent', recipe: renamedRecipe(source.recipe, ids, rename) };
 }
 
 function renamedRecipe(

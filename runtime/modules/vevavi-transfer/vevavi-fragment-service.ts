@@ -74,6 +74,7 @@ export class VevaviFragmentService {
       title,
       nodes,
       edges: projectVevaviContentEdges(documents.listActiveNodeKinds(vevaviId), documents.listDocumentEdges(vevaviId)),
+      revisions: documents.listNodeRevisions(nodes.map(({ id }) => id)),
       measuredSizes: host.measuredVevaviNodeSizes(vevaviId, nodes),
       createdAt: clock.now().toISOString(),
     });

@@ -1,7 +1,7 @@
 import { membersLeftOut } from '../../../shared/contracts/card-data.js';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { oneOf } from '../../../shared/contracts/value-tests.js';
-import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
+import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { validateVevaviSubgraph } from '../vevavi/domain/validate-vevavi-subgraph.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
@@ -26,6 +26,8 @@ export interface VevaviFragmentNode {
   /** The size in which the card was shown. */
   size?: Size;
   data: VevaviNodeData;
+  /** How an agent or a model made what the card holds, so that a copy can be made anew when the original is gone. */
+  recipe?: Record<string, unknown>;
 }
 
 interface VevaviFragmentEdge {
@@ -44,10 +46,11 @@ export function takeVevaviFragment(input: {
   title: string;
   nodes: readonly VevaviDocumentNode[];
   edges: readonly { source: string; target: string }[];
+  revisions: ReadonlyMap<string, readonly NodeRevision[]>;
   measuredSizes: VevaviNodeSizes;
   createdAt: string;
 }): VevaviFragment {
-  const { title, nodes, edges, measuredSizes, createdAt } = input;
+  const { title, nodes, edges, revisions, measuredSizes, createdAt } = input;
   const taken = new Set(nodes.map(({ id }) => id));
   const corner = upperLeft(nodes);
   return {
@@ -60,6 +63,7 @@ export function takeVevaviFragment(input: {
       position: { x: Math.round(node.x - corner.x), y: Math.round(node.y - corner.y) },
       size: resolveVevaviNodeSize(node, measuredSizes),
       data: cloneFragmentData(node.data),
+      recipe: recipeOf(node, revisions.get(node.id)),
     })),
     edges: edges
       .filter(({ source, target }) => taken.has(source) && taken.has(target))
@@ -73,6 +77,17 @@ export function upperLeft(points: readonly Point[]): Point {
     x: points.reduce((least, { x }) => Math.min(least, x), Infinity),
     y: points.reduce((least, { y }) => Math.min(least, y), Infinity),
   };
+}
+
+function recipeOf(
+  { data, currentRevisionId }: VevaviDocumentNode,
+  revisions: readonly NodeRevision[] = [],
+): Record<string, unknown> | undefined {
+  const [item] = data.items ?? [];
+  const shown = revisions.find(({ id, artifactItemId }) =>
+    item ? artifactItemId === item.id : id === currentRevisionId,
+  );
+  return shown?.origin === 'agent' && isRecord(shown.recipe) ? shown.recipe : undefined;
 }
 
 function cloneFragmentData(data: VevaviNodeData): VevaviNodeData {

@@ -98,7 +98,6 @@ describe('fillText', () => {
     expect(node('draft').data).toEqual({
       eyebrow: 'NODE FILE',
       title: 'Plan',
-      badge: 'Text',
       contentKind: 'text',
       description: '# Plan\n\nOne',
     });

@@ -115,8 +115,7 @@ export class VevaviNodeContentMutationService {
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
-      plan: (document) =>
-        document.materializeText(nodeId, { text, title, badge: host.copy('vevavi.textBadge'), prompt }),
+      plan: (document) => document.materializeText(nodeId, { text, title, prompt }),
       reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
       write: ({ change }, { fileJournal }) => {
         documents.updateNodeDocument(vevaviId, nodeId, change);

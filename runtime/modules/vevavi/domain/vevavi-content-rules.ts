@@ -5,6 +5,7 @@ import type {
   VevaviNodeKind,
 } from '../../../../shared/contracts/vevavi.js';
 import { draftSettings } from '../../../../shared/generation/draft-settings.js';
+import { replaceReferenceTokens } from '../../../../shared/generation/prompt-references.js';
 import { isRecord } from '../../../../shared/values/is-record.js';
 import {
   activeNode,
@@ -47,7 +48,6 @@ export type VevaviDraftContent = Pick<VevaviNodeDraft, 'requestedKind' | 'genera
 export interface VevaviTextContent {
   text: string;
   title?: string;
-  badge?: string;
   prompt?: string;
 }
 
@@ -71,7 +71,12 @@ function metadataMembers(
 ): Partial<VevaviNodeData> {
   const members: Partial<VevaviNodeData> = {};
   const draft = withIntent(data, { prompt, generation });
-  if (draft) members.draft = draft;
+  if (draft) {
+    members.draft = draft;
+    // A title that was taken from the prompt follows it, too.
+    const [before, now] = [data.draft, draft].map((asked) => replaceReferenceTokens(asked?.prompt ?? '', () => ' '));
+    if (data.title && now?.trim()) members.title = titleForNodeText(now, { ...data, description: before });
+  }
   if (title !== undefined) members.title = singleLine(title);
   if (description !== undefined) members.description = description.trim();
   if (badge !== undefined) members.badge = singleLine(badge);
@@ -163,15 +168,13 @@ export function materializeText(
   const node = requireTarget(state, nodeId);
   const text = content.text.trim();
   if (!text) throw new Error('Text output must not be empty');
-  const { draft, items, previewUrl, localPath, agentRunId, agentToolCallId, ...kept } = node.data;
-  const badge = content.badge?.trim();
+  const { draft, items, badge, previewUrl, localPath, agentRunId, agentToolCallId, ...kept } = node.data;
   const data: VevaviNodeData = {
     ...kept,
     eyebrow: 'NODE FILE',
     title: singleLine(content.title ?? '') || titleForNodeText(text, node.data),
     description: text,
     contentKind: 'text',
-    ...(badge && { badge }),
     ...(content.prompt !== undefined && { prompt: content.prompt }),
   };
   return { change: contentChange(node, 'instruction', data) };

@@ -241,6 +241,20 @@ describe('title, description and badge', () => {
   });
 });
 
+it('a title that was taken from the prompt of a draft follows it', () => {
+  const titleAfter = (title: string, prompt: string) => {
+    const draft = { prompt: 'A blue poster with the year 2025' };
+    const { changes } = documentOf(node('n', { data: { title, draft } })).updateNodeMetadata([{ nodeId: 'n', prompt }]);
+    return changes[0]?.data.title;
+  };
+  expect(titleAfter('A blue poster with the year 2025', 'A red poster of \u2063reference:a\u2063')).toBe(
+    'A red poster of',
+  );
+  expect(titleAfter('A blue poster with the year 2025', '')).toBe('A blue poster with the year 2025');
+  expect(titleAfter('Poster', 'A red poster')).toBe('Poster');
+  expect(titleAfter('', 'A red poster')).toBe('');
+});
+
 describe('the intent of a draft', () => {
   const draft = {
     prompt: 'a cat',
@@ -307,7 +321,7 @@ describe('text put into a node', () => {
   );
 
   it('makes it a text card', () => {
-    expect(document.materializeText('n', { text: ' # Hi\nthere ', badge: ' ' })).toStrictEqual({
+    expect(document.materializeText('n', { text: ' # Hi\nthere ' })).toStrictEqual({
       ...change,
       change: {
         nodeId: 'n',
@@ -316,7 +330,6 @@ describe('text put into a node', () => {
         y: 4,
         data: {
           title: 'n',
-          badge: 'v1',
           width: 300,
           eyebrow: 'NODE FILE',
           description: '# Hi\nthere',
@@ -327,11 +340,7 @@ describe('text put into a node', () => {
   });
 
   it.each<[string, object, Partial<VevaviNodeData>]>([
-    [
-      'n',
-      { title: ' A\n B ', badge: ' v2 ', prompt: ' as given ' },
-      { title: 'A B', badge: 'v2', prompt: ' as given ' },
-    ],
+    ['n', { title: ' A\n B ', prompt: ' as given ' }, { title: 'A B', prompt: ' as given ' }],
     ['untitled', { title: ' ' }, { title: 'Hi' }],
     ['named-by-text', {}, { title: 'Hi' }],
   ])('takes for %s what is given with it: %j', (nodeId, given, data) => {
