@@ -1,25 +1,30 @@
-/** The words for one to nine, in each language. */
-const numberWords: readonly (readonly string[])[] = [
-  ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine'],
-  ['eins', 'zwei', 'drei', 'vier', 'fünf', 'sechs', 'sieben', 'acht', 'neun'],
-  ['un', 'deux', 'trois', 'quatre', 'cinq', 'six', 'sept', 'huit', 'neuf'],
-  ['uno', 'dos', 'tres', 'cuatro', 'cinco', 'seis', 'siete', 'ocho', 'nueve'],
-  ['一', '二', '三', '四', '五', '六', '七', '八', '九'],
-];
-
-/** Further ones that people use for lengths and amounts. */
-const roundNumbers: Readonly<Record<number, readonly string[]>> = {
-  10: ['ten', 'zehn', 'dix', 'diez'],
-  12: ['twelve', 'zwölf', 'douze', 'doce'],
-  15: ['fifteen', 'fünfzehn', 'quinze', 'quince'],
-  20: ['twenty', 'zwanzig', 'vingt', 'veinte'],
-  30: ['thirty', 'dreißig', 'trente', 'treinta'],
-  45: ['forty-five', 'fünfundvierzig', 'quarante-cinq'],
-  60: ['sixty', 'sechzig', 'soixante', 'sesenta'],
-  90: ['ninety', 'neunzig', 'noventa'],
+/** What people say for lengths and amounts, in each language. */
+const numberWords: Readonly<Record<number, string>> = {
+  1: 'one eins un uno a an une una eine einen einer 一',
+  2: 'two zwei deux dos 二 两',
+  3: 'three drei trois tres 三',
+  4: 'four vier quatre cuatro 四',
+  5: 'five fünf cinq cinco 五',
+  6: 'six sechs seis 六',
+  7: 'seven sieben sept siete 七',
+  8: 'eight acht huit ocho 八',
+  9: 'nine neun neuf nueve 九',
+  10: 'ten zehn dix diez',
+  12: 'twelve zwölf douze doce',
+  15: 'fifteen fünfzehn quinze quince',
+  20: 'twenty zwanzig vingt veinte',
+  30: 'thirty dreißig trente treinta',
+  45: 'forty-five fünfundvierzig quarante-cinq',
+  60: 'sixty sechzig soixante sesenta',
+  90: 'ninety neunzig noventa',
 };
+const numbersByWord = new Map(
+  Object.entries(numberWords).flatMap(([number, words]) =>
+    words.split(' ').map((word) => [word, Number(number)] as const),
+  ),
+);
 
-const latinNumbers = [...numberWords.slice(0, -1), ...Object.values(roundNumbers)].flat();
+const latinNumbers = [...numbersByWord.keys()].filter((word) => /^\p{Script=Latin}{3}/u.test(word));
 /** A number in digits or as a word, for regular expressions that ignore case. */
 export const numeral = `(?:\\d{1,3}|[一两二三四五六七八九十]+|(?<!\\p{L})(?:${latinNumbers.join('|')})(?!\\p{L}))`;
 
@@ -27,15 +32,9 @@ export const numeral = `(?:\\d{1,3}|[一两二三四五六七八九十]+|(?<!\\p
 export function numberOf(word: string | undefined): number | undefined {
   if (!word) return undefined;
   if (/^[1-9]\d?$/.test(word)) return Number(word);
-  if (word === '两') return 2;
-  if (/^(?:an?|une|una|eine[nr]?)$/i.test(word)) return 1;
   const [tens = '', ones = '', ...more] = word.split('十');
   if (word.includes('十') && more.length === 0) return 10 * (numberOf(tens) ?? 1) + (numberOf(ones) ?? 0);
-  const latin = word.toLowerCase();
-  const index = Math.max(...numberWords.map((words) => words.indexOf(latin)));
-  if (index >= 0) return index + 1;
-  const round = Object.entries(roundNumbers).find(([, words]) => words.includes(latin))?.[0];
-  return round ? Number(round) : undefined;
+  return numbersByWord.get(word.toLowerCase());
 }
 
 /** How the words for first to eighth begin, in the languages that have them. */

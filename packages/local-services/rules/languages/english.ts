@@ -4,17 +4,8 @@ import type { Language } from './language.js';
 const abilities =
   'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Draw a lighthouse at night\n- Make a clip of waves on a beach\n- Make a board of ideas for a summer party\n- Write a poem about autumn\n- Tidy up the canvas\n- Make a web page of the selection';
 
-/** What can be rewritten. */
-const writing = String.raw`(?:the|this|that|these|my|our|your|its) (?:[\w’']+ ){0,3}?(?:texts?|story|stories|tale|poem|haiku|song|lyrics|titles?|headlines?|headings?|captions?|slogans?|taglines?|wording|spelling|grammar|typos?|mistakes|sentences?|paragraphs?|lines?|words|letter|post|essay|script|voice-?over)\b`;
-const inOtherWords = '(?:(?:short|long|funni|simpl|catchi)er|(?:more|less) (?:formal|casual|friendly|polite|personal))';
-const rewrite = [
-  String.raw`(?:rewrite|rephrase|reword|paraphrase|translate|proofread|spell-?check|(?:shorten|lengthen)(?!.*\b(?:clip|film|video|movie|shot)s?\b))\b`,
-  String.raw`(?:change|edit|fix|correct|check|improve|polish|expand|extend|continue|finish|revise|update|rename|replace|cut) ${writing}(?!.*\b(?:in)?to an?\b)`,
-  String.raw`add (?!.*\b(?:pictures?|images?|photos?|illustrations?|drawings?|music)\b).* to ${writing}`,
-  String.raw`make ${writing}.* (?:${inOtherWords}|better|(?:more|less) \w+)\W*$`,
-  String.raw`(?:(?:make|write) (?:it|this|that) )?(?:(?:a bit|a little|much|even|slightly) )*${inOtherWords}(?: please)?\W*$`,
-  String.raw`${writing} (?:is|are|sounds?) (?:\w+ )?too\b|(?:change|replace) ["“].+["”] (?:to|with|by)\b`,
-].join('|');
+/** A text that is there. */
+const writing = String.raw`(?:the|this|that|these|my|our|your) (?:[\w’']+ ){0,3}?(?:texts?|story|tale|poem|song|lyrics|titles?|headlines?|captions?|slogans?|wording|spelling|mistakes|sentences?|paragraphs?|letter|post|script|voice-?over)\b`;
 
 const noSubtitles =
   'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
@@ -42,7 +33,10 @@ export const english: Language = {
     drawing: /\b(?:draw|paint(?! (?:the|my|our|your)\b)|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
-    rewrite: new RegExp(String.raw`^\W*(?:(?:please|can you|could you|now|and|just|then) )*(?:${rewrite})`, 'i'),
+    rewrite: new RegExp(
+      String.raw`^\W*(?:(?:please|can you|could you|now|and|just|then) )*(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
+      'i',
+    ),
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
@@ -229,7 +223,6 @@ export const english: Language = {
     most: (count) => `More than ${count} shots are beyond my few rules.`,
   },
   say: {
-    abilities,
     offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },
     offer: (offers) => `I can ${offers}.`,
     whichOne: 'Which one would you like?',

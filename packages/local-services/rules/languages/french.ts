@@ -157,7 +157,6 @@ export const french: Language = {
     most: (count) => `Au-delà de ${count} plans, mes quelques règles ne suffisent plus.`,
   },
   say: {
-    abilities,
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
     offer: (offers) => `Je peux ${offers}.`,
     whichOne: 'Que préfères-tu ?',

@@ -156,7 +156,6 @@ export const german: Language = {
     most: (count) => `Für mehr als ${count} Einstellungen reichen meine wenigen Regeln nicht.`,
   },
   say: {
-    abilities,
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
     offer: (offers) => `Ich kann ${offers}.`,
     whichOne: 'Was davon möchtest du?',

@@ -151,7 +151,6 @@ export const japanese: Language = {
     most: (count) => `${count}カットを超えると、私の簡単なルールでは作れません。`,
   },
   say: {
-    abilities,
     offers: { picture: 'それを絵にする', board: 'アイデアを集める', film: '映画の計画を立てる' },
     offer: (offers) => `${offers}ことができます。`,
     whichOne: 'どれにしますか？',

@@ -105,7 +105,6 @@ export interface Language {
     most(count: number): string;
   };
   say: {
-    abilities: string;
     /** What else could be done with the user's words, to follow "I can". */
     offers: Record<Offer, string>;
     offer(offers: string): string;

@@ -155,7 +155,6 @@ export const spanish: Language = {
     most: (count) => `Para más de ${count} planos no bastan mis pocas reglas.`,
   },
   say: {
-    abilities,
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
     offer: (offers) => `Puedo ${offers}.`,
     whichOne: '¿Qué prefieres?',
