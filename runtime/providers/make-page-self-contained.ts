@@ -147,7 +147,9 @@ function largestOf(srcset: string): string {
   return largest![0]!.replace(/,$/, '');
 }
 
-const styleAddress = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^\s"')]+))\s*\)|@import\s+(?:"([^"]*)"|'([^']*)')/gi;
+/** Pictures for different screens may stand there by their names alone, each with its type. */
+const styleAddress =
+  /type\([^)]*\)|url\(\s*(?:"([^"]*)"|'([^']*)'|([^\s"')]+))\s*\)|(?:@import\s+|(?<=image-set\([^;{}]*))(?:"([^"]*)"|'([^']*)')/gi;
 
 function contentOfStyles(styles: string): Content {
   const addressOf = (found: readonly (string | undefined)[]) =>

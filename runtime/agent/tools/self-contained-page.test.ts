@@ -35,9 +35,10 @@ const picturesIn = (page: string) =>
 it('publishes a page with its pictures in it, which are small, upright and without what the phone has noted', async () => {
   const { write, publish, read, cards } = open();
   const html = `<!DOCTYPE html><html lang="en"><head><title>Sea &amp; sky</title>
-<style>@media print { b { color: red } } header { background: url('../our%20pics/sea.jpg') }</style></head>
+<style>@media print { b { color: red } } header { background: url('../our%20pics/sea.jpg') }
+b { background: image-set("../our%20pics/sea.jpg" type("image/jpeg")); content: "sea.jpg" }</style></head>
 <body><svg xmlns="http://www.w3.org/2000/svg"><image xlink:href="../our pics/sea.jpg"/><use href="#a"/></svg>
-<img src="our pics/sea.jpg" srcset="../our%20pics/sea.jpg 2x" alt="JavaScript: the &quot;sea&quot;">
+<img src="our pics/sea.jpg" srcset="../icon.png 1x, ../our%20pics/sea.jpg 2x" alt="JavaScript: the &quot;sea&quot;">
 <img src=data:image;base64,${photo.toString('base64')} width=50><a href="https://example.com/menu">Menu</a></body></html>`;
   write('pages/menu.html', html);
   const { projectFile } = await publish('pages/menu.html');
@@ -50,13 +51,14 @@ it('publishes a page with its pictures in it, which are small, upright and witho
         `<head>${/<meta charset="utf-8"><meta http-equiv="Content-Security-Policy"[^>]+>/.exec(page)?.[0]}<meta name="viewport" content="width=device-width,initial-scale=1">`,
       )
       .replace("url('../our%20pics/sea.jpg')", 'url("PICTURE")')
+      .replace('image-set("../our%20pics/sea.jpg"', 'image-set(url("PICTURE")')
       .replace('"../our pics/sea.jpg"', '"PICTURE"')
       .replace('"our pics/sea.jpg"', '"PICTURE"')
-      .replace('"../our%20pics/sea.jpg 2x"', '"PICTURE"')
+      .replace('"../icon.png 1x, ../our%20pics/sea.jpg 2x"', '"PICTURE"')
       .replace(/data:image;base64,[\w+/=]+/, 'PICTURE'),
   );
   const pictures = await picturesIn(page);
-  expect(pictures.map(({ width, height }) => [width, height])).toEqual(Array(5).fill([800, 1_600]));
+  expect(pictures.map(({ width, height }) => [width, height])).toEqual(Array(6).fill([800, 1_600]));
 
   // The agent goes on with its own, and what is published once more stays as it is.
   expect(read('pages/menu.html')).toBe(html);
