@@ -94,7 +94,7 @@ function worksIn(words: string, language: Language): Wish[] {
   for (const part of wantedIn(masked, language).split(language.grammar.next)) {
     const said = `${open} ${part}`.trim();
     // "A boat sinks, then rises" names nothing to be made.
-    const step = goalOfPart(said, language) && goalIn(said, language);
+    const step = (goalOfPart(said, language) || language.wishes.text.test(said)) && goalIn(said, language);
     const before = steps.at(-1);
     // "Draw a cat and make it blue" is one picture, and is paid for once.
     if (step === 'change' && before?.goal === 'picture') {

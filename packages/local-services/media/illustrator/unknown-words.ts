@@ -26,12 +26,13 @@ const phraseEnd =
   /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|so|then|because|while|if|when|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
 
 /** The first phrase of the words that nobody would find in a picture of them. */
-export const unknownIn = (words: string): string | undefined =>
-  words
+export function unknownIn(words: string): string | undefined {
+  const phrases = words
     .split(phraseEnd)
-    .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')))
-    .find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' '), index === 0))
-    ?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
+    .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
+  const unknown = phrases.find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' '), index === 0));
+  return (phrases.length > 0 ? unknown : words)?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
+}
 
 function isKnown(phrase: string, isFirst: boolean): boolean {
   // Pictures hold no letters.
