@@ -8,17 +8,17 @@ export interface NodeResize {
   geometrySessionId?: string;
 }
 
+/**
+ * What an agent or a model does for a card: it waits for the user's answer, until something else is made, or for the service
+ * to be in reach again, or it is at work.
+ */
+export type CardWork = 'waiting' | 'queued' | 'offline' | 'running';
+
 /** The stored data of a card with what the canvas adds. */
 export type CreativeNodeData = Record<string, unknown> &
   VevaviNodeData & {
     kind?: VevaviNode['kind'];
-    agentRunning?: boolean;
-    /** True while the agent waits for the user's answer. */
-    agentWaiting?: boolean;
-    /** Something else is being made first. */
-    agentQueued?: boolean;
-    /** What it orders cannot reach the service for now. */
-    agentOffline?: boolean;
+    work?: CardWork;
     mergedSelection?: boolean;
     multiSelectionDragTarget?: boolean;
 

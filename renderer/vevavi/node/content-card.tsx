@@ -72,7 +72,7 @@ export function ContentCard({
     draft && 'creative-node--draft',
     assets && items.length === 1 && 'creative-node--single-asset',
     userSized && 'is-user-sized',
-    data.agentRunning && 'is-agent-running',
+    data.work && data.work !== 'waiting' && 'is-agent-running',
   ];
   const assetSize: CSSProperties | undefined =
     assets && !userSized ? { width: geometry?.cardWidth, height: geometry?.cardHeight } : undefined;

@@ -47,7 +47,7 @@ export function CreativeNodeBody({
         </span>
         {number && <span className="creative-node__number">{number}</span>}
         {unsaved && isUnsaved(unsaved) && <span className="creative-node__unsaved">{t('node.unsaved')}</span>}
-        <WorkState data={data} />
+        <WorkState work={data.work} />
       </div>
       {draft ? (
         <DraftContent nodeId={nodeId} data={data} />
@@ -62,10 +62,10 @@ export function CreativeNodeBody({
 }
 
 /** Shows the work beside the title, which a question leaves more room than the work itself: it may wait for long. */
-function WorkState({ data }: { data: CreativeNodeData }): ReactNode {
-  const { agentWaiting, agentQueued, agentOffline, agentRunning } = data;
+function WorkState({ work }: Pick<CreativeNodeData, 'work'>): ReactNode {
   const { t } = useLocale();
-  if (agentWaiting) {
+  if (!work) return null;
+  if (work === 'waiting') {
     const waiting = t('node.status.waitingApproval');
     return (
       <span className="creative-node__running" role="status" aria-label={waiting} title={waiting}>
@@ -73,12 +73,10 @@ function WorkState({ data }: { data: CreativeNodeData }): ReactNode {
       </span>
     );
   }
-  if (!agentRunning) return null;
-  const status = agentOffline ? 'offline' : agentQueued ? 'queued' : 'running';
   return (
     <span className="creative-node__running" role="status">
-      {!agentQueued && <WorkingMark />}
-      {t(`node.status.${status}`)}
+      {work !== 'queued' && <WorkingMark />}
+      {t(`node.status.${work}`)}
     </span>
   );
 }

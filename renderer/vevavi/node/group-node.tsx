@@ -20,7 +20,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
   const toggleLabel = t(collapsed ? 'node.expandGroup' : 'node.collapseGroup', { title });
   return (
     <section
-      className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${data.agentRunning ? 'is-agent-running' : ''}`}
+      className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${data.work && data.work !== 'waiting' ? 'is-agent-running' : ''}`}
       data-drop={t('vevavi.group.dropInside')}
     >
       <header className="group-head">

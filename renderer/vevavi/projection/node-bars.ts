@@ -55,6 +55,7 @@ export interface NodeBarsScene
     | 'referenceGeneration'
     | 'dismissedBarNodeId'
     | 'openTool'
+    | 'workedForNodeId'
   >;
 }
 
@@ -160,7 +161,7 @@ function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'upd
 }
 
 /** A tool with its picture: opened at that, or with a card of its own. */
-interface ShownTool extends Pick<PaidImageInput, 'entryKey' | 'generationBlocked' | 'onDismiss' | 'onCancel'> {
+interface ShownTool extends Pick<PaidImageInput, 'entryKey' | 'isAtWork' | 'generationBlocked' | 'onDismiss' | 'onCancel'> {
   tool: NodeTool;
   sourceVersionId: string;
   run?: AgentRun;
@@ -205,6 +206,7 @@ function toolOfDraft(card: Card): ShownTool | undefined {
       sourceVersionId,
       picture,
       entryKey: node.id,
+      isAtWork: scene.view.workedForNodeId === node.id,
       run: latestRun(scene.runs, node.id, 'updatedAt'),
       ...paidRunOf(card),
       onDismiss: callbacks.onDismiss,

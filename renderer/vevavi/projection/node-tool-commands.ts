@@ -67,13 +67,16 @@ export async function startNodeTool(
   // Should it fail, the card still has the settings.
   const entry = cardEntry(draftId);
   entry.take(openToolKey(openTool));
+  view.update({ workedForNodeId: draftId });
   view.selectNodes([draftId], 'application');
   void new Promise<void>((resolve) => afterFrames(2, resolve)).then(async () => {
     if (!flow || !stage.current || isInView(flow, stage.current, draftId)) return;
     const zoom = flow.getZoom();
     await bringIntoView(flow, stage.current, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   });
-  const isDone = await work(draftId);
+  const isDone = await work(draftId).finally(() =>
+    view.update((state) => (state.workedForNodeId === draftId ? { workedForNodeId: undefined } : {})),
+  );
   if (isDone) entry.forget();
   return isDone;
 }

@@ -2,7 +2,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { COLLAPSED_VEVAVI_GROUP_SIZE, shapedVevaviNodeSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { CardWork, CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { entryFinder } from '../flow/entry-finder.js';
@@ -14,13 +14,8 @@ import { type GroupIndex, groupIndex } from './group-index.js';
 export interface NodeProjectionInput {
   nodes: VevaviNode[];
   sessionId?: string;
-  activeAgentNodeIds: string[];
-  /** The cards whose work waits for the user's answer. */
-  waitingNodeIds?: string[];
-  /** The cards whose paid work comes after that of others. */
-  queuedNodeIds?: string[];
-  /** The cards whose orders cannot reach the service for now. */
-  offlineNodeIds?: string[];
+  /** What goes on at cards, by their ids. */
+  work: Readonly<Record<string, CardWork>>;
   locale: AppLocale;
   view: Pick<
     VevaviViewState,
@@ -51,7 +46,6 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
     ...input,
     ...groupIndex(input.nodes),
     selected: new Set(input.view.selectedNodeIds),
-    agentNodeIds: new Set(input.activeAgentNodeIds),
   };
   const isGroup = ({ kind }: VevaviNode) => kind === 'group';
   const ordered = [...input.nodes.filter(isGroup), ...input.nodes.filter((node) => !isGroup(node))];
@@ -76,7 +70,6 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
 /** What every card asks for, found once. */
 interface Scene extends NodeProjectionInput, GroupIndex {
   selected: ReadonlySet<string>;
-  agentNodeIds: ReadonlySet<string>;
 }
 
 function placeOf(
@@ -140,10 +133,7 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
   const common = {
     kind,
     geometrySessionId: scene.sessionId,
-    agentRunning: scene.agentNodeIds.has(id),
-    agentWaiting: scene.waitingNodeIds?.includes(id) || undefined,
-    agentQueued: scene.queuedNodeIds?.includes(id) || undefined,
-    agentOffline: scene.offlineNodeIds?.includes(id) || undefined,
+    work: scene.work[id],
     mergedSelection: selected.size > 1 && selected.has(id),
     onResize: scene.onResize,
   };

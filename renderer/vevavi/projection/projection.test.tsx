@@ -19,7 +19,7 @@ function project(nodes: VevaviNode[], input: Partial<NodeProjectionInput> = {}, 
   return projectNodes(
     {
       nodes,
-      activeAgentNodeIds: [],
+      work: {},
       locale: 'en-US',
       view: initialViewState,
       onResize,

@@ -26,6 +26,7 @@ export function SelectedCardBars({ context }: { context: VevaviContext }): React
     referenceGeneration: state.referenceGeneration,
     dismissedBarNodeId: state.dismissedBarNodeId,
     openTool: state.openTool,
+    workedForNodeId: state.workedForNodeId,
   }));
   const [nodeId = '', ...others] = view.selectedNodeIds;
   const isDrawn = useNodesStore(({ nodeLookup }) => nodeLookup.has(nodeId));

@@ -1,0 +1,32 @@
+import type { AgentRun, OrderState } from '../../../shared/contracts/agent-execution.js';
+import type { CardWork } from '../context/creative-node-data.js';
+import { turnBefore } from '../rules/agent-turns.js';
+import { runAheadOf } from '../rules/direct-generation-runs.js';
+import { conversationRun } from './node-bars.js';
+
+const underWay: ReadonlySet<OrderState['is']> = new Set(['ordered', 'atWork', 'outOfReach', 'uncertain']);
+
+/** What goes on at the cards that something works on. */
+export function workAtCards(
+  runs: readonly AgentRun[] = [],
+  activeNodeIds: readonly string[] = [],
+): Record<string, CardWork> {
+  // With the agent, all cards wait that it works on, unless a run of their own goes on.
+  const ofAgent = conversationRun(runs)?.status === 'waiting_approval' ? 'waiting' : 'running';
+  const work: Record<string, CardWork> = Object.fromEntries(activeNodeIds.map((id) => [id, ofAgent]));
+  for (const run of runs) {
+    const own = workOf(run, runs);
+    if (own && run.vevaviNodeId) work[run.vevaviNodeId] = own;
+  }
+  return work;
+}
+
+function workOf(run: AgentRun, runs: readonly AgentRun[]): CardWork | undefined {
+  const { status, order } = run;
+  if (status === 'waiting_approval') return 'waiting';
+  // After a restart orders go on without their runs.
+  const goesOn = status === 'running' || (status === 'queued' && order !== undefined && underWay.has(order.is));
+  if (!goesOn) return undefined;
+  if (order?.is === 'outOfReach') return 'offline';
+  return (runAheadOf(run, runs) ?? turnBefore(run, runs)) ? 'queued' : 'running';
+}
