@@ -7,6 +7,7 @@ import { moveFocus } from '../../app/ui/move-focus.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { NodeTool } from '../context/node-bar-inputs.js';
+import { longestServiceSide } from '../rules/longest-service-side.js';
 
 type ToolEntry = readonly [tool: NodeTool, label: MessageKey, icon: IconName];
 
@@ -34,27 +35,31 @@ export function NodeCapabilityTools({
   isTooLarge?: boolean;
   menuOpen?: boolean;
 }): ReactNode {
-  const { t } = useLocale();
+  const { t, formatNumber } = useLocale();
   const [menuOpen, setMenuOpen] = useState(initiallyOpen);
   const { container, button, leave } = useMenuAtButton(menuOpen, () => setMenuOpen(false));
   return (
     <div ref={container} className="node-tools bar" role="toolbar" aria-label={t('vevavi.nodeTools.label')}>
-      {barTools.map(([tool, label, icon]) => (
-        <button
-          key={tool}
-          type="button"
-          className="btn btn--small"
-          {...(tool === 'expand-image' && isTooLarge && { disabled: true, title: t('vevavi.pictureTooLarge') })}
-          onClick={(event) => {
-            event.stopPropagation();
-            setMenuOpen(false);
-            onOpenTool(tool);
-          }}
-        >
-          <Icon name={icon} />
-          {t(label)}
-        </button>
-      ))}
+      {barTools.map(([tool, label, icon]) => {
+        const isBarred = tool === 'expand-image' && isTooLarge;
+        return (
+          <button
+            key={tool}
+            type="button"
+            className="btn btn--small"
+            {...(isBarred && { disabled: true, title: t('vevavi.pictureTooLarge') })}
+            onClick={(event) => {
+              event.stopPropagation();
+              setMenuOpen(false);
+              onOpenTool(tool);
+            }}
+          >
+            <Icon name={icon} />
+            {t(label)}
+            {isBarred && <span className="count">≤ {formatNumber(longestServiceSide)} px</span>}
+          </button>
+        );
+      })}
       <span className="bar__rule" />
       <IconButton
         icon="more"
