@@ -3,7 +3,7 @@ import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { Store } from '../../app/replica/use-slice.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
-import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
+import type { CameraAngleRequest, VevaviMaskRequest } from './dialog-requests.js';
 import type { NodeTool } from './node-bar-inputs.js';
 
 // `clientPoint` counts in window pixels, `position` in canvas coordinates.
@@ -20,6 +20,8 @@ export interface CreateNodeRequest {
   position?: Point;
   clientPoint?: Point;
   sourceNodeIds?: string[];
+  /** What the card asks for, where that is known. */
+  prompt?: string;
 }
 
 /**
@@ -55,6 +57,8 @@ export interface VevaviViewState {
   dismissedBarNodeId?: string;
   /** The tool that is open at a picture, as long as only that is selected. Nothing is stored before it is set to work. */
   openTool?: OpenTool;
+  /** The card for which a tool works, also before its run is heard of. */
+  workedForNodeId?: string;
   /** Where the user has left each canvas. Snapshots know of it only after the next whole one. */
   viewports: ReadonlyMap<string, VevaviViewport>;
 
@@ -82,7 +86,6 @@ export interface VevaviViewState {
   /** The conversation beside which the user begins a new one: whatever is sent next is its first message. */
   newSessionBeside?: string;
   shortcutsOpen: boolean;
-  referenceGeneration: ReferenceGeneration | null;
   cameraAngle: CameraAngleRequest | null;
   vevaviMask: VevaviMaskRequest | null;
 }

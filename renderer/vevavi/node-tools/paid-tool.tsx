@@ -35,7 +35,7 @@ export function PaidTool({
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval {...input} run={run} />;
   }
-  if (sending || isUnderWay(run)) {
+  if (sending || input.isAtWork || isUnderWay(run)) {
     return <PaidRunProgress {...input} label={t(nodeToolTitles[tool])} run={run} />;
   }
   const obstacle: Problem | undefined = generationBlocked

@@ -38,7 +38,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   const plan = planImageTransform(mode, settings, source);
   const title = t(nodeToolTitles[mode]);
 
-  if (sending || isUnderWay(run))
+  if (sending || props.isAtWork || isUnderWay(run))
     return <PaidRunProgress label={title} run={run} onStop={onStop} onDismiss={onDismiss} />;
   return (
     <>

@@ -52,7 +52,6 @@ export interface NodeBarsScene
     | 'rubberBandActive'
     | 'rubberBandSelectionKey'
     | 'preview'
-    | 'referenceGeneration'
     | 'dismissedBarNodeId'
     | 'openTool'
     | 'workedForNodeId'
@@ -80,9 +79,8 @@ export function isBarEligible(nodeId: string, selectedNodeIds: string[], rubberB
 /** The bars of the one selected card. Each shows while its input is there. */
 export function nodeBars(input: NodeBarsInput): NodeBars {
   const { context, node } = input;
-  const { selectedNodeIds, rubberBandActive, rubberBandSelectionKey, preview, referenceGeneration, ...view } =
-    input.scene.view;
-  if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== node.id || preview || referenceGeneration) return {};
+  const { selectedNodeIds, rubberBandActive, rubberBandSelectionKey, preview, ...view } = input.scene.view;
+  if (selectedNodeIds.length !== 1 || selectedNodeIds[0] !== node.id || preview) return {};
   const card = { ...input, callbacks: barCallbacks(context, node.id) };
   if (view.openTool?.nodeId === node.id) return toolBar(card, openedTool(card, view.openTool));
   const dismissed = view.dismissedBarNodeId === node.id;
@@ -161,7 +159,8 @@ function latestRun(runs: AgentRun[] = [], nodeId: string, by: 'createdAt' | 'upd
 }
 
 /** A tool with its picture: opened at that, or with a card of its own. */
-interface ShownTool extends Pick<PaidImageInput, 'entryKey' | 'isAtWork' | 'generationBlocked' | 'onDismiss' | 'onCancel'> {
+interface ShownTool
+  extends Pick<PaidImageInput, 'entryKey' | 'isAtWork' | 'generationBlocked' | 'onDismiss' | 'onCancel'> {
   tool: NodeTool;
   sourceVersionId: string;
   run?: AgentRun;

@@ -23,7 +23,6 @@ export function SelectedCardBars({ context }: { context: VevaviContext }): React
     rubberBandActive: state.rubberBandActive,
     rubberBandSelectionKey: state.rubberBandSelectionKey,
     preview: state.preview,
-    referenceGeneration: state.referenceGeneration,
     dismissedBarNodeId: state.dismissedBarNodeId,
     openTool: state.openTool,
     workedForNodeId: state.workedForNodeId,
