@@ -1,18 +1,21 @@
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
-// Tells of each folder named in its arguments when that has answered, be it with an error.
+// Hears of folders, and tells of each when that has answered, be it with an error, and on which drive it lies.
 
-const tell = (message: string | null) => void process.send?.(message, undefined, undefined, () => {});
+const tell = (message: [folder: string, drive: number] | null) =>
+  void process.send?.(message, undefined, undefined, () => {});
 
 // An orderly end would wait for the questions.
 process.once('disconnect', () => process.kill(process.pid, 'SIGKILL'));
-tell(null);
-await Promise.all(
-  process.argv.slice(2).map(async (folder) => {
-    // What the system remembers of a folder it also tells without the drive; its entries it asks for anew.
-    await readdir(join(folder, '.ambrel')).catch(() => {});
-    tell(folder);
-  }),
-);
-process.disconnect?.();
+process.on('message', (folders: string[]) => {
+  tell(null);
+  for (const folder of folders) void ask(folder);
+});
+
+async function ask(folder: string): Promise<void> {
+  // What the system remembers of a folder it also tells without the drive; its entries it asks for anew.
+  await readdir(join(folder, '.ambrel')).catch(() => {});
+  const status = await stat(folder).catch(() => {});
+  tell([folder, status?.dev ?? 0]);
+}

@@ -1,6 +1,6 @@
-import { fork } from 'node:child_process';
+import { type ChildProcess, fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
-import { setSilent } from './silent-folders.js';
+import { listSilentFolders, setSilent } from './silent-folders.js';
 
 /** A local folder answers within a millisecond, one in a network within some. */
 const usualPatienceMs = 150;
@@ -13,7 +13,8 @@ const mostThreads = 1_024;
 
 /**
  * Asks folders whether they answer, in a process of its own: whoever asks a dead drive waits for as long as it is dead.
- * Resolves within a moment. Those that have not answered by then are silent until they do, and `onReturn` hears of each.
+ * Resolves within a moment. Those that have not answered by then are silent until they do, and `onReturn` hears of each, as of
+ * those that were silent before.
  */
 export async function askFolders(
   folders: readonly string[],
@@ -32,10 +33,11 @@ export async function askFolders(
         if (!isOver) timer = setTimeout(resolve, patienceMs);
       },
       onAnswer(folder) {
-        if (isOver) {
+        if (listSilentFolders().includes(folder)) {
           setSilent(folder, false);
           onReturn(folder);
-        } else if (waiting.size === 0) {
+        }
+        if (waiting.size === 0) {
           clearTimeout(timer);
           resolve();
         }
@@ -53,18 +55,11 @@ interface AnswerListeners {
 
 /** Takes away each folder that has answered, and goes on until none is left. */
 function ask(waiting: Set<string>, listeners: AnswerListeners): void {
-  const child = fork(fileURLToPath(new URL('./ask-folders-process.ts', import.meta.url)), [...waiting], {
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    execArgv: [],
-    // Each question may keep a thread for ever.
-    env: { ...process.env, UV_THREADPOOL_SIZE: String(Math.min(waiting.size, mostThreads)) },
-    // On Windows it would else open a console. The types do not know this option.
-    ...({ windowsHide: true } as object),
-  });
-  child.unref();
-  child.channel?.unref();
+  const child = startAsking(waiting.size);
+  child.send([...waiting]);
   const hear = (folder: string) => {
     if (waiting.delete(folder)) listeners.onAnswer(folder);
+    if (waiting.size === 0 && child.connected) child.disconnect();
   };
   let isToAskAgain = false;
   const again = setTimeout(() => {
@@ -77,7 +72,25 @@ function ask(waiting: Set<string>, listeners: AnswerListeners): void {
     // Nobody could ask, so nobody knows better than to look into the folders.
     else for (const folder of [...waiting]) hear(folder);
   };
-  child.on('message', (folder: string | null) => (folder === null ? listeners.onBegin() : hear(folder)));
+  child.on('message', (answer: FolderAnswer) => (answer ? hear(answer[0]) : listeners.onBegin()));
   child.on('exit', end);
   child.on('error', () => child.pid === undefined && end());
+}
+
+/** Posted when the process begins to ask, and then for each folder that has answered. */
+export type FolderAnswer = [folder: string, drive: number] | null;
+
+/** Starts a process that gets lists of folders. */
+export function startAsking(mostSilent: number): ChildProcess {
+  const child = fork(fileURLToPath(new URL('./ask-folders-process.ts', import.meta.url)), [], {
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    execArgv: [],
+    // Each question may keep a thread for ever.
+    env: { ...process.env, UV_THREADPOOL_SIZE: String(Math.min(mostSilent, mostThreads)) },
+    // On Windows it would else open a console. The types do not know this option.
+    ...({ windowsHide: true } as object),
+  });
+  child.unref();
+  child.channel?.unref();
+  return child;
 }

@@ -28,3 +28,9 @@ export function mountDeadDrive(folder: string): (() => void) | undefined {
   closeSync(server);
   return undefined;
 }
+
+/** For tests: mounts a drive of its own that answers. Gives how it comes to an end, or nothing where that is not allowed. */
+export function mountDrive(folder: string): (() => void) | undefined {
+  const { status } = spawnSync('mount', ['-t', 'tmpfs', 'drive', folder], { stdio: 'ignore' });
+  return status === 0 ? () => void spawnSync('umount', ['-l', folder]) : undefined;
+}

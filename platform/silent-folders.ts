@@ -10,6 +10,33 @@ import { fileURLToPath } from 'node:url';
  */
 const silent = new Set<string>();
 
+/** Folders that may fall silent at any time, each with the number of its drive once that is known. */
+let watched = new Map<string, number | undefined>();
+let watcher: FolderWatcher | undefined;
+/** How long the answer of each drive counts, at most until the end of the turn in which somebody has asked. */
+const trustedUntilMs = new Map<number, number>();
+/** Nobody asks again before this many times as long has passed as the last answer has taken. */
+const trust = 10;
+
+export interface FolderWatcher {
+  /** Never away while this process runs. */
+  ownDrive: number;
+  /** Gives the number of the drive, or nothing where the folder does not answer. */
+  ask(folder: string): number | undefined;
+  /** Called when folders have fallen silent, in the middle of the look that has shown it. */
+  onSilent(): void;
+}
+
+/**
+ * Whoever looks into one of these folders first has it asked whether it answers. Where it does not, all folders on its drive are
+ * silent.
+ */
+export function watchFolders(folders: readonly string[], folderWatcher: FolderWatcher): void {
+  watched = new Map(folders.map((folder) => [folder, watched.get(folder)]));
+  watcher = folderWatcher;
+  guardWhereNeeded();
+}
+
 export const hasSilentFolders = (): boolean => silent.size > 0;
 
 export const listSilentFolders = (): string[] => [...silent];
@@ -17,15 +44,37 @@ export const listSilentFolders = (): string[] => [...silent];
 function isSilent(path: string | undefined): boolean {
   if (path === undefined) return false;
   const place = resolve(path);
-  for (const folder of silent) if (place === folder || place.startsWith(folder + sep)) return true;
+  const isAround = (folder: string) => place === folder || place.startsWith(folder + sep);
+  for (const folder of silent) if (isAround(folder)) return true;
+  for (const [folder, drive] of watched) if (isAround(folder)) return !isAnswering(folder, drive);
   return false;
+}
+
+function isAnswering(folder: string, drive: number | undefined): boolean {
+  if (!watcher || drive === watcher.ownDrive) return true;
+  if (drive !== undefined && performance.now() < (trustedUntilMs.get(drive) ?? 0)) return true;
+  const askedMs = performance.now();
+  const answer = watcher.ask(folder);
+  if (answer === undefined) {
+    for (const [other, itsDrive] of watched) if (itsDrive === drive) silent.add(other);
+    watcher.onSilent();
+    return false;
+  }
+  // A folder that is not there yet lies on no drive.
+  watched.set(folder, answer || undefined);
+  const nowMs = performance.now();
+  trustedUntilMs.set(answer, nowMs + trust * (nowMs - askedMs));
+  setImmediate(() => trustedUntilMs.delete(answer));
+  return true;
 }
 
 export function setSilent(folder: string, isSilent: boolean): void {
   if (isSilent) silent.add(resolve(folder));
   else silent.delete(resolve(folder));
-  guardFileSystem(silent.size > 0);
+  guardWhereNeeded();
 }
+
+const guardWhereNeeded = () => guardFileSystem(silent.size + watched.size > 0);
 
 type FileFunction = (...given: unknown[]) => unknown;
 

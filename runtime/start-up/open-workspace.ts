@@ -67,8 +67,14 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
   const database = new RuntimeSQLiteDatabase(launch.databasePath);
   const migrationReport = migrateWorkspace(database.connection, { ...migration, ...(prepared && { prepared }) });
   const foldersElsewhere = () => listFoldersElsewhere(database.connection, launch.managedProjectsRoot);
-  await askFolders(foldersElsewhere(), (path) => projects.startReturned(path));
-  const watch = watchForDeadDrives(foldersElsewhere);
+  const onReturn = (path: string) => projects.startReturned(path);
+  await askFolders(foldersElsewhere(), onReturn);
+  const watch = watchForDeadDrives({
+    databasePath: launch.databasePath,
+    listFolders: foldersElsewhere,
+    onSilent: () => publisher.notifySnapshot(),
+    onReturn,
+  });
   const workspace = createWorkspaceRuntime(database.connection, {
     migrationReport,
     agentDataRoot: launch.agentDataRoot,

@@ -72,6 +72,8 @@ export class VevaviFileScanService {
       see: (path, size) => justSeenFiles.note(path, size),
       reportUnusable: (filePath, reason) => this.#report(vevaviId, filePath, reason),
     });
+    // The drive may have gone away meanwhile, and all files with it.
+    if (missing.length > 0 && !this.#openFolder(vevaviId)) return false;
     if (respelled.length > 0) this.#followNames(vevaviId, respelled);
     const newFiles = this.#examine(
       workspace,
