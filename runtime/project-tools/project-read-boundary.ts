@@ -108,11 +108,6 @@ export class ProjectReadBoundary {
     }
   }
 
-  /** Reads a file for threads that have nothing else to do: many small ones are read several times faster this way. */
-  readBufferSync(path: string, maxBytes = maxReadBytes): Buffer {
-    return withOpenFile(this.#openFile(path, maxBytes), (descriptor) => readFileSync(descriptor));
-  }
-
   /** Nothing for pictures and the like, of which only the beginning is read; `null` for a text above the limit. */
   readTextSync(path: string, maxBytes: number): Buffer | null | undefined {
     return withOpenFile(this.#openFile(path, Number.POSITIVE_INFINITY), (descriptor) => {

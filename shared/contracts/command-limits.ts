@@ -16,7 +16,6 @@ export const commandLimits = {
   /** Cards that a prompt may refer to. */
   selectedNodes: 40,
   directReferences: 5,
-  transformSize: 8_192,
   /** Positions lie between minus and plus this. */
   coordinate: 100_000,
   /** Points that only say where somebody looks or drops something, or where cards of a file lie, may be as far out as this. */
