@@ -8,6 +8,7 @@ import { AgentRunCompletionService } from '../modules/agent-execution/applicatio
 import { AgentRunCreationService } from '../modules/agent-execution/application/agent-run-creation-service.js';
 import { AgentRunReadService } from '../modules/agent-execution/application/agent-run-read-service.js';
 import { AgentRunUpdateService } from '../modules/agent-execution/application/agent-run-update-service.js';
+import { AgentToolBatchItems } from '../modules/agent-execution/application/agent-tool-batch-items.js';
 import { AgentToolBatchService } from '../modules/agent-execution/application/agent-tool-batch-service.js';
 import { AgentToolCallLifecycleService } from '../modules/agent-execution/application/agent-tool-call-lifecycle-service.js';
 import { DurableTaskProjectionService } from '../modules/agent-execution/application/durable-task-projection-service.js';
@@ -53,6 +54,7 @@ export interface AgentExecutionServices {
   agentRunCleanupFailures: AgentRunCleanupFailureService;
   agentToolCallLifecycle: AgentToolCallLifecycleService;
   agentToolBatchService: AgentToolBatchService;
+  agentToolBatchItems: AgentToolBatchItems;
   agentInputs: AgentInputService;
   agentActivityEvents: AgentActivityEventService;
   agentApprovalService: AgentApprovalService;
@@ -116,6 +118,7 @@ export function wireAgentExecution(
     agentRunCleanupFailures: new AgentRunCleanupFailureService(deps),
     agentToolCallLifecycle: new AgentToolCallLifecycleService(deps),
     agentToolBatchService,
+    agentToolBatchItems: new AgentToolBatchItems(deps),
     agentInputs: new AgentInputService(deps),
     agentActivityEvents: new AgentActivityEventService(deps),
     agentApprovalService: new AgentApprovalService(deps),
