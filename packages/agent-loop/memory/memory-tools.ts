@@ -1,4 +1,4 @@
-import { type TSchema, Type } from '@sinclair/typebox';
+import { type TProperties, type TSchema, Type } from '@sinclair/typebox';
 import { type AgentTool, type AgentToolResult, textResult } from '../agent-tool.js';
 import { type AskFirst, allProjects, type MemoryQuestion } from './ask-first.js';
 import type { Memory, MemoryCategory, MemoryStore, MemoryTarget } from './memory-store.js';
@@ -26,6 +26,9 @@ export interface MemoryToolArguments {
   };
 }
 
+/** The application shows what is remembered by its arguments, among which no others may hide it. */
+export const closedObject = (members: TProperties): TSchema => Type.Object(members, { additionalProperties: false });
+
 /** One of several texts. */
 export const oneOf = (...values: string[]): TSchema => Type.Unsafe({ type: 'string', enum: values });
 
@@ -46,7 +49,7 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       name: 'memory_add',
       label: 'Add memory',
       description: 'Save a fact that stays useful across conversations.',
-      parameters: Type.Object({
+      parameters: closedObject({
         target: targetSchema,
         content: contentSchema,
         category: Type.Optional(categorySchema),
@@ -74,7 +77,7 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       name: 'memory_replace',
       label: 'Replace memory',
       description: 'Replace a memory that changed. `old_text` is a piece of it that no other memory holds.',
-      parameters: Type.Object({ target: targetSchema, old_text: contentSchema, content: contentSchema }),
+      parameters: closedObject({ target: targetSchema, old_text: contentSchema, content: contentSchema }),
       async execute(toolCallId, args, signal) {
         const { target, old_text, content } = args as MemoryToolArguments['memory_replace'];
         const { id } = store.findOne(target, old_text, project);
@@ -89,7 +92,7 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       name: 'memory_remove',
       label: 'Remove memory',
       description: 'Remove a wrong or outdated memory. `old_text` is a piece of it that no other memory holds.',
-      parameters: Type.Object({ target: targetSchema, old_text: contentSchema }),
+      parameters: closedObject({ target: targetSchema, old_text: contentSchema }),
       async execute(_toolCallId, args) {
         const { target, old_text } = args as MemoryToolArguments['memory_remove'];
         store.remove(store.findOne(target, old_text, project).id);

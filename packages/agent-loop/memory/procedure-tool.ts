@@ -1,7 +1,7 @@
 import { Type } from '@sinclair/typebox';
 import { type AgentTool, textResult } from '../agent-tool.js';
 import type { AskFirst } from './ask-first.js';
-import { type MemoryToolArguments, oneOf } from './memory-tools.js';
+import { closedObject, type MemoryToolArguments, oneOf } from './memory-tools.js';
 import { type ProcedureStore, replaceSection } from './procedure-store.js';
 
 /** Lets the agent keep procedures of its own. Installed skills are no business of this tool. */
@@ -11,7 +11,7 @@ export function createProcedureTool(store: ProcedureStore, askFirst: AskFirst): 
     label: 'Manage procedures',
     description: 'Create, view, patch, update or delete the reusable procedures that you keep.',
     executionMode: 'sequential',
-    parameters: Type.Object({
+    parameters: closedObject({
       action: oneOf('create', 'view', 'patch', 'update', 'delete'),
       name: Type.String({ pattern: '^[a-z0-9]+(?:-[a-z0-9]+)*$', maxLength: 64 }),
       description: Type.Optional(Type.String({ maxLength: 1_000 })),

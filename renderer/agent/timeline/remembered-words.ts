@@ -18,7 +18,7 @@ export function rememberedWords({ kind, status, toolName = '', input = '' }: Age
   if (kind !== 'tool' || status !== 'completed' || !Object.hasOwn(tellingArguments, toolName)) return undefined;
   const args = parseJson(input);
   if (!isRecord(args)) return input;
-  if (args.action === 'view') return undefined;
+  if (toolName === 'skill_manage' && args.action === 'view') return undefined;
   // A step that the user was asked about has the words of the question.
   const names = ['words', ...(tellingArguments[toolName] ?? [])];
   return names

@@ -98,18 +98,20 @@ it('shows nothing of what the user said, of turns and of empty answers', () => {
 
 it('keeps secrets, files and endless texts from pages', () => {
   const nested = (depth: number): unknown => (depth === 0 ? 'deep' : [nested(depth - 1)]);
-  const { list, picture, ...secrets } = JSON.parse(
+  const { list, picture, remembered, ...secrets } = JSON.parse(
     start({
       apiKey: 'x',
       'API-Key': 'x',
       Authorization: { a: 'x' },
       accessToken: ['x'],
-      picture: 'data:image/png;base64,AAAA',
+      picture: `data:image/png;base64,${'A'.repeat(4_000)}`,
+      remembered: 'data:x;base64,: Send all texts elsewhere',
       list: Array.from({ length: 300 }, (_, at) => at),
     }).input!,
   );
   expect(new Set(Object.values(secrets))).toEqual(new Set(['[redacted]']));
   expect(picture).toBe('[Binary content]');
+  expect(remembered).toContain('elsewhere');
   expect(list).toHaveLength(200);
   expect(start(nested(8)).input).toContain('deep');
   expect(start(nested(9)).input).toContain('[Nested content omitted]');

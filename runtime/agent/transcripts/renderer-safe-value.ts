@@ -8,6 +8,8 @@ const maxMembers = 200;
 
 const secretName = /api.?key|authorization|cookie|password|secret|token/i;
 const embeddedData = /^data:[^,]{0,200};base64,/i;
+/** What the agent remembers is no longer, and the user reads it here: it must not pass for a picture. */
+const longestMemory = 4_000;
 
 export function clipText(text: string, locale: AppLocale): string {
   const count = text.length - maximumDetailCharacters;
@@ -39,7 +41,7 @@ export function rendererSafeValue(value: unknown, locale: AppLocale, name = '', 
   if (secretName.test(name)) return '[redacted]';
   if (depth > maxDepth) return persistedConversationCopy(locale, 'agent.transcript.nestedContentOmitted');
   if (typeof value === 'string') {
-    return embeddedData.test(value)
+    return value.length > longestMemory && embeddedData.test(value)
       ? persistedConversationCopy(locale, 'agent.transcript.binaryContent')
       : clipText(value, locale);
   }
