@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { generationModel } from '../shared/generation/generation-interaction-fields.js';
 import { type Application, openApplication } from './open-application.js';
 import { User } from './user.js';
 
@@ -9,7 +10,12 @@ const colours = { ferry: '#ff8800', jar: '#008888' };
 const arrives = { timeout: 40_000 };
 
 interface InspectedCanvas {
-  nodes: { id: string; title: string; prompt?: string; generation?: { parameters?: Record<string, string> } }[];
+  nodes: {
+    id: string;
+    title: string;
+    prompt?: string;
+    generation?: { model?: string; parameters?: Record<string, string> };
+  }[];
   edges: { source: string; target: string }[];
 }
 
@@ -44,6 +50,7 @@ async function readAsAgent(application: Application, user: User, words: string) 
     const { id: cardId, prompt, generation } = nodes.find((node) => node.title === title)!;
     return {
       prompt: prompt?.replace(/\(card (\S+)\)/g, (_, id) => titleOf(id)),
+      model: generation?.model && generationModel(generation.model)!.command,
       shape: generation?.parameters?.['aspect-ratio'],
       sources: edges.filter(({ target }) => target === cardId).map(({ source }) => titleOf(source)),
     };
@@ -59,8 +66,12 @@ async function readOrders({ services }: Application) {
     }),
   );
   return (await services.requests('run-create')).map(({ body }) => {
-    const { params } = body as { params: { textDescription: string; aspectRatio?: string; image?: string[] } };
-    return { prompt: params.textDescription, shape: params.aspectRatio, sources: sent.splice(0, params.image?.length) };
+    const { agent, params } = body as {
+      agent: { name: string };
+      params: { textDescription: string; aspectRatio?: string; image?: string[] };
+    };
+    const { textDescription: prompt, aspectRatio: shape, image } = params;
+    return { prompt, model: agent.name, shape, sources: sent.splice(0, image?.length) };
   });
 }
 
@@ -92,9 +103,10 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   const poster = { title: 'Poster', prompt: 'Put [^1] onto the deck of [^2]', sourceNodeIds: sources };
   const flyer = { title: 'Flyer', prompt: 'A blue flyer with the year 2025' };
   const generation = { kind: 'image', aspectRatio: '4:3' };
-  const drafts = [poster, flyer].map((draft) => ({ ...draft, requestedKind: 'image', generation }));
+  const banner = { title: 'Banner', prompt: 'A green banner' };
+  const drafts = [poster, flyer, banner].map((draft) => ({ ...draft, requestedKind: 'image', generation }));
   await letAgent(application, ...drafts.map((draft): [string, object] => ['vevavi_create_node', draft]));
-  await say(application, user, 'Make a poster and a flyer. Only make the drafts.');
+  await say(application, user, 'Make a poster, a flyer and a banner. Only make the drafts.');
   await user.press('vevaviView.fitView');
   await user.cards('Put jar.png onto the deck of ferry.png').waitFor();
 
@@ -103,6 +115,7 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   await bar.fill('A red flyer with the year 2027');
   expect((await readAsAgent(application, user, 'What will they be?'))('Flyer')).toEqual({
     prompt: 'A red flyer with the year 2027',
+    model: 'gpt-image',
     shape: '4:3',
     sources: [],
   });
@@ -110,11 +123,16 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   await page.getByRole('button', { name: 'ferry.png: drag' }).press('Alt+ArrowLeft');
   await writeAtEnd('Poster', ' at dawn');
 
-  // By the agent, while the user writes at one of them. What he sees there stays, and undo brings the agent's words.
+  // By the agent, while the user writes at one of them, and never did at another. What he sees there stays, and undo brings the agent's words.
   const update = { generation: { kind: 'image', aspectRatio: '16:9' } };
   const updates = [
     { nodeId: await idOf('Poster'), text: 'A mug', ...update },
     { nodeId: await idOf('Flyer'), ...update },
+    {
+      nodeId: await idOf('Banner'),
+      text: 'A green banner with a star',
+      generation: { kind: 'image', model: 'nano-banana-2', aspectRatio: '21:9' },
+    },
   ];
   await application.services.script({
     service: 'chat',
@@ -140,14 +158,32 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   const face = user.cards('A red flyer with the year 2027 and');
   await face.waitFor();
   const read = await readAsAgent(application, user, 'What will they be now?');
-  const [posterRead, flyerRead] = [read('Poster'), read('Flyer')];
-  expect(posterRead).toEqual({ prompt: corrected, shape: '16:9', sources: ['ferry.png', 'jar.png'] });
-  expect(flyerRead).toEqual({ prompt: await face.locator('p').innerText(), shape: '16:9', sources: [] });
+  const [posterRead, flyerRead, bannerRead] = [read('Poster'), read('Flyer'), read('Banner')];
+  expect(posterRead).toEqual({
+    prompt: corrected,
+    model: 'gpt-image',
+    shape: '16:9',
+    sources: ['ferry.png', 'jar.png'],
+  });
+  expect(bannerRead).toEqual({
+    prompt: 'A green banner with a star',
+    model: 'nano-banana-edit',
+    shape: '21:9',
+    sources: [],
+  });
+  expect(flyerRead).toEqual({
+    prompt: await face.locator('p').innerText(),
+    model: 'gpt-image',
+    shape: '16:9',
+    sources: [],
+  });
 
-  await user.cards('Poster').click();
-  await user.press('directGeneration.submitWithPower');
-  await user.press('agent.approval.allowOnce');
-  await expect.poll(() => readOrders(application), arrives).toHaveLength(1);
+  for (const [at, title] of ['Poster', 'Banner'].entries()) {
+    await user.cards(title).click();
+    await user.press('directGeneration.submitWithPower');
+    await user.press('agent.approval.allowOnce');
+    await expect.poll(() => readOrders(application), arrives).toHaveLength(at + 1);
+  }
   const { prompt, shape } = flyerRead;
   const args = ['gpt-image', '--prompt', prompt, '--aspect-ratio', shape];
   const order = { mode: 'execute', args, description: prompt, targetNodeId: await idOf('Flyer') };
@@ -155,7 +191,9 @@ test('drafts are made, corrected by hand and by the agent, and ordered as the ca
   await user.say('Generate it automatically');
   await user.press('agent.approval.allowOnce');
   const numbered = corrected.replace('ferry.png', 'image 1').replace('jar.png', 'image 2');
-  await expect.poll(() => readOrders(application), arrives).toEqual([{ ...posterRead, prompt: numbered }, flyerRead]);
+  await expect
+    .poll(() => readOrders(application), arrives)
+    .toEqual([{ ...posterRead, prompt: numbered }, bannerRead, flyerRead]);
 }, 300_000);
 
 test('a text whose editor was open when the window closed is in its file after the next start', async () => {
