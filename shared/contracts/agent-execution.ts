@@ -1,3 +1,4 @@
+import type { MaterialLibraryCollection } from './assets.js';
 export interface InteractionResponse {
   source: 'form' | 'message';
   values: Record<string, string | number | boolean>;
@@ -10,7 +11,10 @@ export interface MaterialLibraryWorkspaceContext {
   activeScope?: { id: string; kind: string; name: string };
   activeCollection?: { id: string; scopeId: string; name: string };
   view: { query?: string; kind?: string; orientation?: string; usage?: string; favoriteOnly?: true; sort: string };
-  collections: { id: string; scopeId: string; name: string; memberCount: number; manageable: boolean }[];
+  collections: Pick<
+    MaterialLibraryCollection,
+    'id' | 'scopeId' | 'name' | 'memberCount' | 'manageable' | 'projectName'
+  >[];
   /** What the user has selected, and means by "these". */
   selectedItems?: ToldMaterial[];
   /** How many are selected, where not all of them are told. */
@@ -29,6 +33,8 @@ export interface ToldMaterial {
   totalBytes: number;
   favorite: boolean;
   collectionIds: string[];
+  /** Where it comes from another project. */
+  projectName?: string;
 }
 
 export interface AgentFailureRef {

@@ -113,6 +113,8 @@ export interface MaterialLibraryCollection {
   name: string;
   memberCount: number;
   manageable: boolean;
+  /** Where it belongs to another project. */
+  projectName?: string;
 }
 
 export interface MaterialLibraryItem {
@@ -126,6 +128,8 @@ export interface MaterialLibraryItem {
   itemCount: number;
   integrityStatus: 'verified' | 'unverified' | 'offline';
   scopeId: string;
+  /** Where it comes from another project. */
+  projectName?: string;
   deletable: boolean;
   width?: number;
   height?: number;

@@ -130,7 +130,9 @@ export function materialLibraryWorkspaceContext(
     },
     collections: collections
       .slice(0, mostToldCollections)
-      .map(({ id, scopeId, name, memberCount, manageable }) => ({ id, scopeId, name, memberCount, manageable })),
+      .map(({ id, scopeId, name, memberCount, manageable, projectName }) => {
+        return { id, scopeId, name, memberCount, manageable, projectName };
+      }),
     ...(selected.length > 0 && { selectedItems: selected.slice(0, mostToldSelected).map(toldMaterial) }),
     ...(selected.length > mostToldSelected && { selectedCount: selected.length }),
     visibleItems: items.slice(0, mostToldItems).map(toldMaterial),
@@ -139,8 +141,8 @@ export function materialLibraryWorkspaceContext(
 }
 
 function toldMaterial(item: MaterialLibraryItem): ToldMaterial {
-  const { assetId, versionId, scopeId, name, fileName, kind, totalBytes, favorite, collectionIds } = item;
-  return { assetId, versionId, scopeId, name, fileName, kind, totalBytes, favorite, collectionIds };
+  const { assetId, versionId, scopeId, name, fileName, kind, totalBytes, favorite, collectionIds, projectName } = item;
+  return { assetId, versionId, scopeId, name, fileName, kind, totalBytes, favorite, collectionIds, projectName };
 }
 
 /** The material as a file of a card, which is what the viewer shows. */

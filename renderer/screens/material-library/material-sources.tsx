@@ -6,6 +6,7 @@ import type {
   MaterialLibraryScope,
 } from '../../../shared/contracts/assets.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { shownProjectName } from '../../app/locale/sample-names.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useScopeName } from './use-scope-name.js';
@@ -81,7 +82,7 @@ export function MaterialSources({
 }
 
 function CollectionSource({
-  collection: { name, memberCount: count },
+  collection: { name, memberCount: count, projectName },
   scope,
   active,
   onSelect,
@@ -93,12 +94,13 @@ function CollectionSource({
 }): ReactNode {
   const { t } = useLocale();
   const scopeName = useScopeName();
-  const of = (key: 'material.scopePrefix' | 'material.scopeTitlePrefix') =>
-    scope ? t(key, { scope: scopeName(scope) }) : '';
+  const project = projectName && shownProjectName(projectName, t);
+  const owner = scope ? scopeName(scope) : project;
+  const of = (key: 'material.scopePrefix' | 'material.scopeTitlePrefix') => (owner ? t(key, { scope: owner }) : '');
   return (
     <Source
       icon="collection"
-      name={name}
+      name={project ? `${name} · ${project}` : name}
       label={t('material.collectionLabel', { name, scope: of('material.scopePrefix'), count })}
       tip={t('material.collectionTitle', { scope: of('material.scopeTitlePrefix'), count })}
       active={active}

@@ -4,7 +4,9 @@ import type { MaterialLibraryItem, MaterialLibraryPage } from '../../../shared/c
 export function readableMaterials({ scopes, collections, items, limit, nextCursor }: MaterialLibraryPage): object {
   return {
     scopes: scopes.map(({ id, name }) => ({ id, name })),
-    ...(collections.length > 0 && { collections: collections.map(({ id, name }) => ({ id, name })) }),
+    ...(collections.length > 0 && {
+      collections: collections.map(({ id, name, projectName }) => ({ id, name, projectName })),
+    }),
     items: items.map(readableMaterial),
     limit,
     ...(nextCursor !== undefined && { nextCursor }),
@@ -12,7 +14,7 @@ export function readableMaterials({ scopes, collections, items, limit, nextCurso
 }
 
 function readableMaterial(item: MaterialLibraryItem): object {
-  const { versionId, name, kind, width, height, totalBytes, scopeId, createdAt } = item;
+  const { versionId, name, kind, width, height, totalBytes, scopeId, projectName, createdAt } = item;
   const { favorite, collectionIds, usedByVevavies, sourceLabel, integrityStatus } = item;
   return {
     versionId,
@@ -20,7 +22,8 @@ function readableMaterial(item: MaterialLibraryItem): object {
     kind,
     ...(width && height && { size: `${width}x${height}` }),
     bytes: totalBytes,
-    scopeId,
+    // Libraries of other projects are not among those that can be searched by themselves.
+    ...(projectName === undefined ? { scopeId } : { projectName }),
     source: sourceLabel,
     created: createdAt.slice(0, 10),
     ...(favorite && { favorite }),

@@ -35,6 +35,8 @@ export interface MaterialLibraryRepository {
   listProjectVevaviUsage(projectId: string): { vevaviId: string; title: string; dataJson: string }[];
   /** Who has made the item or, if it is a copy, that of which it is one. */
   findOriginalProvider(itemId: string): string | undefined;
+  /** The names of the projects to which these libraries belong, by their ids. */
+  findProjectNames(scopeIds: readonly string[]): Map<string, string>;
 }
 
 export interface RuntimeAssetAccessRepository {

@@ -35,4 +35,18 @@ export class SQLiteMaterialLibraryRepository implements MaterialLibraryRepositor
       .pluck()
       .get(itemId);
   }
+
+  findProjectNames(scopeIds: readonly string[]): Map<string, string> {
+    const rows = this.#database
+      .prepare<[string], [scopeId: string, name: string]>(
+        `SELECT DISTINCT owner.scope_id, project.name
+         FROM json_each(?) AS wanted
+         JOIN asset_fabric_scope_grants AS owner ON owner.scope_id = wanted.value
+         JOIN sessions ON sessions.id = owner.session_id
+         JOIN projects AS project ON project.id = sessions.project_id`,
+      )
+      .raw()
+      .all(JSON.stringify(scopeIds));
+    return new Map(rows);
+  }
 }

@@ -18,7 +18,7 @@ export interface MaterialLibraryQueryDependencies {
     'listScopes' | 'canManageScope' | 'searchAssets' | 'listFolders' | 'listAvailableReplicas'
   >;
   usage: Pick<VersionUsageIndex, 'find'>;
-  repository: Pick<MaterialLibraryRepository, 'findOriginalProvider'>;
+  repository: Pick<MaterialLibraryRepository, 'findOriginalProvider' | 'findProjectNames'>;
   copy: WorkspaceCopy;
 }
 
@@ -31,7 +31,7 @@ export class MaterialLibraryQueryService {
   }
 
   list(sessionId: string, options: MaterialLibraryOptions = {}): MaterialLibraryPage {
-    const { projectWorkspaces, assetFabric, usage, copy } = this.#deps;
+    const { projectWorkspaces, assetFabric, usage, repository, copy } = this.#deps;
     const project = projectWorkspaces.get(sessionId);
     // Those of other projects may be read too, but are not offered as a place to look in.
     const readableScopes = this.#readableScopes(sessionId, project.name);
@@ -46,15 +46,25 @@ export class MaterialLibraryQueryService {
       limit: options.limit ?? defaultLimit,
     });
     const manageableIds = new Set(readableScopes.filter(({ manageable }) => manageable).map(({ id }) => id));
+    // Their materials are listed, too.
+    const collections = [...new Set([...scopes, ...readableScopes])].flatMap((scope) =>
+      this.#collections(sessionId, scope),
+    );
+    const isOfOther = ({ scopeId }: { scopeId: string }) => !scopes.some(({ id }) => id === scopeId);
+    const others = new Set([...collections, ...found.items].filter(isOfOther).map((each) => each.scopeId));
+    const projectNames = others.size > 0 ? repository.findProjectNames([...others]) : undefined;
+    const withProject = <T extends { scopeId: string }>(each: T): T & { projectName?: string } => {
+      const projectName = projectNames?.get(each.scopeId);
+      return projectName === undefined ? each : { ...each, projectName };
+    };
     return {
       sessionId,
       scopes,
       ...shownOptions(options),
       ...(found.nextCursor !== undefined && { nextCursor: found.nextCursor }),
-      // Their materials are listed, too.
-      collections: [...new Set([...scopes, ...readableScopes])].flatMap((scope) => this.#collections(sessionId, scope)),
+      collections: collections.map(withProject),
       items: found.items.map((asset) => ({
-        ...itemOf(asset),
+        ...withProject(itemOf(asset)),
         // Nobody is offered what could only be refused.
         ...(asset.shape === 'file' &&
           !isReadable(assetFabric, sessionId, asset.versionId) && { integrityStatus: 'offline' as const }),

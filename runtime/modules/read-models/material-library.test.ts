@@ -72,7 +72,7 @@ it('lists what the conversation may read, and offers its own libraries', () => {
     limit: 40,
     collections: [
       { id: folderId, scopeId: scopes.cats, name: 'Best', memberCount: 1, manageable: true },
-      { id: othersId, scopeId: scopes.dogs, name: 'Best', memberCount: 1, manageable: false },
+      { id: othersId, scopeId: scopes.dogs, name: 'Best', memberCount: 1, manageable: false, projectName: 'dogs' },
     ],
     items: [expect.objectContaining(dog), expect.objectContaining(cat)],
   });
