@@ -94,6 +94,20 @@ it('asks about what can be read on the page, however the agent has found it', as
   }
 });
 
+it('asks about the words alone that the action uses', async () => {
+  const { openShop, ask } = open();
+  await openShop();
+  const target = { by: 'css', value: 'input' } as const;
+  for (const [input, words] of [
+    [{ action: 'select', target, value: 'Cheap', values: ['Dear'] }, { values: ['Dear'] }],
+    [{ action: 'select', target, value: 'Cheap' }, { values: ['Cheap'] }],
+    [{ action: 'click', target, value: 'Closes the page', key: 'Escape' }, {}],
+  ] satisfies [BrowserActionInput, object][]) {
+    const { question } = await ask(input, 'deny');
+    expect(question?.input).toEqual({ origin: site.site, action: input.action, target, ...words });
+  }
+});
+
 it('clicks nothing when the user declines, or the page has changed meanwhile', async () => {
   const { openShop, ask } = open();
   await openShop();

@@ -38,13 +38,15 @@ export function createPiBrowserTool(
       const { action, target, value, values, key, timeoutMs } = args as BrowserActionInput;
       if (!isInteraction(action)) return tool.execute(toolCallId, args, signal, ...rest);
       const page = await browser.rememberPage({ target }, signal);
+      const chosen = values?.length ? values : value ? [value] : undefined;
       const input = normalizeBrowserInteractionInput({
         origin: page.origin,
         action,
         ...(target && { target }),
-        ...(value !== undefined && { value }),
-        ...(values && { values }),
-        ...(key && { key }),
+        // What the action does not use would stand in the question as if it did.
+        ...(action === 'fill' && value !== undefined && { value }),
+        ...(action === 'select' && chosen && { values: chosen }),
+        ...(action === 'press' && key && { key }),
         ...(timeoutMs !== undefined && { timeoutMs }),
       });
       const question = interactionQuestion(context, { toolCallId, input, element: page.element });
