@@ -128,6 +128,12 @@ const examples: Choice[][] = [
     ['damageRows', false, 0],
     ['handOver', true, 0],
   ],
+  // A canvas was changed by another program just before its project was copied to somebody who has it already.
+  [
+    ['renameOutside', true, 0],
+    ['share', true, 0],
+    ['remove', false, 2],
+  ],
 ];
 
 const turnExamples: SharedTurn[][] = [

@@ -34,7 +34,9 @@ export class ForeignManifests {
   #isNewer(path: string, projectRoot: string, vevaviId: string): boolean {
     try {
       const manifest = parseManifest(readFile(path));
-      const { writtenBy, updatedAt } = isRecord(manifest) ? manifest : {};
+      const { id, writtenBy, updatedAt } = isRecord(manifest) ? manifest : {};
+      // In a copy of a project, it is that of the canvas from which this one was made.
+      if (id !== vevaviId) return false;
       if (typeof writtenBy !== 'string' || writtenBy === this.#workspaceId()) return false;
       const listed = readPortableProjectManifest(projectRoot)?.canvases.find(({ id }) => id === vevaviId);
       return String(updatedAt) > (listed?.updatedAt ?? '');
