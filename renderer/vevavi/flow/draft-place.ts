@@ -1,4 +1,4 @@
-import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../shared/vevavi/new-card-gaps.js';
 import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { writtenCardSize } from './expected-card.js';
@@ -12,15 +12,47 @@ export function draftPlaceAround({ x, y }: Point): Point {
   return { x: Math.round(x - half), y: Math.round(y - half) };
 }
 
-/** The wished place or, when cards lie there, the next one to their right: a new card must not hide another. */
-export function freeDraftPlace({ x: wished, y }: Point, cards: readonly (Point & Size)[]): Point {
-  const { width: writtenWidth } = writtenCardSize;
+/** A draft grows to this width when somebody writes in it. */
+const room: Size = { width: writtenCardSize.width, height: DRAFT_NODE_CARD_SIZE };
+
+/** So many cards in view are looked at for a place beside them. */
+const mostNeighbours = 200;
+
+/**
+ * The wished place or, when cards lie there, the nearest one in view beside or below a card: a new card must hide none, and
+ * the view need not move for it. Where there is no room in view, the next place to the right of the cards.
+ */
+export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle): Point {
+  const seen = cards.filter((card) => overlap(card, view));
+  const isFree = (place: Point) => !seen.some((card) => overlap(card, { ...place, ...room }, leastGap));
+  const isSeen = ({ x, y }: Point) =>
+    x >= view.x && y >= view.y && x + room.width <= view.x + view.width && y + room.height <= view.y + view.height;
+  if (isFree(wished)) return wished;
+  const distance = ({ x, y }: Point) => Math.hypot(x - wished.x, y - wished.y);
+  const beside = seen.slice(0, mostNeighbours).flatMap(({ x, y, width, height }) => [
+    { x: Math.ceil(x + Math.max(width, room.width)) + newCardGaps.beside, y },
+    { x, y: Math.ceil(y + height) + newCardGaps.below },
+  ]);
+  const [nearest] = beside.filter((place) => isSeen(place) && isFree(place)).sort((a, b) => distance(a) - distance(b));
+  return nearest ?? placeInRow(wished, cards);
+}
+
+function overlap(one: Rectangle, other: Rectangle, gap = 0): boolean {
+  return (
+    one.x < other.x + other.width + gap &&
+    other.x < one.x + one.width + gap &&
+    one.y < other.y + other.height + gap &&
+    other.y < one.y + one.height + gap
+  );
+}
+
+function placeInRow({ x: wished, y }: Point, cards: readonly Rectangle[]): Point {
+  const { width: writtenWidth } = room;
   const row = cards.filter(
     (card) => card.y < y + DRAFT_NODE_CARD_SIZE + leastGap && y < card.y + card.height + leastGap,
   );
   let x = wished;
   for (const card of row.sort((one, other) => one.x - other.x)) {
-    // A draft grows when somebody writes in it.
     const end = card.x + Math.max(card.width, writtenWidth);
     if (card.x < x + writtenWidth + leastGap && x < end + leastGap) x = Math.ceil(end) + newCardGaps.beside;
   }

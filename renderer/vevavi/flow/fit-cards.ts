@@ -1,4 +1,4 @@
-import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { FlowControl } from '../context/projected-node.js';
 import { writtenCardSize } from './expected-card.js';
 import { isTuckedAway } from './far/far-view.js';
@@ -50,6 +50,18 @@ export function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
 
 /** Room for tool bars and titles, in pixels of the stage. */
 const clearOf = { side: 40, top: 92, bottom: 80 } as const;
+
+/** The part of the canvas in which a card can come without the view moving to it. */
+export function clearView(flow: FlowControl, { clientWidth, clientHeight }: HTMLElement): Rectangle {
+  const { x, y, zoom } = flow.getViewport();
+  const { side, top, bottom } = clearOf;
+  return {
+    x: (side - x) / zoom,
+    y: (top - y) / zoom,
+    width: (clientWidth - 2 * side) / zoom,
+    height: (clientHeight - top - bottom) / zoom,
+  };
+}
 
 /**
  * Moves the view no further than is needed to see these cards, and goes back only where they do not fit. With another zoom

@@ -38,12 +38,18 @@ test.each([
   expect(deepEqualIgnoringFunctions(other, one)).toBe(same);
 });
 
-test('a new card hides none: it moves to the right of those that lie in its place', () => {
+test('a new card hides none, and stands where the user sees it, as long as there is room', () => {
   const card = (x: number, y: number) => ({ x, y, width: 200, height: 100 });
   const place = { x: 100, y: 100 };
-  expect(freeDraftPlace(place, [])).toEqual(place);
-  expect(freeDraftPlace(place, [card(100, -50), card(100, 300), card(-170, 100), card(370, 100)])).toEqual(place);
-  expect(freeDraftPlace(place, [card(330, 150), card(100, 100), card(950, 100)])).toEqual({ x: 614, y: 100 });
+  const view = { x: 0, y: 0, width: 600, height: 500 };
+  const find = (...cards: ReturnType<typeof card>[]) => freeDraftPlace(place, cards, view);
+  expect(find()).toEqual(place);
+  expect(find(card(100, -50), card(100, 300), card(-170, 100), card(370, 100))).toEqual(place);
+  expect(find(card(100, 100))).toEqual({ x: 100, y: 248 });
+  expect(find(card(330, 150), card(100, 100), card(950, 100), card(100, 250), card(400, 300))).toEqual({
+    x: 614,
+    y: 100,
+  });
 });
 
 test('a user who moves the view while the canvas opens is not taken back', async () => {

@@ -3,10 +3,19 @@ import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import type { SelectionOrigin } from '../context/vevavi-view.js';
+import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
-import { bringIntoView, cardsInView, fitCards, fitVevavi, isInView, shownCards, shownFor } from '../flow/fit-cards.js';
+import {
+  bringIntoView,
+  cardsInView,
+  clearView,
+  fitCards,
+  fitVevavi,
+  isInView,
+  shownCards,
+  shownFor,
+} from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 import { isWritable } from './writing-ahead.js';
@@ -73,8 +82,9 @@ export function draftNodeCreateCommand(input: {
   /** None: the runtime finds a free place beside the sources. */
   position?: Point;
   sourceNodeIds?: string[];
+  prompt?: string;
 }): RuntimeCommand & { type: 'vevavi.node.create' } {
-  const { sessionId, kind, position, sourceNodeIds = [] } = input;
+  const { sessionId, kind, position, sourceNodeIds = [], prompt } = input;
   const draftGeneration = draftGenerations[kind];
   return {
     type: 'vevavi.node.create',
@@ -86,13 +96,18 @@ export function draftNodeCreateCommand(input: {
     requestedKind: kind,
     ...(draftGeneration && { draftGeneration }),
     ...(sourceNodeIds.length > 0 && { sourceNodeIds }),
+    ...(prompt && { prompt }),
   };
 }
 
-/** Answers the open menu for a new card, selects and shows that card, and returns its id. */
-export async function createNode(context: VevaviContext, kind: NodeTypeKind): Promise<string | undefined> {
+/** Makes the card that is asked for, in the open menu if nowhere else, selects and shows it, and returns its id. */
+export async function createNode(
+  context: VevaviContext,
+  kind: NodeTypeKind,
+  request: CreateNodeRequest = context.view.getState().createNodeRequest ?? {},
+): Promise<string | undefined> {
   const { conversation, view, invoke } = context;
-  const { position, sourceNodeIds = [] } = view.getState().createNodeRequest ?? {};
+  const { position, sourceNodeIds = [], prompt } = request;
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
   const created = await invoke(
@@ -101,6 +116,7 @@ export async function createNode(context: VevaviContext, kind: NodeTypeKind): Pr
       kind,
       position: position ?? (sourceNodeIds.length ? undefined : placeInMiddleOfStage(context)),
       sourceNodeIds,
+      prompt,
     }),
   );
   const nodeId = created?.nodeIds?.[0];
@@ -115,14 +131,14 @@ function placeInMiddleOfStage(context: VevaviContext): Point | undefined {
   return middle && draftPlaceAround(middle);
 }
 
-/** The middle of what the user sees of the canvas, or else a point to the right of the cards that lie there. */
-export function freeMiddleOfStage({ flow, stage }: VevaviContext): Point | undefined {
-  const rect = stage.current?.getBoundingClientRect();
-  if (!flow || !rect) return undefined;
+/** The middle of what the user sees of the canvas, or else the middle of a free place near it. */
+export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviContext): Point | undefined {
+  if (!flow || !stage) return undefined;
+  const rect = stage.getBoundingClientRect();
   const middle = flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
   const wished = draftPlaceAround(middle);
-  const free = freeDraftPlace(wished, shownCards(flow));
-  return { x: middle.x + free.x - wished.x, y: middle.y };
+  const free = freeDraftPlace(wished, shownCards(flow), clearView(flow, stage));
+  return { x: middle.x + free.x - wished.x, y: middle.y + free.y - wished.y };
 }
 
 /** Selects cards that have come, brings all of them into view and gives the first one the focus. */
