@@ -66,9 +66,7 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
     ) ??
     find(topics.any, orders.length > 0 ? orders : sentences) ??
     (orders.length === 0 ? find([grammar.about], sentences) : undefined);
-  // "A storyboard for a commercial: …" is not about a commercial.
-  const isWork = works.some((work) => found && nothing.test(found.replace(work, '')));
-  if ((found && !isWork && !grammar.pronoun.test(found)) || orders.length === 0) return found;
+  if ((found && !grammar.pronoun.test(found)) || orders.length === 0) return found;
   return storyIn(sentences, language, works) ?? found;
 }
 

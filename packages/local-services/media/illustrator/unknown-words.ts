@@ -23,7 +23,7 @@ const nothing =
   /^\W*(?:an?|the|my|our|your|one|two|three|four|five|it|me|short|little|nice)(?: (?:short|little|nice))?\W*$/i;
 const mostWords = 5;
 const phraseEnd =
-  /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|so|then|because|while|if|when|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
+  /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
 
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {
