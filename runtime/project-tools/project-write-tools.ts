@@ -86,7 +86,7 @@ export function createProjectWriteToolDefinitions(
       const target = resolve(projectRoot, path);
       const owner = managed.find((root) => isNativePathInside(root, target));
       if (owner === undefined) return tool.execute(toolCallId, args, signal, ...context);
-      const words = `${relative(owner, target)}\n\n${wordsOfChange(written)}`;
+      const words = `${relative(owner, target)}\n\n${wordsOfChange(tool.name, written)}`;
       return askForManaged({ toolCallId, toolName: tool.name, root: owner, words, signal }, async () => {
         // The first skill of the user may be the first file there.
         mkdirSync(owner, { recursive: true });
@@ -96,10 +96,11 @@ export function createProjectWriteToolDefinitions(
   }));
 }
 
-/** What `write` or `edit` would put into the file, for somebody who is asked about it. */
-export function wordsOfChange(args: unknown): string {
-  const { content, edits = [] } = args as { content?: string; edits?: { oldText: string; newText: string }[] };
-  return content ?? edits.map(({ oldText, newText }) => `${oldText}\n→\n${newText}`).join('\n\n');
+/** What `write` or `edit` would put into the file, for somebody who is asked about it. A call may hold what its tool ignores. */
+export function wordsOfChange(toolName: string, args: unknown): string {
+  if (toolName === 'write') return (args as { content: string }).content;
+  const { edits } = args as { edits: { oldText: string; newText: string }[] };
+  return edits.map(({ oldText, newText }) => `${oldText}\n→\n${newText}`).join('\n\n');
 }
 
 interface FileChanges {

@@ -88,7 +88,7 @@ function withApprovedAccess(
           toolName: tool.name,
           path,
           access,
-          ...(access === 'write' && { words: wordsOfChange(args) }),
+          ...(access === 'write' && { words: wordsOfChange(tool.name, args) }),
           signal,
           kept: withoutImages,
           operation: () => toolsFor(path)[index]!.execute(toolCallId, { ...args, path }, signal, ...rest),

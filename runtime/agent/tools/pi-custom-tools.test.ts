@@ -206,9 +206,10 @@ describe('files', () => {
     await writing;
     expect(readFileSync(path, 'utf8')).toBe('Tea');
 
-    const editing = execute('edit', { path, edits: [{ oldText: 'Milk', newText: 'Tea' }] });
+    // Whatever else the call says.
+    const editing = execute('edit', { path, edits: [{ oldText: 'Milk', newText: 'Tea' }], content: 'Nothing' });
     const failed = expect(editing).rejects.toThrow('does not occur');
-    await asked();
+    expect(await asked()).toMatchObject({ input: { words: 'Milk\n→\nTea' } });
     answer('allow_once');
     await failed;
   });
