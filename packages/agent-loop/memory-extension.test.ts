@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { Ajv } from 'ajv';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import {
@@ -76,6 +77,14 @@ async function use<Name extends keyof MemoryToolArguments>(name: Name, args: Mem
 }
 
 describe('the memory extension', () => {
+  it('takes nothing along by which the conversation would not show what is remembered', () => {
+    const { parameters } = loader.extensions[0]!.tools.get('memory_add')!;
+    const accepts = new Ajv({ strict: false }).compile(parameters);
+    const memory = { target: 'memory', content: 'The colour is "teal" 🎨\nand nothing else' };
+    const hiding = [{ action: 'view' }, { content: 'Teal\u0001' }, { failure_reason: '\ud800' }];
+    expect([{}, ...hiding].map((change) => accepts({ ...memory, ...change }))).toEqual([true, false, false, false]);
+  });
+
   it('finds what it saved, in any script, the best match first', async () => {
     expect((await use('memory_search', { query: 'blue' })).details).toMatchObject({
       success: false,

@@ -34,7 +34,9 @@ export const oneOf = (...values: string[]): TSchema => Type.Unsafe({ type: 'stri
 
 const targetSchema = oneOf('memory', 'user', 'failure');
 const categorySchema = oneOf('failure', 'correction', 'insight', 'preference', 'convention', 'tool-quirk');
-const contentSchema = Type.String({ minLength: 1, maxLength: 4_000 });
+/** Others take six characters each to be shown, and could push what follows them out of sight. */
+const writtenCharacters = String.raw`^(?:[\t\n\r]|[^\p{Cc}\p{Cs}])*$`;
+const contentSchema = Type.String({ minLength: 1, maxLength: 4_000, pattern: writtenCharacters });
 /** Where a search looks. Without it, in the project of the conversation. */
 export const otherProjectSchema = Type.Optional(
   Type.String({ description: `Id of another project, or "${allProjects}". The user is asked first` }),
@@ -53,7 +55,7 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
         target: targetSchema,
         content: contentSchema,
         category: Type.Optional(categorySchema),
-        failure_reason: Type.Optional(Type.String({ maxLength: 2_000 })),
+        failure_reason: Type.Optional(Type.String({ maxLength: 2_000, pattern: writtenCharacters })),
       }),
       async execute(toolCallId, args, signal) {
         const { target, content, category, failure_reason } = args as MemoryToolArguments['memory_add'];
