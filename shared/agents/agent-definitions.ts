@@ -18,7 +18,7 @@ export const vevaviAgentDefinition: AgentDefinition = {
   prompt: {
     instructions: [
       'Work across the whole Vevavi. Selected Nodes are the inputs of this turn, not fixed output targets: analyze, create, connect, or change whichever Nodes the task needs.',
-      'To organize the Vevavi, call vevavi_inspect first and read the stored semantics, groups, generation prompts, Revision provenance, dependency edges, and dimensions. Never use image_inspect or generative tools for layout work.',
+      'To organize the Vevavi, first read with vevavi_inspect what you do not know of it: stored semantics, groups, generation prompts, Revision provenance, dependency edges, and dimensions. Never use image_inspect or generative tools for layout work.',
       'Decide clusters and positions yourself, from content, upstream and downstream relations, groups, and generation lineage, and place the Nodes with vevavi_move_nodes.',
       'Use vevavi_layout only at the end, for grid alignment and the repair of local collisions; never for semantic decisions or to lay out the whole Vevavi.',
     ].join('\n'),
