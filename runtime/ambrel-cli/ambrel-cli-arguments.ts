@@ -44,6 +44,28 @@ export function refuseAssetsInPrompt(args: readonly string[]): void {
   throw new DomainError('ambrel_invalid_input', 'A prompt cannot hold {{asset:N}}; give the file with an option');
 }
 
+/** Each may name several files. */
+const sourceOptions = ['image', 'video', 'audio', 'custom-mask'];
+
+/**
+ * Refuses an order that says one thing to whoever reads its options and another to the program, which takes the last of two values
+ * and knows some options by other names, too. The user is asked about what can be read.
+ */
+export function refuseHiddenOptions(args: readonly string[]): void {
+  const options = args.filter((arg, index) => arg.startsWith('--') && !isPrompt(args, index));
+  const names = options.map((option) => option.slice(2).split('=')[0]!);
+  const hidden = names.find((name, index) => {
+    const isRepeated = names.indexOf(name) < index && !sourceOptions.includes(name);
+    const isOtherName = /[A-Z]/.test(name) && name !== 'safeGenerate';
+    return isRepeated || isOtherName || options[index]!.startsWith('--model=');
+  });
+  if (hidden === undefined) return;
+  throw new DomainError(
+    'ambrel_invalid_input',
+    `--${hidden}: name each option once, in small letters, with its value as the next argument`,
+  );
+}
+
 const placeholder = /^\{\{asset:(\d+)\}\}$/;
 
 /** Puts the files of the assets in the places of `{{asset:0}}` and so on. Each must be used. */

@@ -139,9 +139,12 @@ const shownOptions: readonly GenerationOptionName[] = [
   'duration',
 ];
 
-/** "9:16", "4K": what the user is asked to pay for. */
-export const orderedSettings = (args: readonly string[]): string[] =>
-  generationOptionNames.flatMap((name) => (shownOptions.includes(name) ? (orderedOption(args, name) ?? []) : []));
+/** "9:16", "4K", "×4": what the user is asked to pay for. */
+export function orderedSettings(args: readonly string[]): string[] {
+  const count = orderedOption(args, 'batch') ?? '1';
+  const names = generationOptionNames.filter((name) => shownOptions.includes(name));
+  return [...names.flatMap((name) => orderedOption(args, name) ?? []), ...(count === '1' ? [] : [`×${count}`])];
+}
 
 function orderedOption(args: readonly string[], name: GenerationOptionName | 'prompt'): string | undefined {
   const flag = `--${name}`;

@@ -3,6 +3,7 @@ import { type AgentTool, type AgentToolResult, ToolNotStartedError } from '../..
 import { cutText } from '../../../platform/file-names.js';
 import type { ApprovalNotice } from '../../../shared/contracts/agent-execution.js';
 import { isGenerationPlan, isGenerationStep } from '../../../shared/generation/generation-interaction-fields.js';
+import { refuseHiddenOptions } from '../../ambrel-cli/ambrel-cli-arguments.js';
 import { ambrelCliLimits } from '../../ambrel-cli/ambrel-cli-limits.js';
 import { ambrelCliModelRoute, inferAmbrelCliMode } from '../../ambrel-cli/ambrel-cli-routing.js';
 import { ambrelCliRuntimeErrorDetail } from '../../ambrel-cli/ambrel-cli-runtime-error-detail.js';
@@ -156,6 +157,7 @@ async function generate(
   const isFetch = fetched !== undefined;
   assertTargetIsFree(context, wanted);
   if (!isFetch) {
+    refuseHiddenOptions(wanted.args);
     assertFallbackAllowed(context, wanted);
     assertCardsKnown(context, wanted, meantVersionIds);
     assertAsDraftAsks(context, wanted);

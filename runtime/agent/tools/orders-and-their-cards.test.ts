@@ -143,11 +143,20 @@ it('orders only what the user has confirmed, and names it in the question', asyn
     [pro, 'The user has confirmed image-size 4K'],
     [[...pro, '--image-size', '1K'], 'The user has confirmed image-size 4K'],
     [[...pro, '--image-size', '4K', '--batch', '4'], 'The user has confirmed batch 1'],
+    [[...pro, '--image-size', '4K', '--image-size', '8K'], '--image-size: name each option once'],
+    [[...pro, '--image-size', '4K', '--batchCount', '4'], '--batchCount: name each option'],
+    [[...pro, '--image-size', '4K', '--model=dear'], '--model: name each option'],
   ] as const) {
     await expect(order({ targetNodeId, args })).rejects.toThrow(refusal);
   }
   void order({ targetNodeId, args: [...pro, '--image-size', '4K'] });
   expect(await asked()).toMatchObject({ notice: { settings: ['9:16', '4K'] } });
+});
+
+it('says how many results are to be paid for', async () => {
+  const { order, asked } = openCanvas();
+  void order({ args: ['z-image', '--prompt', 'A blue boat', '--batch', '4'] });
+  expect(await asked()).toMatchObject({ notice: { settings: ['×4'] } });
 });
 
 it('lets the agent name cards in its own way where the prompt of a draft names them', async () => {
