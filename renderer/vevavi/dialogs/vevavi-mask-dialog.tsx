@@ -148,7 +148,7 @@ export function VevaviMaskDialog({
         {error ?? t('mask.note')}
       </p>
       <footer className="dialog__foot">
-        <span className="note">{t('referenceGeneration.costNote')}</span>
+        <span className="note">{t('mask.costNote')}</span>
         <button type="button" className="btn" disabled={working} onClick={onClose}>
           {t('common.cancel')}
         </button>

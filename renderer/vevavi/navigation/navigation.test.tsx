@@ -25,7 +25,7 @@ test.each([
   ['jar', ['left']],
   // The name of a file and the kind of a card.
   ['morning.png', ['right', 'below']],
-  ['requirement', ['left']],
+  ['text', ['left']],
   ['nothing', []],
 ])('a search for "%s" finds %j', (query, ids) => {
   expect(navigatorEntries(nodes, query, 'en-US').map(({ id }) => id)).toEqual(ids);

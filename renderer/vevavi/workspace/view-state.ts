@@ -17,7 +17,6 @@ export const initialViewState: VevaviViewState = {
   arrivingFiles: 0,
   savedFiles: 0,
   shortcutsOpen: false,
-  referenceGeneration: null,
   cameraAngle: null,
   vevaviMask: null,
 };
@@ -40,7 +39,6 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   preview: undefined,
   historyOnlyNodeId: undefined,
   shortcutsOpen: false,
-  referenceGeneration: null,
   // Their source card is gone.
   cameraAngle: null,
   vevaviMask: null,
