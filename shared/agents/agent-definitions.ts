@@ -136,7 +136,7 @@ export const materialLibraryAgentDefinition: AgentDefinition = {
   version: '1.1.0',
   context: {
     ...materialLibraryAgentDefinitionV1.context,
-    description: `${materialLibraryAgentDefinitionV1.context.description} selectedItems are the materials that were selected when the message was sent; what the message itself names counts more.`,
+    description: `${materialLibraryAgentDefinitionV1.context.description} selectedItems are the materials that were selected when the message was sent, and visibleItems the others in sight; what the message itself names counts more.`,
   },
   tools: { allow: 'all' },
 };

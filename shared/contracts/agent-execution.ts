@@ -19,6 +19,7 @@ export interface MaterialLibraryWorkspaceContext {
   selectedItems?: ToldMaterial[];
   /** How many are selected, where not all of them are told. */
   selectedCount?: number;
+  /** The others that the user sees. */
   visibleItems: ToldMaterial[];
   hasMore: boolean;
 }

@@ -112,6 +112,8 @@ export function materialLibraryWorkspaceContext(
   const { query, kind, orientation, usage, favoriteOnly, sort, items, collections, nextCursor } = page;
   const scope = page.scopes.find(({ id }) => id === page.scopeId);
   const collection = collections.find(({ id }) => id === page.collectionId);
+  const selectedIds = new Set(selected.map(({ versionId }) => versionId));
+  const isUnselected = ({ versionId }: MaterialLibraryItem) => !selectedIds.has(versionId);
   return {
     type: 'material_library',
     ...(scope && {
@@ -135,7 +137,7 @@ export function materialLibraryWorkspaceContext(
       }),
     ...(selected.length > 0 && { selectedItems: selected.slice(0, mostToldSelected).map(toldMaterial) }),
     ...(selected.length > mostToldSelected && { selectedCount: selected.length }),
-    visibleItems: items.slice(0, mostToldItems).map(toldMaterial),
+    visibleItems: items.slice(0, mostToldItems).filter(isUnselected).map(toldMaterial),
     hasMore: nextCursor !== undefined || items.length > mostToldItems,
   };
 }
