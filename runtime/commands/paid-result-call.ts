@@ -17,8 +17,8 @@ const toolKinds: Readonly<Record<string, DirectGenerationCall['kind']>> = {
 export function paidResultCall(order: LeftOrder | undefined): DirectGenerationCall {
   const { externalExecutionId, input } = order?.execution ?? {};
   if (!externalExecutionId) throw new DomainError('ambrel_resource_not_found', 'This result is no longer to be had');
-  // A damaged order says only under which id the result can be had.
-  const { targetNodeId: _, ...ordered } = (input ?? {}) as Partial<AmbrelCliExecuteInput>;
+  // A damaged order says only under which id the result can be had. What its cards have become since does not matter.
+  const { targetNodeId: _card, basis: _cards, ...ordered } = (input ?? {}) as Partial<AmbrelCliExecuteInput>;
   const targetNodeId = order?.targetNodeId;
   const [command = ''] = ordered.args ?? [];
   const isVideo = directVideoModels.some((model) => model.command === command);
