@@ -85,10 +85,10 @@ export const MaterialLibraryItemCard = memo(function MaterialLibraryItemCard(
           <span className="cut">{title}</span>
           {end && <span>{end}</span>}
         </b>
-        {/* Heard with the title of the button: its name begins with what can be read on it. */}
-        <span className="note cut" aria-hidden="true">
-          {isTitleOfFile && !isLost ? `${extension.slice(1).toUpperCase()} · ${size}` : file}
-        </span>
+        <span
+          className="material__file note cut"
+          data-file={isTitleOfFile && !isLost ? `${extension.slice(1).toUpperCase()} · ${size}` : file}
+        />
       </button>
       {(props.reached || selected) && (
         <button
