@@ -1,5 +1,6 @@
 import type { ReactNode, SVGProps } from 'react';
 import { iconPaths } from './icon-paths.js';
+import { useClock } from './use-clock.js';
 
 export type IconName = keyof typeof iconPaths;
 
@@ -28,10 +29,14 @@ export function Icon({
   );
 }
 
-/** The pencil line that is drawn again and again while something works. Say in words what it is. */
-export function WorkingMark({ className }: { className?: string }): ReactNode {
+/**
+ * The pencil line that breathes while something works. Say in words what it is. It changes with the clocks beside it,
+ * because the browser would draw sixty times a second for any animation, however few its steps.
+ */
+export function WorkingMark({ className = '' }: { className?: string }): ReactNode {
+  const isFaint = Math.floor((useClock(true) ?? 0) / 1_000) % 2 === 1;
   return (
-    <svg className={className ? `working ${className}` : 'working'} viewBox="0 0 24 24" aria-hidden="true">
+    <svg className={`working ${isFaint ? 'is-faint' : ''} ${className}`} viewBox="0 0 24 24" aria-hidden="true">
       <path d={iconPaths.agent} />
     </svg>
   );
