@@ -1,11 +1,9 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useId } from 'react';
 import type { InteractionField, InteractionValue } from '../../../shared/contracts/agent-execution.js';
 import { generationModel } from '../../../shared/generation/generation-interaction-fields.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
-import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import { interactionOptionLabel } from './interaction-request.js';
-import { type ListPlacement, listPlacement } from './list-placement.js';
 
 export interface AgentInteractionSelectProps {
   field: InteractionField;
@@ -23,10 +21,6 @@ export function AgentInteractionSelect(props: AgentInteractionSelectProps): Reac
   const { field, value, label, modelIcon, disabled, onSelect } = props;
   const { t } = useLocale();
   const id = useId();
-  const container = useRef<HTMLSpanElement>(null);
-  const [open, setOpen] = useState(false);
-  useContainerOutsideDismiss({ enabled: open, containerRef: container, onOutsideDismiss: () => setOpen(false) });
-  const placement = useListPlacement(container, open, modelIcon ? 220 : 180);
 
   const options = field.options ?? [];
   const found = options.findIndex((option) => option.value === String(value));
@@ -48,97 +42,55 @@ export function AgentInteractionSelect(props: AgentInteractionSelectProps): Reac
     );
   }
 
-  const choose = (next: string) => {
-    setOpen(false);
-    onSelect(next);
-  };
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const next = step && options[(Math.max(0, found) + step + options.length) % options.length];
     if (!next) return;
     event.preventDefault();
-    choose(next.value);
+    onSelect(next.value);
   };
   return (
-    <span ref={container} className="plan__select">
+    <span className="plan__select">
       <button
         type="button"
         className="btn"
         aria-label={`${label}: ${text}`}
         aria-haspopup="listbox"
-        aria-expanded={open}
-        aria-controls={open ? id : undefined}
-        onClick={() => setOpen(!open)}
+        popoverTarget={id}
         onKeyDown={onKeyDown}
       >
         {content}
         <Icon name="chevron" className="icon--small icon--down" />
       </button>
-      {open && (
-        // Above everything, or the end of the conversation would cut it off.
-        <span
-          ref={showOnTop}
-          id={id}
-          className="menu"
-          role="listbox"
-          aria-label={label}
-          popover="manual"
-          style={placement}
-        >
-          {options.map((option) => (
-            <button
-              key={option.value}
-              type="button"
-              role="option"
-              tabIndex={-1}
-              aria-selected={option === selected}
-              className={option === selected ? 'menu__item is-active' : 'menu__item'}
-              onClick={() => choose(option.value)}
-            >
-              <span className="cut">
-                {/* An agent that names no model but by its id leaves the name to us. */}
-                {modelIcon && option.label === option.value
-                  ? modelName(option.value, option.label)
-                  : interactionOptionLabel({ field, ...option, translate: t })}
-              </span>
-              {option === selected && <Icon name="check" className="picked" />}
-            </button>
-          ))}
-        </span>
-      )}
+      {/* Above everything, or the end of the conversation would cut it off. */}
+      <span id={id} className="menu" role="listbox" aria-label={label} popover="auto">
+        {options.map((option) => (
+          <button
+            key={option.value}
+            type="button"
+            role="option"
+            tabIndex={-1}
+            aria-selected={option === selected}
+            className={option === selected ? 'menu__item is-active' : 'menu__item'}
+            popoverTarget={id}
+            popoverTargetAction="hide"
+            onClick={() => onSelect(option.value)}
+          >
+            <span className="cut">
+              {/* An agent that names no model but by its id leaves the name to us. */}
+              {modelIcon && option.label === option.value
+                ? modelName(option.value, option.label)
+                : interactionOptionLabel({ field, ...option, translate: t })}
+            </span>
+            {option === selected && <Icon name="check" className="picked" />}
+          </button>
+        ))}
+      </span>
     </span>
   );
-}
-
-function showOnTop(list: HTMLElement | null): void {
-  list?.showPopover?.();
 }
 
 /** The catalog's name for a model, else what the agent calls it, without its remarks. */
 function modelName(value: string, label: string): string {
   return generationModel(value)?.label ?? label.replace(/\s*[(（][^)）]*[)）]\s*$/, '');
-}
-
-function useListPlacement(
-  container: RefObject<HTMLElement | null>,
-  open: boolean,
-  width: number,
-): ListPlacement | undefined {
-  const [placement, setPlacement] = useState<ListPlacement>();
-  useLayoutEffect(() => {
-    if (!open) return;
-    const place = () => {
-      const button = container.current?.getBoundingClientRect();
-      if (button) setPlacement(listPlacement(button, width, { width: innerWidth, height: innerHeight }));
-    };
-    place();
-    window.addEventListener('resize', place);
-    // Whatever scrolls, the button may move with it.
-    document.addEventListener('scroll', place, { capture: true, passive: true });
-    return () => {
-      window.removeEventListener('resize', place);
-      document.removeEventListener('scroll', place, { capture: true });
-    };
-  }, [container, open, width]);
-  return placement;
 }

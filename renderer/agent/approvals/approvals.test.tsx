@@ -15,7 +15,6 @@ import {
   sortInteractionFields,
 } from './interaction-request.js';
 import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
-import { listPlacement } from './list-placement.js';
 
 const t: Translate = (key, values) => translate('en-US', key, values);
 
@@ -233,21 +232,4 @@ test('a plan names neither the tools of the agent nor the values of switches', (
   expect(container.textContent).toContain('No sound');
   expect(container.textContent).toContain('On this computer');
   expect(container.textContent).not.toMatch(/false|bash/);
-});
-
-test.each([
-  [
-    { left: 500, top: 100, bottom: 128 },
-    { left: 212, width: 180, top: 134, maxHeight: 240 },
-  ],
-  [
-    { left: -20, top: 500, bottom: 528 },
-    { left: 8, width: 180, bottom: 106, maxHeight: 240 },
-  ],
-  [
-    { left: 10, top: 150, bottom: 420 },
-    { left: 10, width: 180, top: 426, maxHeight: 166 },
-  ],
-])('a list at %o opens at %o', (button, placement) => {
-  expect(listPlacement(button, 180, { width: 400, height: 600 })).toEqual(placement);
 });
