@@ -5,11 +5,13 @@ import type { VevaviNode } from '../../shared/contracts/vevavi.js';
 import type { ApprovalMode } from '../../shared/contracts/workspace.js';
 import { workspaceCopyEnUs } from '../../shared/copy/workspace-copy-en-us.js';
 import { promptReferenceToken } from '../../shared/generation/prompt-references.js';
+import type { ProviderExecution } from '../providers/provider-execution.js';
 import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
 import { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
 import { openProject } from './command-fixture.js';
 import { directGenerationCall } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
+import { paidResultCall } from './paid-result-call.js';
 
 const copy = (key: keyof typeof workspaceCopyEnUs) => workspaceCopyEnUs[key];
 
@@ -98,6 +100,14 @@ it('fetches what an earlier order has made when the same is asked for again', ()
   expect(words({ input: fetched! })).toBe('status remote-1');
   expect(fetched).toMatchObject({ targetNodeId: 'empty' });
   expect(fetchUndelivered(call.input, [ship])).toBeUndefined();
+});
+
+it('fetches what was paid for whatever its card has become since', () => {
+  const basis = [{ nodeId: 'empty', aspect: 'request', state: 'as it was' }];
+  const execution = { externalExecutionId: 'remote-1', input: { ...generation({}).input, basis } } as ProviderExecution;
+  const { input } = paidResultCall({ execution, vevaviId: 'canvas', targetNodeId: 'empty' });
+  expect(words({ input })).toBe('status remote-1');
+  expect(input).not.toHaveProperty('basis');
 });
 
 it.each([
