@@ -61,9 +61,9 @@ const unasked =
 const refusalOrDoubt =
   /\b(?:no|not|never|none|nor|dont|wont|cant|without|avoid|unless|until|if|whether|but|except|instead|rather|stop|cancel|disable|off|skip|refuse|ask|wait|before|maybe|perhaps|should|could|why|wrong|hate)\b|n't\b|\?|[不勿无没非否吗呢停禁拒免先暂等]|(?<![分特类区])别|取消|关闭|如果|但/;
 
-/** "Generate automatically after I have seen the plan" agrees to nothing yet. */
+/** "Generate automatically after I have seen the plan" agrees to nothing yet. A snail who wants to see the sea is no condition. */
 const condition =
-  /\blater\b|(?<!\bat )\bonce\b|\b(?:after|when|as soon as) (?:i|my|we|our|you)\b|\bapproval\b|\b(?:to|will|can|must|i'll) (?:approve|confirm|review|check|see)\b|\b(?:show|tell) me\b|(?:确认|批准|同意|通过|审核|看过|检查)[了完]?[之以]?后|[给让]我看/;
+  /\blater\b|(?<!\bat )\bonce\b|\b(?:after|when|as soon as) (?:i|my|we|our|you)\b|\bapproval\b|(?<!\bwho \w+ ?)\b(?:to|will|can|must|i'll) (?:approve|confirm|review|check|see)\b|\b(?:show|tell) me\b|(?:确认|批准|同意|通过|审核|看过|检查)[了完]?[之以]?后|[给让]我看/;
 
 /** Elsewhere a no counts in a sentence about generating, paying or asking, or between the user and the agent. */
 const aboutTheTask =

@@ -73,6 +73,8 @@ it.each<[string, string | undefined]>([
   ['Draw automatic doors and a manual typewriter', undefined],
   // A no elsewhere is about the picture, unless it is about generating, paying or asking.
   ['A film about a baker who opens before dawn. Generate automatically.', 'automatic'],
+  ['A book about a snail who wants to see the sea. Generate automatically.', 'automatic'],
+  ['Generate automatically. I am one who wants to see the plan, and I want to see it first.', undefined],
   ['Make a poster with no text. Generate automatically.', 'automatic'],
   ['做一张海报，没有文字。自动生成。', 'automatic'],
   ['Generate automatically. Do not spend more than 20 points.', undefined],
