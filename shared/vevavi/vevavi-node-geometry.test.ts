@@ -1,10 +1,12 @@
 import { describe, expect, it } from 'vitest';
+import type { ArtifactItem } from '../contracts/assets.js';
 import type { VevaviNode } from '../contracts/vevavi.js';
 import {
   DRAFT_NODE_CARD_SIZE,
   importedAssetNodePositions,
   normalizeVevaviNodeResize,
   preserveVevaviNodeAspectSize,
+  shapedVevaviNodeSize,
   VEVAVI_GROUP_RESIZE_BOUNDS,
   VEVAVI_NODE_RESIZE_BOUNDS,
   vevaviAssetGridGeometry,
@@ -32,6 +34,16 @@ describe('resizing a card', () => {
     expect(preserveVevaviNodeAspectSize(500, 20)).toEqual({ width: 1_920, height: 96 });
     expect(preserveVevaviNodeAspectSize(100, 0)).toBeUndefined();
     expect(preserveVevaviNodeAspectSize(Number.NaN, 1)).toBeUndefined();
+  });
+
+  it('keeps a picture of another shape within the box of the card', () => {
+    const sizeOf = (width: number, height: number) =>
+      shapedVevaviNodeSize(
+        { kind: 'artifact', data: { title: '', items: assets(1, { width, height }) as ArtifactItem[] } },
+        { width: 800, height: 400 },
+      );
+    expect(sizeOf(1_000, 1_000)).toEqual({ width: 400, height: 400 });
+    expect(sizeOf(3_000, 1_000)).toEqual({ width: 720, height: 400 });
   });
 
   it('lets a single asset return to its first size', () => {

@@ -166,12 +166,12 @@ export function vevaviNodeResizeBounds({
 }
 
 /**
- * The size at which a card of this width is drawn that keeps the shape of its one picture. Nothing for all other cards, which
- * have the size that they are given.
+ * The size at which a card is drawn that keeps the shape of its one picture: the largest within its box, so that it covers
+ * nothing when it gets a picture of another shape. Nothing for all other cards, which have the size that they are given.
  */
 export function shapedVevaviNodeSize(
   { kind, data }: Pick<VevaviNode, 'kind' | 'data'>,
-  width: number,
+  { width, height }: Size,
 ): Size | undefined {
   const { items = [], draft, resizeMode } = data;
   const showsAssets = kind === 'artifact' || kind === 'collection' || kind === 'source';
@@ -179,7 +179,10 @@ export function shapedVevaviNodeSize(
   const isShaped = items.length === 1 && vevaviItemAspectRatio(items[0]!) !== undefined;
   if (!showsAssets || !isShaped || draft || resizeMode === 'free') return undefined;
   const grid = vevaviAssetGridGeometry(items)!;
-  return preserveVevaviNodeAspectSize(width, grid.cardWidth / grid.cardHeight, vevaviSingleAssetResizeBounds(grid));
+  const ratio = grid.cardWidth / grid.cardHeight;
+  // The height of a box that fits was rounded.
+  const fitting = width / ratio > height + 1 ? height * ratio : width;
+  return preserveVevaviNodeAspectSize(fitting, ratio, vevaviSingleAssetResizeBounds(grid));
 }
 
 /** Where imported assets go: rows, each centred in a block that begins at the anchor or lies around it. */

@@ -123,7 +123,7 @@ function groupSize({ data }: VevaviNode): ShownSize {
 function cardSize({ kind, data }: VevaviNode): ShownSize {
   const { width, height } = data;
   if (data.draft || !Number.isFinite(width) || !Number.isFinite(height)) return { width: undefined, height: undefined };
-  return shapedVevaviNodeSize({ kind, data }, width ?? 0) ?? { width, height };
+  return shapedVevaviNodeSize({ kind, data }, { width: width ?? 0, height: height ?? 0 }) ?? { width, height };
 }
 
 /** What the canvas adds to the stored data of a card. */

@@ -122,18 +122,10 @@ export function resizeNode(
 ): { changes: readonly VevaviNodeResize[] } {
   const node = requireNode(state, nodeId);
   const wanted = normalizeVevaviNodeResize(width, height, vevaviNodeResizeBounds(node));
-  const size = wanted && largestWithin(wanted, node);
+  const size = wanted && (shapedVevaviNodeSize(node, wanted) ?? wanted);
   if (!size) throw new Error(`Node ${nodeId} dimensions are invalid`);
   const keepsSize = node.kind === 'group' && node.data.collapsed === true;
   return { changes: keepsSize || hasSize(node, size) ? [] : [{ nodeId, ...size }] };
-}
-
-/** A card with a single picture keeps its shape, whatever box it is given. */
-function largestWithin(box: Size, node: VevaviDocumentNode): Size {
-  const byWidth = shapedVevaviNodeSize(node, box.width);
-  if (!byWidth) return box;
-  const isTooHigh = byWidth.height > box.height;
-  return isTooHigh ? shapedVevaviNodeSize(node, (box.height * byWidth.width) / byWidth.height)! : byWidth;
 }
 
 export function measureNodes(

@@ -77,8 +77,9 @@ function estimatedSize(kind: VevaviNodeKind, data: VevaviNodeData): Size {
       ? (grid?.cardWidth ?? defaultWidths[kind] ?? otherDefaultWidth)
       : Math.max(minWidth, chosenWidth);
   if (chosenHeight !== undefined) {
-    const shaped = chosenWidth === undefined ? undefined : shapedVevaviNodeSize({ kind, data }, chosenWidth);
-    return shaped ?? { width, height: Math.max(minHeight, chosenHeight) };
+    const box = chosenWidth !== undefined && { width: chosenWidth, height: chosenHeight };
+    const shaped = box && shapedVevaviNodeSize({ kind, data }, box);
+    return shaped || { width, height: Math.max(minHeight, chosenHeight) };
   }
   // Without a chosen height the card keeps the shape of its assets, whatever its width.
   if (grid) return { width: grid.cardWidth, height: grid.cardHeight };
