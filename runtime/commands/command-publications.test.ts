@@ -158,10 +158,11 @@ it('leaves users on the canvas to which they went while files arrive on another'
   expect(services.workspaceCatalog.getMetadata(activeVevaviKey)).toBe(shown);
 });
 
-it('notes which pictures were cut short, however they come, and not those that hold more than a picture', async () => {
+it('notes which pictures move or were cut short, however they come, and not those that hold more than a picture', async () => {
   const { services, send, sessionId, vevaviId, folder } = await openProject();
   const picture = (background: string) => sharp({ create: { width: 90, height: 60, channels: 3, background } });
   const [jpeg, png] = [await picture('#248').jpeg().toBuffer(), await picture('#248').png().toBuffer()];
+  const [red, green] = [await picture('#a22').jpeg().toBuffer(), await picture('#2a2').jpeg().toBuffer()];
   const write = (name: string, bytes: Buffer): LocalAssetImport => {
     const localPath = join(folder, name);
     writeFileSync(localPath, bytes);
@@ -173,9 +174,15 @@ it('notes which pictures were cut short, however they come, and not those that h
     write('cut.jpg', jpeg.subarray(0, -40)),
     write('whole.png', png),
     write('cut.png', png.subarray(0, -30)),
+    write('still.webp', await picture('#248').webp().toBuffer()),
+    write(
+      'dance.webp',
+      await sharp([png, red], { join: { animated: true } })
+        .webp()
+        .toBuffer(),
+    ),
   ];
   await send({ type: 'asset.addMany', sessionId, assets });
-  const [red, green] = [await picture('#a22').jpeg().toBuffer(), await picture('#2a2').jpeg().toBuffer()];
   writeFileSync(join(services.vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot, 'found.jpg'), red.subarray(0, -40));
   services.vevaviFileScan.scan(vevaviId);
   const collected = [write('collected.jpg', green.subarray(0, -40))];
@@ -184,6 +191,7 @@ it('notes which pictures were cut short, however they come, and not those that h
   const items = services.vevaviStateReads.getVevavi(vevaviId).nodes.flatMap(({ data }) => data.items ?? []);
   const damaged = items.flatMap(({ name, isDamaged }) => (isDamaged ? name : []));
   expect(damaged.sort()).toEqual(['collected.jpg', 'cut.jpg', 'cut.png', 'found.jpg']);
+  expect(items.flatMap(({ name, isMoving }) => (isMoving ? name : []))).toEqual(['dance.webp']);
 });
 
 it('keeps a file for a project that has no folder, and whose original soon goes', async () => {

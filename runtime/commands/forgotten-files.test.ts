@@ -98,6 +98,22 @@ it('keeps what a card in another project shows that was copied from there', asyn
   );
 });
 
+it('keeps what such a card has shown before', async () => {
+  const { send, services, made, sessionId, tidy, deleteProject } = await openPictures();
+  const other = await send({ type: 'project.create', name: 'Other' });
+  const clipboardId = crypto.randomUUID();
+  await send({ type: 'vevavi.fragment.copy', sessionId, nodeIds: [made.id], clipboardId });
+  await send({ type: 'vevavi.fragment.paste', sessionId: other.sessionId!, clipboardId });
+  const readCard = () => services.vevaviStateReads.getVevavi(other.vevaviId!).nodes[0]!;
+  const { id: nodeId, file } = readCard();
+  services.vevaviNodeContentMutations.fillText(other.vevaviId!, { nodeId, text: 'A boat' });
+  await deleteProject();
+  await tidy();
+  const revisionId = file!.revisions[0]!.id;
+  await send({ type: 'vevavi.node.revision.setCurrent', sessionId: other.sessionId!, nodeId, revisionId });
+  expect((await sharp(readFileSync(readCard().data.items![0]!.localPath!)).metadata()).width).toBe(400);
+});
+
 it('keeps what another library lists, with its card or without', async () => {
   const { services, send, made, tidy, deleteProject, files } = await openPictures();
   const { versionId } = made.data.items![0]!.assetRef!;

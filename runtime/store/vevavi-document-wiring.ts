@@ -1,4 +1,4 @@
-import { damageOf } from '../../platform/damage-of.js';
+import { stateOfPicture } from '../../platform/picture-state.js';
 import { readMediaSize } from '../../platform/read-media-size.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import { VevaviDocumentIdentityService } from '../modules/vevavi/application/vevavi-document-identity-service.js';
@@ -193,6 +193,6 @@ function importedItem(asset: ImportedAsset): ArtifactItem {
     ...(width && { width }),
     ...(height && { height }),
     ...(contentHash && { contentHash }),
-    ...damageOf(kind, localPath),
+    ...stateOfPicture(kind, localPath),
   };
 }

@@ -169,6 +169,8 @@ export interface ArtifactItem {
   verificationStatus?: 'verified' | 'unverified';
   /** A picture that was cut short, of which browsers show what there is. */
   isDamaged?: true;
+  /** A picture in a format that others use for still ones. */
+  isMoving?: true;
   localPath?: string;
   projectFile?: { cwdId: string; projectRelativePath: string };
   previewUrl?: string;

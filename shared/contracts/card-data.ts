@@ -151,6 +151,7 @@ const itemReach: Readonly<Record<keyof ArtifactItem, Reach>> = {
   parentItemCount: 'here',
   verificationStatus: 'here',
   isDamaged: 'anywhere',
+  isMoving: 'anywhere',
   downloadable: 'here',
   localPath: 'nowhere',
   projectFile: 'nowhere',

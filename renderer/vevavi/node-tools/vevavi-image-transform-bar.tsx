@@ -63,7 +63,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
             </select>
           )
         }
-        note={noteOf(mode, plan, sourceItem.name.toLowerCase().endsWith('.gif'), t)}
+        note={noteOf(mode, plan, sourceItem.isMoving || sourceItem.name.toLowerCase().endsWith('.gif'), t)}
         submit={
           <button type="submit" className="btn btn--solid btn--small" disabled={plan.problem !== undefined}>
             {t('imageTools.submit')}

@@ -1,4 +1,4 @@
-import { damageOf } from '../../../platform/damage-of.js';
+import { stateOfPicture } from '../../../platform/picture-state.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { isSha256 } from '../../../shared/values/is-sha256.js';
@@ -151,7 +151,7 @@ export class MaterialProjectionService {
         const item = this.#itemOf(itemId, detail, verificationStatus);
         const isInProject = projectFiles.projectFileForVersion(sessionId, versionId) !== undefined;
         item.localPath = findKnownReplica(assetFabric, sessionId, detail);
-        if (item.localPath) Object.assign(item, damageOf(item.kind, item.localPath));
+        if (item.localPath) Object.assign(item, stateOfPicture(item.kind, item.localPath));
         return { versionId, nodeId, item, sourceNodeIds: this.#sourcesOf(sessionId, detail), position, isInProject };
       });
       for (const { versionId } of cards) {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync } from 'node:fs';
 import { posix } from 'node:path';
-import { damageOf } from '../../../platform/damage-of.js';
 import { forEachAtOnce } from '../../../platform/for-each-at-once.js';
+import { stateOfPicture } from '../../../platform/picture-state.js';
 import { readMediaSize } from '../../../platform/read-media-size.js';
 import { vevaviFileKind } from '../../../platform/vevavi-file-kind.js';
 import type { ArtifactItem, ProjectFileLocation } from '../../../shared/contracts/assets.js';
@@ -78,7 +78,7 @@ export class ProjectArtifactDeliveryService {
       kind: mediaKind,
       localPath,
       ...readMediaSize(mediaKind, localPath),
-      ...damageOf(mediaKind, localPath),
+      ...stateOfPicture(mediaKind, localPath),
       ...inspectRuntimeAssetFile(localPath),
     };
   }

@@ -1,3 +1,4 @@
+import type { ArtifactItem } from '../shared/contracts/assets.js';
 import type { MediaKind } from '../shared/files/media-formats.js';
 import { type ByteSource, lookInto } from './byte-source.js';
 
@@ -6,16 +7,24 @@ const jpegEnd = Buffer.from('ffd9', 'hex');
 const pngStart = Buffer.from('89504e470d0a1a0a', 'hex');
 const pngEnd = Buffer.from('49454e44ae426082', 'hex');
 
-/** What an item says of its file: whether that of a JPEG or PNG picture ends before the picture does. */
-export const damageOf = (kind: MediaKind, path: string): { isDamaged?: true } =>
-  kind === 'image' && isPictureCutShort(path) ? { isDamaged: true } : {};
+/** What an item says of its file: whether a JPEG or PNG picture is cut short, and whether a WebP picture moves. */
+export function stateOfPicture(kind: MediaKind, path: string): Pick<ArtifactItem, 'isDamaged' | 'isMoving'> {
+  if (kind !== 'image') return {};
+  return lookInto(path, (source) => ({
+    ...(isCutShort(source) && { isDamaged: true }),
+    ...(isMovingWebp(source) && { isMoving: true }),
+  }));
+}
 
-function isPictureCutShort(path: string): boolean {
-  return lookInto(path, (source) => {
-    const isOf = (start: Buffer) => source.read(0, start.length).equals(start);
-    if (isOf(pngStart)) return !hasEnd(source, pngEnd, () => pngStart.length);
-    return isOf(jpegStart) && !hasEnd(source, jpegEnd, startOfPixels);
-  });
+function isCutShort(source: ByteSource): boolean {
+  const isOf = (start: Buffer) => source.read(0, start.length).equals(start);
+  if (isOf(pngStart)) return !hasEnd(source, pngEnd, () => pngStart.length);
+  return isOf(jpegStart) && !hasEnd(source, jpegEnd, startOfPixels);
+}
+
+function isMovingWebp({ read }: ByteSource): boolean {
+  const header = read(0, 21);
+  return header.toString('latin1', 8, 16) === 'WEBPVP8X' && (header[20]! & 2) !== 0;
 }
 
 /** Cameras may write more behind the end, such as a short film. */
