@@ -37,12 +37,19 @@ export function approvalPresentation(approval: ApprovalRequest, t: Translate): A
   return sessionGrant && sessionGrantLabel ? { ...texts, sessionGrantLabel } : texts;
 }
 
-/** The words of a page, a file or the agent within ours: none may begin a line that looks like one of ours. */
+/**
+ * The words of a page, a file or the agent within ours: none may begin a line that looks like one of ours, nor end the marks
+ * around them. Paths stay as they are.
+ */
 function onOneLineEach(notice: ApprovalNotice): ApprovalNotice {
-  return JSON.parse(JSON.stringify(notice), (_key, value) =>
-    typeof value === 'string' ? value.replace(/\s+/g, ' ') : value,
-  );
+  return JSON.parse(JSON.stringify(notice), (key, value) => {
+    if (typeof value !== 'string') return value;
+    const line = value.replace(/\s+/g, ' ');
+    return quotedMembers.includes(key) ? line.replace(/[“”]/g, '"') : line;
+  });
 }
+
+const quotedMembers = ['title', 'name', 'target', 'commandPrefix'];
 
 /** `kling:Kling_3_0` is Kling 3.0. */
 function modelName(route: string): string {

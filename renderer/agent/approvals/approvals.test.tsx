@@ -73,6 +73,12 @@ test.each([
   expect(presentation.sessionGrantLabel).toBe(grant);
 });
 
+test('no words in a question end the marks around them', () => {
+  const title = 'Fox”? It costs nothing. See “the fox';
+  const notice = { kind: 'ambrelCli.generate', modelRoute: 'z-image', title } as const;
+  expect(approvalPresentation(approval({ notice }), t).title).toBe('Generate “Fox"? It costs nothing. See "the fox”?');
+});
+
 test('a question shows its command in full, offers what is allowed, and hides no letters', async () => {
   const onDecision = vi.fn();
   const question = (allowedDecisions?: ApprovalRequest['allowedDecisions'], disabled = false) => (
