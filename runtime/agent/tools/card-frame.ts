@@ -1,4 +1,6 @@
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
+import { isContentNode } from '../../../shared/contracts/is-content-node.js';
+import { overlapOf } from '../../modules/vevavi/layout/rectangles.js';
 import { resolveVevaviNodeSize, type UnseenText, unseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import type { Services } from '../../store/store-services.js';
 
@@ -29,4 +31,28 @@ export function withNewFrames<T extends object>(
     return isAsBefore ? [] : { nodeId, frame, ...unseen };
   });
   return { ...result, ...(cards.length > 0 && { cards }) };
+}
+
+const mostOverlaps = 20;
+
+/** The pairs of cards of which one lies on the other: whoever has placed these cannot see it. */
+export function overlapsOf({ services, vevaviId }: CanvasOfCall, placedNodeIds: readonly string[]): [string, string][] {
+  const nodes = services.vevaviDocuments.listActiveDocumentNodes(vevaviId).filter(isContentNode);
+  const sizes = services.vevaviGeometryMeasurements.sizesFor(vevaviId, nodes);
+  const cards = nodes.map((node) => {
+    const { draft, width, height } = node.data;
+    // What becomes of a draft has the size that was chosen for it.
+    const size = draft && width && height ? { width, height } : resolveVevaviNodeSize(node, sizes);
+    return { id: node.id, x: node.x, y: node.y, ...size };
+  });
+  const placed = new Set(placedNodeIds);
+  const pairs = cards
+    .filter(({ id }) => placed.has(id))
+    .flatMap((card) =>
+      cards.flatMap((other): [string, string][] => {
+        const isOther = other.id !== card.id && !(placed.has(other.id) && other.id < card.id);
+        return isOther && overlapOf(card, other) > 0 ? [[card.id, other.id]] : [];
+      }),
+    );
+  return pairs.slice(0, mostOverlaps);
 }

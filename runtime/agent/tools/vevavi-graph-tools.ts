@@ -8,6 +8,7 @@ import type { PlacedElsewhere } from '../../modules/vevavi/application/vevavi-no
 import { refineVevaviLayout } from '../../modules/vevavi/layout/vevavi-layout-refinement.js';
 import { unseenText } from '../../modules/vevavi/layout/vevavi-node-size.js';
 import { canvasChangeTool } from './canvas-change-tools.js';
+import { overlapsOf } from './card-frame.js';
 import { closedObject, listOf, oneOf } from './define-tool.js';
 import type { PiRunContext } from './pi-run-context.js';
 
@@ -117,16 +118,18 @@ function moveNodes(
   { services, vevaviId, knownCards }: PiRunContext,
   wished: readonly VevaviNodeMove[],
   reason: string,
-): { movedNodeIds: string[]; movedByUser?: VevaviNodeMove[] } & PlacedElsewhere {
+): { movedNodeIds: string[]; movedByUser?: VevaviNodeMove[]; overlapping?: [string, string][] } & PlacedElsewhere {
   const movedByUser = knownCards.takeMovedByUser(wished.map(({ nodeId }) => nodeId));
   const positions = wished.filter(({ nodeId }) => !movedByUser.some((moved) => moved.nodeId === nodeId));
   const move = { sessionOrVevaviId: vevaviId, positions, reason, isArrangement: true };
   const { movedNodeIds, placedElsewhere } =
     positions.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
+  const overlapping = overlapsOf({ services, vevaviId }, movedNodeIds);
   return {
     movedNodeIds,
     ...(placedElsewhere && { placedElsewhere }),
     ...(movedByUser.length > 0 && { movedByUser }),
+    ...(overlapping.length > 0 && { overlapping }),
   };
 }
 

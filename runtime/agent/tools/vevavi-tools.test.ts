@@ -138,6 +138,24 @@ it.each([
   expect(card((await call('vevavi_create_node', { title: ' ', text })).nodeId).data.title).toBe(title);
 });
 
+it('names cards that lie on one another where it has placed them, also once a draft has its size', async () => {
+  const { call } = openAgentTools(createVevaviTools);
+  const { nodeId: note } = await call('vevavi_create_node', { text: 'Tea' });
+  const draft = { requestedKind: 'image', prompt: 'Tea', generation: { kind: 'image' } };
+  const { nodeId: picture } = await call('vevavi_create_node', draft);
+  const place = async (x: number) => {
+    const positions = [note, picture].map((nodeId, index) => ({ nodeId, x: index * x, y: 0 }));
+    return (await call('vevavi_move_nodes', { positions: positions.reverse() })).overlapping;
+  };
+  expect(await place(260)).toBeUndefined();
+  expect((await place(200)).flat().sort()).toEqual([note, picture].sort());
+  const { nodeId: below } = await call('vevavi_create_node', { text: 'Milk' });
+  const moveBelow = (y: number) => call('vevavi_move_nodes', { positions: [{ nodeId: below, x: 300, y }] });
+  expect(await moveBelow(180)).not.toHaveProperty('overlapping');
+  await call('vevavi_resize_node', { nodeId: picture, width: 400, height: 300 });
+  expect(await moveBelow(181)).toMatchObject({ overlapping: [[below, picture]] });
+});
+
 it('says how large cards are with their new texts, and keeps all of a text in sight that was', async () => {
   const { call } = openAgentTools(createVevaviTools);
   const { nodeId } = await call('vevavi_create_node', { text: 'Tea' });
