@@ -13,7 +13,7 @@ const things = [
 ].join('|');
 const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
-const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的]*\\P{L}*$`, 'iu');
+const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的]*[\\s\\d'()-]*$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
   'i',
