@@ -130,7 +130,7 @@ function TrashPanel({ context }: { context: VevaviContext }): ReactNode {
 
 /** The menus that the canvas opens under the pointer: of cards, of its ground, and for a new card. */
 function VevaviMenus({ context }: { context: VevaviContext }): ReactNode {
-  const { locale, t } = useLocale();
+  const { t } = useLocale();
   const { contextMenu, createNodeRequest } = useVevaviView((state) => ({
     contextMenu: state.contextMenu,
     createNodeRequest: state.createNodeRequest,
@@ -140,7 +140,7 @@ function VevaviMenus({ context }: { context: VevaviContext }): ReactNode {
   useMenuDismissal();
   return (
     <VevaviMenuHost
-      menu={contextMenu && vevavi && vevaviContextMenu(context, { ...vevavi, request: contextMenu, locale, t })}
+      menu={contextMenu && vevavi && vevaviContextMenu(context, { ...vevavi, request: contextMenu, t })}
       createNodeClientPoint={createNodeRequest?.clientPoint}
       createNodeHeading={createNodeRequest?.sourceNodeIds?.length ? t('nodeType.createFromNode') : undefined}
       onCreateNode={(kind) => void beginNode(context, kind)}

@@ -1,9 +1,8 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
-import { type AppLocale, DEFAULT_LOCALE } from '../../../shared/copy/locale.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
-import { type Translate, translate } from '../../app/locale/translate.js';
+import type { Translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import { type SavedItem, type SavedText, saveItems } from '../artifact/item-files.js';
@@ -66,7 +65,6 @@ const selectionMenuSurplus = 60;
 /** What a menu shows, as it is when it is drawn. */
 export interface ShownMenu extends Pick<ActiveVevavi, 'nodes' | 'vevaviHistory'> {
   request: NodeMenuRequest;
-  locale: AppLocale;
   t: Translate;
 }
 
@@ -115,67 +113,46 @@ export function contextMenuActions(context: VevaviContext, shown: ShownMenu): Me
   }));
 }
 
-export function multiSelectionMenuActions(input: {
-  canSave: boolean;
-  canReveal: boolean;
-  /** Absent where these cards cannot become a group. */
-  onGroup?(): void;
-  onCopy(): void;
-  onSave(): void;
-  onReveal(): void;
-  onRemove(): void;
-  locale?: AppLocale;
-}): MenuAction[] {
-  const text = (key: string) => translate(input.locale ?? DEFAULT_LOCALE, key);
-  const { onGroup } = input;
+function selectionActions(context: VevaviContext, { t, nodes }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
+  const { downloadableItems, texts, fileNodes, selectedNodes } = target;
+  const selectedIds = selectedNodes.map(({ id }) => id);
+  const group: MenuAction = {
+    id: 'group-many',
+    label: t('vevavi.createGroup'),
+    icon: 'collection',
+    onSelect: () => void groupCards(context, selectedIds),
+  };
   return [
-    ...(onGroup
-      ? [{ id: 'group-many', label: text('vevavi.createGroup'), icon: 'collection' as const, onSelect: onGroup }]
-      : []),
+    ...(canBeGrouped(selectedIds, nodes) ? [group] : []),
     {
       id: 'copy-many',
-      label: text('vevavi.menu.copyMany'),
+      label: t('vevavi.menu.copyMany'),
       icon: 'copy',
-      onSelect: input.onCopy,
+      onSelect: () => void copyNodes(context, selectedIds),
     },
     {
       id: 'save-many',
-      label: text('vevavi.menu.saveMany'),
+      label: t('vevavi.menu.saveMany'),
       icon: 'download',
-      disabled: !input.canSave,
-      onSelect: input.onSave,
+      disabled: downloadableItems.length + texts.length === 0,
+      onSelect: () => void saveItems(context, downloadableItems, texts),
     },
     {
       id: 'reveal-many',
-      label: text('vevavi.menu.revealMany'),
+      label: t('vevavi.menu.revealMany'),
       icon: 'library',
-      disabled: !input.canReveal,
-      onSelect: input.onReveal,
+      disabled: fileNodes.length === 0,
+      onSelect: () => void revealFiles(context, fileNodes),
     },
     {
       id: 'delete-many',
-      label: text('vevavi.menu.moveManyToTrash'),
+      label: t('vevavi.menu.moveManyToTrash'),
       icon: 'close',
       intent: 'danger',
       dividerBefore: true,
-      onSelect: input.onRemove,
+      onSelect: () => void removeNodes(context, selectedIds),
     },
   ];
-}
-
-function selectionActions(context: VevaviContext, { locale, nodes }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
-  const { downloadableItems, texts, fileNodes, selectedNodes } = target;
-  const selectedIds = selectedNodes.map(({ id }) => id);
-  return multiSelectionMenuActions({
-    canSave: downloadableItems.length + texts.length > 0,
-    canReveal: fileNodes.length > 0,
-    ...(canBeGrouped(selectedIds, nodes) && { onGroup: () => void groupCards(context, selectedIds) }),
-    onCopy: () => void copyNodes(context, selectedIds),
-    onSave: () => void saveItems(context, downloadableItems, texts),
-    onReveal: () => void revealFiles(context, fileNodes),
-    onRemove: () => void removeNodes(context, selectedIds),
-    locale,
-  });
 }
 
 function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuTarget, node: VevaviNode): MenuAction[] {

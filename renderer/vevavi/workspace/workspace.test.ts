@@ -96,7 +96,6 @@ function menuOf(request: Partial<NodeMenuRequest>) {
     ...snapshot.activeVevavi!,
     request: { clientPoint: point, position: point, ...request },
     t: (key, values) => translate('en-US', key, values),
-    locale: 'en-US',
   });
   return { actions, invoke, update };
 }
