@@ -99,6 +99,18 @@ function plugIn(me: Person): void {
   }
 }
 
+/** The agent keeps this with the project, which may show no canvas. */
+const remember = inProject(({ me, project, name }) => {
+  const content = name('Shots are numbered');
+  me.changed.add(project.id);
+  me.app.database
+    .prepare(
+      "INSERT INTO memories (project, target, content, created, last_referenced) VALUES (?, 'memory', ?, '2026', '2026')",
+    )
+    .run(project.id, content);
+  me.work.get(project.id)!.set(content, 'remembered');
+});
+
 /** For tests: what two people do, each with an application of their own, and what becomes of their folders. */
 export const steps = {
   create: ({ me, name }: Turn) => me.create(name('Film')),
@@ -203,17 +215,7 @@ export const steps = {
     work.set(`All of ${content}`, content);
   }),
   talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
-  /** The agent keeps this with the project, which may show no canvas. */
-  remember: inProject(({ me, project, name }) => {
-    const content = name('Shots are numbered');
-    me.changed.add(project.id);
-    me.app.database
-      .prepare(
-        "INSERT INTO memories (project, target, content, created, last_referenced) VALUES (?, 'memory', ?, '2026', '2026')",
-      )
-      .run(project.id, content);
-    me.work.get(project.id)!.set(content, 'remembered');
-  }),
+  remember,
   /** A change of mind, at once or after a restart. */
   trashAndUndo: onCanvas(({ me, vevaviId, number }) => {
     const card = pick(me.cardsOf(vevaviId), number);
@@ -353,11 +355,14 @@ export const steps = {
     other.open(root, me.work.get(project.id)!);
   }),
   /** The folder goes to the other person, who has had it before and has done nothing with it since. */
-  handOver({ me, other }: Turn) {
+  async handOver({ me, other, name }: Turn) {
     const shared = me.projects.find(({ id }) => other.projects.some((project) => project.id === id));
     if (!shared || !existsSync(shared.root) || other.changed.has(shared.id)) return;
     const { root } = other.projects.find(({ id }) => id === shared.id)!;
     if (!existsSync(root)) return;
+    // What other programs do to the files is told with the next change.
+    const projects = me.projects.filter((project) => existsSync(project.root));
+    await remember({ me, other, name, number: projects.findIndex(({ id }) => id === shared.id) });
     other.restart();
     me.restart();
     rmSync(root, { recursive: true });

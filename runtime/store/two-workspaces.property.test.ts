@@ -149,6 +149,22 @@ const turnExamples: SharedTurn[][] = [
     ],
     [false, [['retouch', 0]], []],
   ],
+  // The package comes before the new text of a card, of which the old one lies in the folder still.
+  [
+    [false, [['connect', 0]], [8, 32]],
+    [true, [['rewrite', 12]], []],
+    [
+      true,
+      [
+        ['renameOutside', 8],
+        ['rewrite', 19],
+        ['connect', 16],
+        ['paint', 3],
+        ['import', 19],
+      ],
+      [26, 25, 20, 18, 39, 3, 4, 9, 45],
+    ],
+  ],
 ];
 
 it.each(minutes)(

@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '../../kernel/domain-error.js';
+import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { isText } from '../../project-folder/outside-values.js';
 import {
   discoverPortableVevaviManifests,
@@ -30,6 +31,7 @@ import {
   readPortableProjectState,
   vevaviManifestsInCheckpoint,
 } from '../../project-folder/project-state-reader.js';
+import { ReadingBudget } from '../../project-folder/reading-budget.js';
 
 export interface PortableVevavi extends PortableProjectVevavi {
   manifest: PortableVevaviManifest;
@@ -130,16 +132,42 @@ export function readProjectOfPackage(
   return { project, missing: missingFiles(project, places) };
 }
 
-/** The files that the project has and the folder lacks: it gets one after the other where it is synchronised. */
+/**
+ * The files that the project has and the folder lacks, or has as they were before: it gets one after the other where it is
+ * synchronised.
+ */
 function missingFiles({ projectRoot, vevavies }: PortableProject, deliveredFiles: readonly string[]): string[] {
-  const filesOf = (directory: string, { path, trashPath, trashedAt, revisions = [] }: PortableVevaviNode) => [
-    trashedAt ? trashPath : path && `${directory}/${path}`,
-    ...revisions.map(({ availability, locator }) => (availability === 'managed' ? locator : undefined)),
-  ];
+  const budget = new ReadingBudget();
+  const isHere = (path: string) => existsSync(join(projectRoot, path));
+  const filesOf = (directory: string, node: PortableVevaviNode) => {
+    const { path, trashPath, trashedAt, revisions = [] } = node;
+    const place = trashedAt ? trashPath : path && `${directory}/${path}`;
+    const copies = revisions.map(({ availability, locator }) => (availability === 'managed' ? locator : undefined));
+    const missing = copies.filter(isText).filter((copy) => !isHere(copy));
+    const isAsItIs = !place || (isHere(place) && !holdsOtherVersion(join(projectRoot, place), node, budget));
+    return isAsItIs ? missing : [...missing, place];
+  };
   const named = vevavies.flatMap(({ directory, manifest }) =>
     manifest.nodes.flatMap((node) => filesOf(directory, node)),
   );
-  return [...named, ...deliveredFiles].filter(isText).filter((path) => !existsSync(join(projectRoot, path)));
+  return [...named, ...deliveredFiles.filter((path) => !isHere(path))];
+}
+
+/** Whether a file holds another version of its card than the package says. What else is in it some program has written. */
+function holdsOtherVersion(
+  path: string,
+  { revisions = [], currentRevisionId }: PortableVevaviNode,
+  budget: ReadingBudget,
+): boolean {
+  const status = revisions.length > 1 ? lstatSync(path) : undefined;
+  if (!status?.isFile()) return false;
+  const current = revisions.find(({ id }) => id === currentRevisionId);
+  const others = revisions.filter(
+    ({ byteSize, contentHash }) => byteSize === status.size && contentHash !== current?.contentHash,
+  );
+  if (!current || others.length === 0 || !budget.take(status.size)) return false;
+  const found = fileContentIdentity(path).contentHash;
+  return others.some(({ contentHash }) => contentHash === found);
 }
 
 function readAssets(

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
 import type { ProjectManifestWithPackage } from '../../project-folder/project-state-reader.js';
@@ -37,8 +36,8 @@ export class SharedFolderService {
   readonly #deps: SharedFolderDependencies;
   /** Until when nobody who only wants to write looks again at a package that is not there as a whole, by its project. */
   readonly #leftAloneUntil = new Map<string, number>();
-  /** Since when a file is missing, or a package cannot be read. */
-  readonly #missing = new Map<string, number>();
+  /** Since when each file is missing, by the folder of its project. An empty name stands for a package that cannot be read. */
+  readonly #missing = new Map<string, ReadonlyMap<string, number>>();
 
   constructor(deps: SharedFolderDependencies) {
     this.#deps = deps;
@@ -92,14 +91,12 @@ export class SharedFolderService {
     try {
       const manifest = readPortableProjectManifest(projectRoot) as ProjectManifestWithPackage;
       const { project, missing } = readProjectOfPackage(projectRoot, manifest);
-      this.#missing.delete(projectRoot);
-      // What does not come for long may never do, as where somebody synchronises no films.
-      const awaited = missing.filter((path) => this.#mayCome(join(projectRoot, path)));
-      if (awaited.length > 0) return undefined;
+      if (this.#mayCome(projectRoot, missing)) return undefined;
       this.#leftAloneUntil.delete(projectId);
       return { project, manifest };
     } catch (error) {
-      if (!this.#mayCome(projectRoot)) this.#leaveUnread(projectId, projectRoot, found, error);
+      const known = this.#missing.get(projectRoot)?.keys() ?? [];
+      if (!this.#mayCome(projectRoot, [...known, ''])) this.#leaveUnread(projectId, projectRoot, found, error);
       return undefined;
     }
   }
@@ -112,11 +109,16 @@ export class SharedFolderService {
     return false;
   }
 
-  #mayCome(path: string): boolean {
+  /**
+   * Whether one of these files may still be on its way. What does not come for long may never do, as where somebody
+   * synchronises no films.
+   */
+  #mayCome(projectRoot: string, missing: readonly string[]): boolean {
     const now = this.#deps.nowMs();
-    const since = this.#missing.get(path) ?? now;
-    this.#missing.set(path, since);
-    return now - since < patienceMs;
+    const before = this.#missing.get(projectRoot);
+    const since = new Map(missing.map((path) => [path, before?.get(path) ?? now]));
+    this.#missing.set(projectRoot, since);
+    return [...since.values()].some((time) => now - time < patienceMs);
   }
 
   #setAside(project: PortableProject, manifest: ProjectManifestWithPackage): void {
