@@ -43,7 +43,6 @@ export const footerMessages = {
   'agent.model.label': ['模型', 'Model'],
   'agent.model.lockedTitle': ['当前任务已固定所选模型', 'The current task is pinned to the selected model'],
   'agent.model.title': ['选择模型', 'Choose a model'],
-  'agent.model.menu': ['选择模型', 'Choose a model'],
   'agent.send': ['发送', 'Send'],
   'agent.send.append': ['追加到当前任务', 'Append to the current task'],
   'agent.send.appendTitle': [

@@ -51,7 +51,7 @@ function ModelChoice({ models, model, thinkingLevel, onSelect }: ModelMenuProps)
     );
   }
   return (
-    <ChoiceList label={t('agent.model.menu')} startAt={backFrom}>
+    <ChoiceList label={t('agent.model.title')} startAt={backFrom}>
       {models.map((option) => {
         const hasLevels = Boolean(option.thinking?.supportedLevels.length);
         return (

@@ -9,7 +9,6 @@ export const agentMessages = {
   'agent.unnamedAsset': ['未命名素材', 'Untitled asset'],
   'agent.unnamedNode': ['未命名节点', 'Untitled node'],
   'agent.activityStream': ['Agent 活动', 'Agent activity'],
-  'agent.session.newConversation': ['新对话', 'New conversation'],
   'agent.session.new': ['新对话', 'New conversation'],
   'agent.session.switch': ['切换对话', 'Switch conversation'],
   'agent.session.unreadOther': ['另一个对话有新结果', 'Another conversation has new results'],

@@ -29,7 +29,7 @@ const libraryTitles = new Set(supportedLocales.map((locale) => translate(locale,
 
 export function sessionDisplayTitle(title: string, t: Translate): string {
   if (libraryTitles.has(title)) return t('material.agentTitle');
-  return title.trim() || t('agent.session.newConversation');
+  return title.trim() || t('agent.session.new');
 }
 
 /** The head of the panel: which conversation this is, the way to the others and to a new one. */
@@ -39,7 +39,7 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
   const { id: shownId, title: shownTitle } = useActiveSession((session) => ({ id: session.id, title: session.title }));
   const unreadSessionIds = useWorkspace((state) => state.unreadCompletedSessionIds);
   const { container, button } = useMenuAtButton(open, () => onOpenChange(false));
-  const title = drafting ? t('agent.session.newConversation') : sessionDisplayTitle(shownTitle, t);
+  const title = drafting ? t('agent.session.new') : sessionDisplayTitle(shownTitle, t);
   const hasNews = useListedSessions().some(({ id }) => id !== shownId && unreadSessionIds.has(id));
   return (
     <header className="agent-panel__head">

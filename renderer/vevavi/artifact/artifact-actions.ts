@@ -2,6 +2,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
+import type { ArtifactPreview } from '../context/artifact-preview.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';
 import { copyItem, saveItem } from './item-files.js';
@@ -18,11 +19,10 @@ export interface ArtifactActions {
 export function openNode(
   { view }: VevaviContext,
   node: VevaviNode,
-  { historyOnly = false, plays }: { historyOnly?: boolean; plays?: boolean } = {},
+  how: Pick<ArtifactPreview, 'historyOnly' | 'plays'> = {},
 ): void {
-  if (!historyOnly && nodeOpenMode(node) !== 'preview') return;
-  const item = pickArtifactItem(node.data.items);
-  view.update({ historyOnlyNodeId: historyOnly ? node.id : undefined, preview: { node, item, plays } });
+  if (!how.historyOnly && nodeOpenMode(node) !== 'preview') return;
+  view.update({ preview: { node, item: pickArtifactItem(node.data.items), ...how } });
 }
 
 /** What the viewer can do with files. The actions read the context when they are called. */

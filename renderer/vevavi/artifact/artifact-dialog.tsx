@@ -13,8 +13,6 @@ import { useNodeWriting } from './use-node-writing.js';
 import { ViewerFrame } from './viewer-frame.js';
 
 export interface ArtifactDialogProps extends ArtifactPreview {
-  /** The versions of the card stand beside it. */
-  historyOnly: boolean;
   actions: ArtifactActions;
   phase: PresencePhase;
   onClose(): void;

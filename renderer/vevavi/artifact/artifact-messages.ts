@@ -76,7 +76,6 @@ export const artifactMessages = {
   'node.info.savedToLocation': ['已保存到所选位置', 'Saved to the chosen location'],
   'node.info.size': ['大小', 'Size'],
   'node.info.contentHash': ['内容哈希', 'Content hash'],
-  'node.info.saveAs': ['另存为…', 'Save as…'],
   'node.info.moveToTrash': ['移到回收站', 'Move to trash'],
   'node.info.revisionId': ['版本 ID', 'Revision ID'],
   'node.info.locator': ['Locator', 'Locator'],

@@ -8,15 +8,10 @@ import { nodeContentKind } from '../rules/node-content.js';
 import { artifactActions } from './artifact-actions.js';
 import { ArtifactDialog } from './artifact-dialog.js';
 
-const closedViewer = { preview: undefined, historyOnlyNodeId: undefined };
-
 /** The viewer above the window, while there is something to view. */
 export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNode {
   const { view } = context;
-  const { preview, historyOnlyNodeId } = useVevaviView((state) => ({
-    preview: state.preview,
-    historyOnlyNodeId: state.historyOnlyNodeId,
-  }));
+  const preview = useVevaviView((state) => state.preview);
   // Nothing of the canvas while there is nothing to view.
   const nodes = useActiveVevavi((vevavi) => (preview ? vevavi.nodes : undefined));
   const target = preview && nodes && artifactLightboxTarget(preview, nodes);
@@ -25,7 +20,7 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
   const left = target === undefined ? preview : undefined;
   useEffect(() => {
     if (!left) return;
-    view.update(closedViewer);
+    view.update({ preview: undefined });
     // Whoever is writing must not wonder where the words are.
     const { node } = left;
     const isTrashed = context.snapshot?.activeVevavi?.trash.some(({ id }) => id === node?.id);
@@ -33,13 +28,15 @@ export function ArtifactViewer({ context }: { context: VevaviContext }): ReactNo
       context.setError(context.t('artifact.textTrashedElsewhere'));
     }
   }, [left, view, context]);
-  // Handed over together, so that the versions do not leave before the viewer has faded.
-  const historyOnly = historyOnlyNodeId !== undefined && historyOnlyNodeId === target?.node?.id;
-  const shown = target && { ...target, historyOnly };
   return (
-    <PresenceLayer value={shown} modal>
+    <PresenceLayer value={target} modal>
       {(content, phase) => (
-        <ArtifactDialog {...content} actions={actions} phase={phase} onClose={() => view.update(closedViewer)} />
+        <ArtifactDialog
+          {...content}
+          actions={actions}
+          phase={phase}
+          onClose={() => view.update({ preview: undefined })}
+        />
       )}
     </PresenceLayer>
   );

@@ -76,7 +76,7 @@ function MaterialFooter({
       {canExport(item) && (
         <button type="button" className="btn btn--line" disabled={running === 'saving'} onClick={save}>
           <Icon name="download" />
-          {t(running === 'saving' ? 'node.info.saving' : 'node.info.saveAs')}
+          {t(running === 'saving' ? 'node.info.saving' : 'common.saveAs')}
         </button>
       )}
     </footer>

@@ -9,6 +9,8 @@ export interface ArtifactPreview {
   details?: { label: string; value: string }[];
   /** True when the user has pressed the sign for playing: a film begins at once. */
   plays?: boolean;
+  /** The versions of the card stand beside it. */
+  historyOnly?: boolean;
 }
 
 /** The preview as its card is now. Nothing when the card has left the canvas: the viewer closes. */

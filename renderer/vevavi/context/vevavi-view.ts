@@ -80,8 +80,6 @@ export interface VevaviViewState {
   /** The last undo has changed nothing that can be seen. Each has an object of its own. */
   unseenUndo?: object;
   preview?: ArtifactPreview;
-  /** The card whose viewer shows only its revisions. */
-  historyOnlyNodeId?: string;
 
   /** The conversation beside which the user begins a new one: whatever is sent next is its first message. */
   newSessionBeside?: string;

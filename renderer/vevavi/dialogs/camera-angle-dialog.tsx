@@ -82,7 +82,7 @@ export function CameraAngleDialog({
       <p className="note">{t('cameraAngle.costNote')}</p>
       <footer className="dialog__foot">
         <button type="button" className="btn" onClick={() => setSettings(defaultCameraAngle)}>
-          {t('cameraAngle.reset')}
+          {t('common.reset')}
         </button>
         <button type="submit" className="btn btn--solid">
           {t('cameraAngle.continue')}

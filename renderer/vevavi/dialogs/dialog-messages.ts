@@ -22,7 +22,6 @@ export const dialogMessages = {
   'cameraAngle.lens': ['镜头', 'Lens type'],
   'cameraAngle.lens.standard': ['标准镜头', 'Standard lens'],
   'cameraAngle.lens.wide': ['广角', 'Wide angle'],
-  'cameraAngle.reset': ['重置', 'Reset'],
   'cameraAngle.costNote': [
     '下一步可先检查提示词、参数和算力点。',
     'Next you review the prompt, parameters and balance before starting.',
@@ -107,8 +106,6 @@ export const dialogMessages = {
     '将选中节点移到回收站，或断开所选连线',
     'Move the selected cards to the trash, or cut the selected connections',
   ],
-  'shortcuts.undo': ['撤销', 'Undo'],
-  'shortcuts.redo': ['重做', 'Redo'],
 
   'project.create.subtitle': [
     '输入名称即可创建，也可选择本地工作目录',

@@ -48,8 +48,8 @@ export const vevaviShortcutGroups: readonly ShortcutGroup[] = [
   {
     title: 'shortcuts.group.history',
     shortcuts: [
-      { keys: '⌘ / Ctrl + Z', label: 'shortcuts.undo' },
-      { keys: '⇧⌘Z / Ctrl + Shift + Z', otherKeys: '⌘ / Ctrl + Y', label: 'shortcuts.redo' },
+      { keys: '⌘ / Ctrl + Z', label: 'common.undo' },
+      { keys: '⇧⌘Z / Ctrl + Shift + Z', otherKeys: '⌘ / Ctrl + Y', label: 'vevavi.menu.redo' },
     ],
   },
 ];

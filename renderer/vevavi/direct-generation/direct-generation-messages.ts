@@ -69,7 +69,6 @@ export const directGenerationMessages = {
   'directGeneration.approvalLabel': ['画布计费确认', 'Canvas cost confirmation'],
   'directGeneration.approvalHint': ['将消耗账户算力', 'Will use account points'],
   'directGeneration.balance': ['剩余 {{amount}} 算力点', '{{amount}} left'],
-  'directGeneration.allowVevavi': ['本画布都允许', 'Always allow here'],
 
   'directModel.qwen-image-edit.description': [
     '按文字修改图片，最多 5 张参考图',

@@ -83,7 +83,7 @@ export function PaidRunApproval({
         </button>
         {allowedDecisions.includes('allow_session') && (
           <button type="button" className="btn btn--line" disabled={answering} onClick={answer('allow_session')}>
-            {sessionGrantLabel ?? t('directGeneration.allowVevavi')}
+            {sessionGrantLabel ?? t('approval.vevaviDirect.generate.allowVevavi')}
           </button>
         )}
         <button type="button" className="btn btn--solid" disabled={answering} onClick={answer('allow_once')}>

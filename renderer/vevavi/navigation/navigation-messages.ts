@@ -33,7 +33,6 @@ export const navigationMessages = {
 
   'trash.label': ['画布回收站', 'Vevavi trash'],
   'trash.restoreNode': ['恢复节点：{{title}}', 'Restore the card: {{title}}'],
-  'trash.blankNode': ['空白节点', 'Blank node'],
   'trash.empty': ['回收站为空。', 'The trash is empty.'],
   'vevavi.undoUpTo': ['一直撤销到', 'Undo everything up to'],
   'vevavi.redoUpTo': ['一直重做到', 'Redo everything up to'],

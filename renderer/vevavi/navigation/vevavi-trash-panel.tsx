@@ -39,7 +39,7 @@ export function VevaviTrashPanel({
       <p className="menu__head">{t('vevavi.trash')}</p>
       {nodes.map((node) => {
         const title = nodeTitle(node, t);
-        const file = node.file?.vevaviRelativePath ?? t('trash.blankNode');
+        const file = node.file?.vevaviRelativePath ?? t('node.blank');
         return (
           <button
             key={node.id}

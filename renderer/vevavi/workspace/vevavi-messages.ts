@@ -61,13 +61,6 @@ export const vevaviMessages = {
     '按 Enter 或空格键选择连线。按 Delete 断开，按 Escape 取消。',
     'Press Enter or Space to select a connection. Press Delete to cut it and Escape to cancel.',
   ],
-  'vevaviFlow.controls': ['画布控制', 'Canvas controls'],
-  'vevaviFlow.zoomIn': ['放大', 'Zoom in'],
-  'vevaviFlow.zoomOut': ['缩小', 'Zoom out'],
-  'vevaviFlow.fitView': ['全局查看', 'Show the whole canvas'],
-  'vevaviFlow.toggleInteractivity': ['锁定或解锁画布', 'Lock or unlock the canvas'],
-  'vevaviFlow.minimap': ['画布地图', 'Canvas map'],
-  'vevaviFlow.handle': ['连接点', 'Connection handle'],
   'vevaviFlow.moved': [
     '已将所选节点{{direction}}移动。新位置：x {{x}}，y {{y}}。',
     'Moved the selected node {{direction}}. New position: x {{x}}, y {{y}}.',

@@ -37,7 +37,6 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   placedNodeIds: undefined,
   unseenUndo: undefined,
   preview: undefined,
-  historyOnlyNodeId: undefined,
   shortcutsOpen: false,
   // Their source card is gone.
   cameraAngle: null,
