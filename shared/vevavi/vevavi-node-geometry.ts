@@ -180,8 +180,8 @@ export function shapedVevaviNodeSize(
   if (!showsAssets || !isShaped || draft || resizeMode === 'free') return undefined;
   const grid = vevaviAssetGridGeometry(items)!;
   const ratio = grid.cardWidth / grid.cardHeight;
-  // The height of a box that fits was rounded.
-  const fitting = width / ratio > height + 1 ? height * ratio : width;
+  // A box that fits was rounded.
+  const fitting = width / ratio > height * 1.01 ? height * ratio : width;
   return preserveVevaviNodeAspectSize(fitting, ratio, vevaviSingleAssetResizeBounds(grid));
 }
 
