@@ -34,6 +34,9 @@ export interface ScanListener {
 /** What other programs leave in a folder only until they have written, fetched or closed a file. */
 const passingFile = /^~\$|~$|\.(?:tmp|temp|part|partial|crdownload|download|swp)$/i;
 
+/** "Shot 2" comes before "Shot 10", as in file managers. */
+const { compare: compareNames } = new Intl.Collator(undefined, { numeric: true });
+
 /**
  * Compares the cards of a canvas with its folder, by names, times and sizes alone: most reads of a canvas find thousands
  * of files as they were. What cannot be the file of a card is reported and left out.
@@ -81,6 +84,7 @@ export function findOutsideChanges(
     if (!status || ownFilesUnderOtherNames.has(status.ino)) continue;
     changes.added.push({ filePath: name, path, mtimeMs: status.mtimeMs });
   }
+  changes.added.sort((one, other) => compareNames(one.filePath, other.filePath));
   return changes;
 }
 

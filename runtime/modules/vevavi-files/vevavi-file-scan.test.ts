@@ -146,6 +146,12 @@ describe('a file that is new in the folder', () => {
     expect(undoReasons()).toEqual([]);
   });
 
+  it('joins the canvas in the order of its number', () => {
+    const { read, pathOf } = openCanvasFolder();
+    for (const shot of [1, 2, 10]) writeFileSync(pathOf(`Shot ${shot}.md`), 'A lamp');
+    expect(read().nodes.map(({ data }) => data.title)).toEqual(['Shot 1.md', 'Shot 2.md', 'Shot 10.md']);
+  });
+
   it('leaves its card no old text when it becomes too long to be shown', () => {
     const { addText, read, pathOf } = openCanvasFolder();
     addText('Plan', 'One');
