@@ -203,14 +203,7 @@ test('a message is shown with its cards and copied with their tokens', () => {
   const jar = { ...reference('jar.png'), composerToken: '[^1]' };
   const brief = { ...reference('Brief'), composerToken: '[^2]' };
   const text = `Put @jar.png\u2063 here:\n\n\n\n[^1] /skill:cut`;
-  const page = renderPage(
-    <TimelineMessageBody
-      text={text}
-      references={[jar, brief]}
-      nodeReferences={[jar, brief]}
-      attachedReferences={[jar, brief]}
-    />,
-  );
+  const page = renderPage(<TimelineMessageBody text={text} references={[jar, brief]} attached={[jar, brief]} />);
   expect(chips(page.container)).toEqual(['jar.png', 'jar.png', '/skill:cut']);
   expect(page.container.querySelector('ul')?.textContent).toBe('Brief');
 

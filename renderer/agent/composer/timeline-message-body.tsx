@@ -15,25 +15,22 @@ import { useSkillTitle } from '../skills/use-session-skills.js';
 export function TimelineMessageBody({
   text,
   references,
-  nodeReferences,
-  attachedReferences,
+  attached,
 }: {
   text: string;
   /** Found by their title. */
   references: ComposerReference[];
-  /** Found by their footnote. */
-  nodeReferences: ComposerReference[];
-  /** Went with the message; those that it does not name are shown below it. */
-  attachedReferences: ComposerReference[];
+  /** Went with the message, which may name them by their footnotes. Those that it does not name are shown below it. */
+  attached: ComposerReference[];
 }): ReactNode {
   // Any card of a large canvas may be named; most messages name none.
   const named = text.includes('@') ? references.filter(({ title }) => text.includes(mentionText(title))) : [];
   const byToken = new Map([
     ...named.map((reference) => [mentionText(reference.title), reference] as const),
-    ...nodeReferences.map((reference) => [reference.composerToken ?? reference.token, reference] as const),
+    ...attached.map((reference) => [reference.composerToken ?? reference.token, reference] as const),
   ]);
-  const attachedByName = cardsNamedIn(text, attachedReferences);
-  const unnamed = attachedReferences.filter(
+  const attachedByName = cardsNamedIn(text, attached);
+  const unnamed = attached.filter(
     (reference) =>
       !attachedByName.includes(reference) && !(reference.composerToken && text.includes(reference.composerToken)),
   );

@@ -118,12 +118,7 @@ function MessageEntry({
       className={`turn turn--user ${written.length > longMessage ? 'is-long' : ''}`}
       onCopy={(event) => copyMessage(event.nativeEvent)}
     >
-      <TimelineMessageBody
-        text={written}
-        references={own?.length ? own : references}
-        nodeReferences={own ?? []}
-        attachedReferences={own ?? []}
-      />
+      <TimelineMessageBody text={written} references={own?.length ? own : references} attached={own ?? []} />
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import './direct-generation.css';
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import { cardsForModel, withoutOrigins } from '../../../shared/generation/cards-for-model.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -136,8 +136,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   return (
     <form
       ref={bar}
-      className={`generation-bar ${picker.frame ? 'is-detached' : ''}`}
-      style={{ ...picker.frame, '--list-height': picker.listHeight && `${picker.listHeight}px` } as CSSProperties}
+      className={`generation-bar ${picker.isDetached ? 'is-detached' : ''}`}
+      style={picker.style}
       aria-label={t('directGeneration.label')}
       onKeyDown={onKeyDown}
       {...leaving}

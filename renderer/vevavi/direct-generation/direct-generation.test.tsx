@@ -22,7 +22,6 @@ import {
 } from './direct-generation-model.js';
 import { storeEntries } from './store-entries.js';
 import { barKey, insertReferenceToken, writeInBar } from './use-bar-prompt.js';
-import { directGenerationPickerBounds } from './use-detachable-picker.js';
 
 const card = (id: string, data: Partial<VevaviNodeData> = {}, recipe?: object) =>
   ({
@@ -364,10 +363,4 @@ test('what was paid for and did not arrive for a reason that nobody knows is no 
   const { text } = show({ generationRun: run('failed', 1), openOrder: 'fetchable' });
   expect(text()).toContain('Paid for, not here yet');
   expect(text()).not.toContain('Generation failed');
-});
-
-test('a bar that left its card stays between the head of the window and its tools', () => {
-  const area = { width: 1_000, height: 600 };
-  expect(directGenerationPickerBounds(area, true)).toEqual({ left: 16, top: 64, width: 968, height: 464 });
-  expect(directGenerationPickerBounds(area, false)).toEqual({ left: 16, top: 16, width: 968, height: 568 });
 });

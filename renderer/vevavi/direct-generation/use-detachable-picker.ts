@@ -1,15 +1,15 @@
 import {
+  type CSSProperties,
   type HTMLAttributes,
   type KeyboardEvent,
   type PointerEvent,
   type RefObject,
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
 
-export interface PickerFrame {
+interface Frame {
   left: number;
   top: number;
   width: number;
@@ -17,11 +17,10 @@ export interface PickerFrame {
 }
 
 export interface DetachablePicker {
-  /** Where the bar lies on the canvas; none while it stands in its place under the card. */
-  frame?: PickerFrame;
+  /** The bar lies on the canvas, and no longer in its place under the card. */
+  isDetached: boolean;
   expanded: boolean;
-  /** The greatest height at which a list in the bar stays below the head of the window. */
-  listHeight?: number;
+  style?: CSSProperties;
   toggleExpanded(): void;
   resizeHandle: Pick<
     HTMLAttributes<HTMLElement>,
@@ -30,6 +29,8 @@ export interface DetachablePicker {
 }
 
 const least = { width: 320, height: 180 };
+/** What is free between the head of the window and its tools. */
+const margins = { side: 16, top: 64, bottom: 72 };
 const keyStep = 32;
 const footHeight = 68;
 const resizeKeys: Readonly<Record<string, readonly [width: number, height: number]>> = {
@@ -39,54 +40,43 @@ const resizeKeys: Readonly<Record<string, readonly [width: number, height: numbe
   ArrowDown: [0, keyStep],
 };
 
-/** What is free between the head of the window and its tools. */
-export function directGenerationPickerBounds(
-  area: { width: number; height: number },
-  inFlowView: boolean,
-): PickerFrame {
-  const [top, bottom] = inFlowView ? [64, 72] : [16, 16];
-  return {
-    left: 16,
-    top,
-    width: Math.max(1, area.width - 32),
-    height: Math.max(1, area.height - top - bottom),
-  };
-}
-
 /** Lets a bar leave its place under the card: drawn larger by its corner, or over the whole canvas. */
 export function useDetachablePicker(
   bar: RefObject<HTMLElement | null>,
   onDetachedChange: (detached: boolean) => void,
 ): DetachablePicker {
-  const bounds = useBounds(bar);
-  const [resized, setResized] = useState<PickerFrame>();
+  const [resized, setResized] = useState<Frame>();
   const [expanded, setExpanded] = useState(false);
-  const drag = useRef<{ x: number; y: number; frame: PickerFrame }>(undefined);
-  const frame = expanded ? bounds : resized && within(bounds, resized);
-  const isDetached = frame !== undefined;
+  const drag = useRef<{ x: number; y: number; frame: Frame }>(undefined);
+  const isDetached = expanded || resized !== undefined;
   useLayoutEffect(() => {
     onDetachedChange(isDetached);
     // What takes the place of the bar, such as a question, stands under the card again.
     return () => onDetachedChange(false);
   }, [isDetached, onDetachedChange]);
 
-  const place = () => {
-    const element = bar.current;
-    if (!element) return undefined;
-    const { left, top, width, height } = element.getBoundingClientRect();
-    const origin = areaOf(element)?.getBoundingClientRect();
-    return within(bounds, { left: left - (origin?.left ?? 0), top: top - (origin?.top ?? 0), width, height });
+  const place = (): Frame | undefined => {
+    const canvas = canvasOf(bar.current)?.getBoundingClientRect();
+    const frame = bar.current?.getBoundingClientRect();
+    if (!canvas || !frame) return undefined;
+    const { width, height } = frame;
+    return { left: frame.left - canvas.left, top: frame.top - canvas.top, width, height };
   };
-  const resize = (from: PickerFrame, width: number, height: number) =>
-    setResized(withSize(bounds, from, { width: from.width + width, height: from.height + height }));
+  /** The corner stops at the edge, and the frame stays where it is. */
+  const resize = (from: Frame, wider: number, higher: number) => {
+    const { clientWidth = 0, clientHeight = 0 } = canvasOf(bar.current) ?? {};
+    const width = Math.min(from.width + wider, clientWidth - margins.side - from.left);
+    const height = Math.min(from.height + higher, clientHeight - margins.bottom - from.top);
+    setResized({ ...from, width: Math.max(least.width, width), height: Math.max(least.height, height) });
+  };
   const endDrag = () => {
     drag.current = undefined;
   };
 
   return {
-    frame,
+    isDetached,
     expanded,
-    ...(frame && { listHeight: Math.max(96, frame.top + frame.height - footHeight - bounds.top) }),
+    style: expanded ? expandedStyle : resized && frameStyle(resized),
     toggleExpanded: () => setExpanded(!expanded),
     resizeHandle: {
       onPointerDown(event: PointerEvent<HTMLElement>) {
@@ -115,54 +105,19 @@ export function useDetachablePicker(
   };
 }
 
-/** The graph view that the bar belongs to. Without one the bar lies over the window. */
-const areaOf = (element: HTMLElement) => element.closest<HTMLElement>('.react-flow');
+const canvasOf = (bar: HTMLElement | null) => bar?.closest('.react-flow');
 
-function useBounds(bar: RefObject<HTMLElement | null>): PickerFrame {
-  const [bounds, setBounds] = useState<PickerFrame>({ left: 16, top: 16, width: 1, height: 1 });
-  useEffect(() => {
-    if (!bar.current) return;
-    const area = areaOf(bar.current);
-    const measure = () => {
-      const { width, height } = area?.getBoundingClientRect() ?? { width: innerWidth, height: innerHeight };
-      setBounds(directGenerationPickerBounds({ width, height }, area !== null));
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    if (area) observer.observe(area);
-    window.addEventListener('resize', measure);
-    return () => {
-      observer.disconnect();
-      window.removeEventListener('resize', measure);
-    };
-  }, [bar]);
-  return bounds;
-}
+const expandedStyle: CSSProperties = { inset: `${margins.top}px ${margins.side}px ${margins.bottom}px`, width: 'auto' };
 
-/** Moved as far as needed, and made smaller only when it does not fit anywhere. */
-function within(bounds: PickerFrame, frame: PickerFrame): PickerFrame {
-  const width = Math.min(Math.max(frame.width, least.width), bounds.width);
-  const height = Math.min(Math.max(frame.height, least.height), bounds.height);
+/** Moves the frame in a smaller window as far as needed, and makes it smaller only when it does not fit anywhere. */
+function frameStyle({ left, top, width, height }: Frame): CSSProperties {
+  const { side, top: head, bottom } = margins;
   return {
-    left: clamp(frame.left, bounds.left, bounds.left + bounds.width - width),
-    top: clamp(frame.top, bounds.top, bounds.top + bounds.height - height),
-    width,
-    height,
-  };
+    left: `clamp(${side}px, ${left}px, 100% - ${width + side}px)`,
+    top: `clamp(${head}px, ${top}px, 100% - ${height + bottom}px)`,
+    width: `min(${width}px, 100% - ${2 * side}px)`,
+    height: `min(${height}px, 100% - ${head + bottom}px)`,
+    // A list in the bar stays below the head of the window.
+    '--list-height': `${Math.max(96, top + height - footHeight - head)}px`,
+  } as CSSProperties;
 }
-
-/** The corner stops at the edge, and the frame stays where it is. */
-function withSize(
-  bounds: PickerFrame,
-  { left, top }: PickerFrame,
-  { width, height }: Pick<PickerFrame, 'width' | 'height'>,
-): PickerFrame {
-  return within(bounds, {
-    left,
-    top,
-    width: Math.min(width, bounds.left + bounds.width - left),
-    height: Math.min(height, bounds.top + bounds.height - top),
-  });
-}
-
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
