@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 
 /** Bytes of which only a few are wanted. Zeros stand for what lies behind the last one. */
 export interface ByteSource {
@@ -6,9 +6,12 @@ export interface ByteSource {
   read(offset: number, length: number): Buffer;
 }
 
+/** A named pipe would otherwise keep us waiting for somebody who writes to it. Windows lacks the flag. */
+const reading = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
 /** Lets somebody look into a file, however large it is. */
 export function lookInto<T>(path: string, look: (source: ByteSource) => T): T {
-  const file = openSync(path, 'r');
+  const file = openSync(path, reading);
   try {
     return look({
       size: fstatSync(file).size,

@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { lookInto } from '../../platform/byte-source.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
 import { presentAgentError } from '../../shared/failures/present-agent-error.js';
 import { copyFileAtomic, fileContentIdentity, writeJsonAtomic } from './atomic-files.js';
@@ -53,6 +55,15 @@ it('reads no file of a project through a link that has taken the place of its fo
     await expect(async () => await read(join(folder, `${name} 2`)), name).rejects.toThrow('changed while');
   }
   expect(readdirSync(folder).filter((name) => name.endsWith('2'))).toEqual([]);
+});
+
+it('waits for nobody at a pipe that is to be copied or looked into', async () => {
+  const pipe = join(temporaryFolder(), 'sky.png');
+  execFileSync('mkfifo', [pipe]);
+  const copy = `${pipe}.copy`;
+  expect(() => copyFileAtomic(pipe, copy)).toThrow('Only files can be copied');
+  await expect(copyContentAside(pipe, copy)).rejects.toThrow('Only files can be copied');
+  expect(() => lookInto(pipe, ({ read }) => read(0, 1))).toThrow('ESPIPE');
 });
 
 it('writes nothing through such a link', () => {

@@ -1,4 +1,13 @@
-import { accessSync, closeSync, constants, copyFileSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  closeSync,
+  constants,
+  copyFileSync,
+  fstatSync,
+  openSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import {
@@ -92,6 +101,11 @@ export interface OpenSource {
 
 export function openSource(path: string): OpenSource {
   const descriptor = openFile(path);
+  // The copy opens it once more, and would wait for whoever writes into a pipe.
+  if (!fstatSync(descriptor).isFile()) {
+    closeSync(descriptor);
+    throw new Error(`Only files can be copied, and "${basename(path)}" is none`);
+  }
   return {
     descriptor,
     path: pathToOpened(descriptor, path),

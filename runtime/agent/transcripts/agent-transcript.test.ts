@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { appendFileSync, closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import * as fc from 'fast-check';
@@ -44,6 +45,8 @@ it('shows answers, their tools with what came of them, and condensed parts', () 
   expect(assistant!.createdAt).toBe(new Date(Number(assistant!.id.split(':')[1])).toISOString());
   expect(first!.updatedAt).not.toBe(first!.createdAt);
   expect(load(`${path}.missing`)).toEqual([]);
+  execFileSync('mkfifo', [`${path}.pipe`]);
+  expect(load(`${path}.pipe`)).toEqual([]);
 });
 
 it('shows the active branch alone, and stops where it runs in a circle', () => {

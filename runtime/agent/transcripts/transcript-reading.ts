@@ -27,10 +27,10 @@ export class TranscriptReading {
     this.#projection = new TranscriptProjection(locale);
   }
 
-  /** Nothing while there is no file. */
+  /** Nothing while there is no file, as when somebody has put a pipe there. */
   activities(): AgentActivity[] {
     const file = statSync(this.#path, { throwIfNoEntry: false });
-    if (!file) return [];
+    if (!file?.isFile()) return [];
     if (!isUnchanged(file, this.#file)) this.#read();
     return this.#activities;
   }

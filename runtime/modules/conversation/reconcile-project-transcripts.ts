@@ -46,9 +46,11 @@ export function reconcileProjectTranscripts(input: ProjectTranscriptReconciliati
     const path = join(projectRoot, transcriptLocator('project', storage));
     if (!existsSync(path)) bringBack(path, projectRoot, transcripts.get(sessionId));
     const file = statSync(path, { throwIfNoEntry: false });
-    const isErased = file?.isFile() && eraseWorkingFolder(path);
+    // Whoever shares the folder may have put a pipe there, which must not keep the package from being written.
+    if (!file?.isFile()) continue;
+    const isErased = eraseWorkingFolder(path);
     // Each run records its transcript when it ends; one that a crash ended could not.
-    const isBehind = file !== undefined && file.size !== transcripts.get(sessionId).byteSize;
+    const isBehind = file.size !== transcripts.get(sessionId).byteSize;
     if (isBehind && !sessions.hasLivePiRun(sessionId)) hideTranscriptTokens(path);
     if (isErased || isBehind) {
       reconcileSessionTranscriptFile(transcripts, agentDataRoot, sessionId);

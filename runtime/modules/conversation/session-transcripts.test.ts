@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
@@ -38,6 +39,19 @@ function setUp() {
     reconcileProject: () => reconcileProjectTranscripts({ transcripts, sessions, agentDataRoot, projectId: 'project' }),
   };
 }
+
+it('waits for nobody at a pipe that stands in the place of a transcript', () => {
+  const { create, write, transcripts, reconcileFile, reconcileProject, bindProjectFolder } = setUp();
+  bindProjectFolder();
+  create('a');
+  const path = write('a', 'words\n');
+  reconcileFile('a');
+  const before = transcripts.get('a');
+  rmSync(path);
+  execFileSync('mkfifo', [path]);
+  reconcileProject();
+  expect(transcripts.get('a')).toEqual(before);
+});
 
 describe('the place of a transcript', () => {
   it('is not made while the folder of the project is away', () => {
