@@ -20,7 +20,7 @@ export interface RunBarActions {
 export interface ToolBarInput extends RunBarActions {
   /** The place where the page keeps what is entered there. */
   entryKey: string;
-  /** It was just set to work for this card. */
+  /** A tool was just set to work for this card. */
   isAtWork?: boolean;
   /** The user does not want the picture. */
   onCancel(): void;

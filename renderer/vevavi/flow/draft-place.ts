@@ -15,7 +15,7 @@ export function draftPlaceAround({ x, y }: Point): Point {
 /** A draft grows to this width when somebody writes in it. */
 const room: Size = { width: writtenCardSize.width, height: DRAFT_NODE_CARD_SIZE };
 
-/** So many cards in view are looked at for a place beside them. */
+/** How many cards in view are looked at for a place beside them. */
 const mostNeighbours = 200;
 
 /**

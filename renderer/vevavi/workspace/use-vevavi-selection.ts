@@ -104,7 +104,7 @@ export function useVevaviSelection(
   }, [context, openNode]);
 }
 
-/** With every card of a group, the group itself. */
+/** Adds each group of which all cards are selected. */
 function withWholeGroups(nodeIds: string[], nodes: readonly VevaviNode[]): string[] {
   const selected = new Set(nodeIds);
   const members = nodes.filter(({ groupId }) => groupId);
