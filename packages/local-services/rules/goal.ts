@@ -84,7 +84,6 @@ function worksIn(words: string, language: Language): Wish[] {
   if (!goal) return [];
   let whole: Wish[] = [{ goal, said: words }];
   if (wishOfPage(words)) return [{ goal, said: words, isGiven: true }];
-  if (afterColon.test(words)) return whole;
   const named = words.match(names) ?? [];
   const withNames = (said: string) => said.replace(/“(\d+)”/g, (_, index) => named[index] ?? '');
   let count = 0;
@@ -115,7 +114,7 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   const wished = wishOfPage(words);
   if (wished || helpFor(words, language)) return wished;
   const instruction = instructionIn(words);
-  const goal = goalOfSentence(instruction, language) ?? goalOfSentence(words.replace(names, '“…”'), language);
+  const goal = goalOfSentence(instruction, language);
   // "Shot 3: it begins to rain"
   if (!goal && instruction !== words && instruction.search(language.film.shot) >= 0) return 'change';
   // "Make it six shots", "make it a minute long"
@@ -128,12 +127,9 @@ export function goalIn(words: string, language: Language): Goal | undefined {
 function goalOfSentence(words: string, language: Language): Goal | undefined {
   const { grammar, wishes } = language;
   const wanted = wantedIn(words, language);
-  const named = wanted.replace(grammar.without, '');
-  // "Make the story of the tea house longer" says only at its end what is wanted.
-  const first = wishes.rewrite.test(named) ? named : named.replace(grammar.about, '');
-  const goal = goalOfPart(first, language) ?? goalOfPart(named, language);
+  const goal = goalOfPart(wanted.replace(grammar.about, ''), language) ?? goalOfPart(wanted, language);
   if (goal) return goal;
-  if (wishes.text.test(named)) return 'text';
+  if (wishes.text.test(wanted)) return 'text';
   // Whatever lasts some time is a film: an advert, a documentary.
   return secondsIn(wanted) ? 'clip' : undefined;
 }

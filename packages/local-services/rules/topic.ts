@@ -105,7 +105,6 @@ function worksOf({ wishes, writings }: Language, goal?: Goal): readonly RegExp[]
 function storyIn(sentences: readonly string[], language: Language, works: readonly RegExp[]): string | undefined {
   const shortest = blankIn(language) ? 10 : 6;
   return sentences
-    .filter((sentence) => !language.smallTalk.some(([subject]) => subject.test(sentence)))
     .map((sentence) => {
       const parts = sentence.split(/(?<=[，,、])/);
       const others = parts.filter((part) => !works.some((work) => work.test(part)));

@@ -50,7 +50,6 @@ export const english: Language = {
   grammar: {
     refusal:
       /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
-    without: /(?<!^\W*)\b(?:without|no|not)\b.*/i,
     besides:
       /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|upbeat|soft|background|matching) )*(?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*(?:$|,))/i,
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,

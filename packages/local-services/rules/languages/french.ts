@@ -41,7 +41,6 @@ export const french: Language = {
   },
   grammar: {
     refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
-    without: /(?<!\p{L})(?:sans|pas|aucune?|ne|n['’])(?!\p{L}).*|(?<!\p{L})n['’].*/iu,
     besides:
       /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|avec (?:toutes )?ces (?:images|photos|cartes)|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,

@@ -41,7 +41,6 @@ export const german: Language = {
   grammar: {
     refusal:
       /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
-    without: /\b(?:ohne|keine?[nmrs]?|nicht)\b.*/i,
     besides:
       /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|(?:mit|aus) (?:all )?(?:diesen|den) (?:bildern|fotos|karten)|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,

@@ -48,8 +48,6 @@ export interface Language {
   grammar: {
     /** Begins a clause that tells what is not wanted. */
     refusal: RegExp;
-    /** Words that refuse a thing in the middle of a clause, with what they refuse: "without pictures". */
-    without: RegExp;
     /** What ends a wish without changing it: "please", or the music of a film. */
     besides: RegExp;
     /** What stands between the first thing to be done and the next. */

@@ -40,7 +40,6 @@ export const spanish: Language = {
   },
   grammar: {
     refusal: /^\W*(?:(?:por favor|pero|y|solo) )*(?:no|sin|nada|ningun\w*|nunca|en vez)\b/i,
-    without: /\b(?:sin|no|ningun\w*)\b.*/i,
     besides:
       /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|con (?:tod[ao]s )?est[ao]s (?:imágenes|fotos|tarjetas)|para mí|por favor))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
