@@ -12,7 +12,7 @@ export function draftPlaceAround({ x, y }: Point): Point {
   return { x: Math.round(x - half), y: Math.round(y - half) };
 }
 
-/** A draft grows to this width when somebody writes in it. */
+/** What a draft takes, also after somebody has written in it. */
 const room: Size = { width: writtenCardSize.width, height: DRAFT_NODE_CARD_SIZE };
 
 /** How many cards in view are looked at for a place beside them. */
@@ -23,18 +23,20 @@ const mostNeighbours = 200;
  * the view need not move for it. Where there is no room in view, the next place to the right of the cards.
  */
 export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle): Point {
-  const seen = cards.filter((card) => overlap(card, view));
+  // Any of them may be a draft.
+  const grown = cards.map((card) => ({ ...card, width: Math.max(card.width, room.width) }));
+  const seen = grown.filter((card) => overlap(card, view));
   const isFree = (place: Point) => !seen.some((card) => overlap(card, { ...place, ...room }, leastGap));
   const isSeen = ({ x, y }: Point) =>
     x >= view.x && y >= view.y && x + room.width <= view.x + view.width && y + room.height <= view.y + view.height;
   if (isFree(wished)) return wished;
   const distance = ({ x, y }: Point) => Math.hypot(x - wished.x, y - wished.y);
   const beside = seen.slice(0, mostNeighbours).flatMap(({ x, y, width, height }) => [
-    { x: Math.ceil(x + Math.max(width, room.width)) + newCardGaps.beside, y },
+    { x: Math.ceil(x + width) + newCardGaps.beside, y },
     { x, y: Math.ceil(y + height) + newCardGaps.below },
   ]);
   const [nearest] = beside.filter((place) => isSeen(place) && isFree(place)).sort((a, b) => distance(a) - distance(b));
-  return nearest ?? placeInRow(wished, cards);
+  return nearest ?? placeInRow(wished, grown);
 }
 
 function overlap(one: Rectangle, other: Rectangle, gap = 0): boolean {
@@ -46,15 +48,10 @@ function overlap(one: Rectangle, other: Rectangle, gap = 0): boolean {
   );
 }
 
-function placeInRow({ x: wished, y }: Point, cards: readonly Rectangle[]): Point {
-  const { width: writtenWidth } = room;
-  const row = cards.filter(
-    (card) => card.y < y + DRAFT_NODE_CARD_SIZE + leastGap && y < card.y + card.height + leastGap,
-  );
-  let x = wished;
-  for (const card of row.sort((one, other) => one.x - other.x)) {
-    const end = card.x + Math.max(card.width, writtenWidth);
-    if (card.x < x + writtenWidth + leastGap && x < end + leastGap) x = Math.ceil(end) + newCardGaps.beside;
+function placeInRow({ x, y }: Point, cards: readonly Rectangle[]): Point {
+  const place = { x, y, ...room };
+  for (const card of cards.toSorted((one, other) => one.x - other.x)) {
+    if (overlap(card, place, leastGap)) place.x = Math.ceil(card.x + card.width) + newCardGaps.beside;
   }
-  return { x, y };
+  return { x: place.x, y };
 }
