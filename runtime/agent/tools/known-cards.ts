@@ -392,7 +392,7 @@ function cardOf(node: VevaviDocumentNode, sources: string[]): KnownCard {
   return { ...looks, content: version ?? (description && sha256Hex(description)) };
 }
 
-/** Its frame follows its cards, whose places are told. */
+/** A group has no place of its own here: its frame follows its cards, whose places are told. */
 const groupOf = ({ data }: VevaviDocumentNode, members: string[]): KnownCard => ({
   title: data.title ?? '',
   x: 0,
