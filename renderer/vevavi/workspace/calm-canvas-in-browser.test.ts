@@ -55,6 +55,25 @@ test('whichever card is selected, each other one can be clicked next, and the vi
   await page.close();
 });
 
+test('a rubber band takes the cards that it touches, and their group only with all of them', async () => {
+  const page = await openWhole('vevavi');
+  const group = (await page.locator('.vevavi-group-flow-node').first().boundingBox())!;
+  const member = (await page.locator('.react-flow__node.is-member').first().boundingBox())!;
+  const selected = page.locator('.react-flow__node.selected');
+  const drawTo = async (x: number, y: number) => {
+    await page.mouse.move(group.x - 6, group.y - 6);
+    await page.mouse.down();
+    await page.mouse.move(x, y, { steps: 4 });
+    await page.mouse.up();
+  };
+  await drawTo(member.x + 10, member.y + 10);
+  await expect.poll(() => selected.count(), inTime).toBe(1);
+  expect(await selected.getAttribute('class')).toContain('is-member');
+  await drawTo(group.x + group.width - 4, group.y + group.height - 4);
+  await expect.poll(() => page.locator('.vevavi-group-flow-node.selected').count(), inTime).toBe(1);
+  await page.close();
+});
+
 test('fingers that double their distance on a touchpad double the zoom', async () => {
   const page = await openWhole('vevavi');
   const { zoom } = await readView(page);
