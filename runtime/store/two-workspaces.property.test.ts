@@ -134,6 +134,14 @@ const examples: Choice[][] = [
     ['share', true, 0],
     ['remove', false, 2],
   ],
+  // A text was edited by another program, and again in a copy of its project.
+  [
+    ['editOutside', true, 13],
+    ['goBack', true, 18],
+    ['copy', true, 16],
+    ['rewrite', true, 19],
+    ['deliver', true, 5],
+  ],
 ];
 
 const turnExamples: SharedTurn[][] = [

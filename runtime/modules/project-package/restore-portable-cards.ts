@@ -230,6 +230,14 @@ export class RestoredCards {
     const current = node.revisions?.find(({ id }) => id === node.currentRevisionId);
     const isUnchanged = current && (!isText(current.contentHash) || current.contentHash === contentHash);
     if (isUnchanged) {
+      const copy = current.availability === 'managed' && isText(current.locator) && current.locator;
+      if (copy && item.assetRef) {
+        // The file of the card may have another content soon.
+        services.assetFabric.recordAvailableFileReplica(sessionId, item.assetRef.versionId, {
+          connectorId: 'local.import',
+          runtimeLocator: join(this.#restore.project.projectRoot, copy),
+        });
+      }
       const revisionId = ids.revision.get(node.currentRevisionId)!;
       services.repository.completeNodeRevisionImport(revisionId, { contentHash, byteSize, artifactItemId: item.id });
       return;
