@@ -12,7 +12,8 @@ const somethingNew = /^(?:(?:an?|another|eine?[nrs]?|une?|una)\s|[一两几\d])/
 /** "Make a film of it" says nothing itself. */
 const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const forWhom = /^[给为把将][^，。]+?(?=[做画配拍写]|设计|制作|生成)/;
+const onlyForm = /^[\s\d一两三四五几张个幅竖横版屏]*$/;
+const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写]|设计|制作|生成)/;
 
 /**
  * The answer in place of a picture or clip, which cost points, unless somebody orders one in words that are all understood. Whoever
@@ -32,7 +33,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
     const told = clauses.flatMap((clause) => {
       if (!orders.includes(clause)) return clause;
-      return !named || refersBack.test(clause) ? [] : clause.replace(grammar.asking, '');
+      if (!named || refersBack.test(clause)) return [];
+      const rest = clause.replace(forWhom, '').replace(grammar.asking, '');
+      return onlyForm.test(rest.replace(work, '')) ? (forWhom.exec(clause)?.groups?.whom ?? rest) : rest;
     });
     const seen = told.length > 0 ? told.join(' ') : (subject ?? '');
     const topic = seen.replace(

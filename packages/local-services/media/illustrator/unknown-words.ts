@@ -14,6 +14,11 @@ const things = [
 const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
 const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的]*[\\s\\d'()-]*$`, 'i');
+const thingBeforeVerb = new RegExp(
+  `^(?:[一两三四五几]?\\p{L})?(?:.{1,6}的)?(?:${nounWords.map(({ pattern }) => pattern.source).join('|')})[在正和]`,
+  'iu',
+);
+const styleAtEnd = new RegExp(`[\\u4e00-\\u9fff](?:${patternsOf(({ kind }) => kind === 'finish')})$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
   'i',
@@ -23,7 +28,7 @@ const nothing =
   /^\W*(?:an?|the|my|our|your|one|two|three|four|five|it|me|short|little|nice)(?: (?:short|little|nice))?\W*$/i;
 const mostWords = 5;
 const phraseEnd =
-  /[,.;:!?，。；：！？、\n]|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
+  /[,.;:!?，。；：！？、\n]|送?给|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
 
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {
@@ -40,8 +45,6 @@ function isKnown(phrase: string, isFirst: boolean): boolean {
   // Whoever says more tells something.
   if (phrase.trim().split(' ').length > mostWords) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
-  if (!/\p{Script=Han}/u.test(phrase) || !thing.test(phrase)) return false;
   // "一只猫在睡觉" names a cat, but "一只猫的价格" does not.
-  const last = phrase.split(/的(?=\p{L})/u).at(-1) ?? '';
-  return (/[一两三四五几]\p{L}|^[给为]/u.test(phrase) ? thing : look).test(last);
+  return thingBeforeVerb.test(phrase) || (thing.test(phrase) && styleAtEnd.test(phrase));
 }
