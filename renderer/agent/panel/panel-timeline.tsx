@@ -1,7 +1,5 @@
 import type { ReactNode, RefObject } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
-import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
@@ -25,7 +23,6 @@ export function PanelTimeline({
   startingBlocked: boolean;
   onStart(prompt: string): void;
 }): ReactNode {
-  const { t } = useLocale();
   const open = useOpenRuns(drafting);
   const items = useTimeline(drafting, open);
   const { approvalRun, interactionRun } = open;
@@ -42,19 +39,5 @@ export function PanelTimeline({
       />
     );
   }
-  // The messages of every definition are in the catalog.
-  const text = (key: string) => t(key as MessageKey);
-  return (
-    <AgentConversationStarter
-      title={text(ui.emptyTitleKey)}
-      description={text(ui.emptyDescriptionKey)}
-      starters={ui.starters.map(({ labelKey }) => ({
-        id: labelKey,
-        label: text(labelKey),
-        prompt: text(`${labelKey}.prompt`),
-      }))}
-      disabled={startingBlocked}
-      onStart={onStart}
-    />
-  );
+  return <AgentConversationStarter ui={ui} disabled={startingBlocked} onStart={onStart} />;
 }

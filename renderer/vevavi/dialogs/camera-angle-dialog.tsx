@@ -6,6 +6,12 @@ import { cameraAnglePrompt, cameraAngleSummary, cameraAngleTransform, defaultCam
 import { PictureDialog, Segments, Slider } from './picture-dialog.js';
 import { SourcePicture } from './source-picture.js';
 
+const sliders = [
+  { name: 'horizontalAngle', label: 'cameraAngle.horizontal', min: -60, max: 60, step: 1 },
+  { name: 'pitchAngle', label: 'cameraAngle.pitch', min: -45, max: 45, step: 1 },
+  { name: 'cameraDistance', label: 'cameraAngle.distance', min: 1, max: 10, step: 0.1 },
+] as const;
+
 /** Describes from where a picture is to be seen anew. Nothing is generated yet. */
 export function CameraAngleDialog({
   request,
@@ -21,7 +27,6 @@ export function CameraAngleDialog({
   const { t, locale } = useLocale();
   const [settings, setSettings] = useState(defaultCameraAngle);
   const change = (changed: Partial<typeof settings>) => setSettings({ ...settings, ...changed });
-  const { horizontalAngle, pitchAngle, cameraDistance, wideAngle } = settings;
   return (
     <PictureDialog
       texts={{
@@ -40,33 +45,16 @@ export function CameraAngleDialog({
       onClose={onClose}
       onSubmit={() => onSubmit(cameraAnglePrompt(settings, locale))}
     >
-      <Slider
-        label="cameraAngle.horizontal"
-        shownValue={`${horizontalAngle}°`}
-        value={horizontalAngle}
-        min={-60}
-        max={60}
-        step={1}
-        onChange={(value) => change({ horizontalAngle: value })}
-      />
-      <Slider
-        label="cameraAngle.pitch"
-        shownValue={`${pitchAngle}°`}
-        value={pitchAngle}
-        min={-45}
-        max={45}
-        step={1}
-        onChange={(value) => change({ pitchAngle: value })}
-      />
-      <Slider
-        label="cameraAngle.distance"
-        shownValue={cameraDistance.toFixed(1)}
-        value={cameraDistance}
-        min={1}
-        max={10}
-        step={0.1}
-        onChange={(value) => change({ cameraDistance: value })}
-      />
+      {sliders.map(({ name, label, ...range }) => (
+        <Slider
+          key={name}
+          label={label}
+          shownValue={name === 'cameraDistance' ? settings[name].toFixed(1) : `${settings[name]}°`}
+          value={settings[name]}
+          {...range}
+          onChange={(value) => change({ [name]: value })}
+        />
+      ))}
       <div className="slider">
         {t('cameraAngle.lens')}
         <Segments
@@ -75,7 +63,7 @@ export function CameraAngleDialog({
             [false, 'cameraAngle.lens.standard'],
             [true, 'cameraAngle.lens.wide'],
           ]}
-          value={wideAngle}
+          value={settings.wideAngle}
           onChange={(value) => change({ wideAngle: value })}
         />
       </div>

@@ -1,7 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -9,10 +8,11 @@ import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js'
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
 import { MaskSurface } from './mask-surface.js';
 import { PictureDialog, Segments, Slider } from './picture-dialog.js';
-import { shortestPrompt } from './shortest-prompt.js';
 import { SourcePicture } from './source-picture.js';
 import { useMaskPainting } from './use-mask-painting.js';
 
+/** How many characters are needed to say anything about a picture. */
+const shortestPrompt = 4;
 const longestRequirement = 1_200;
 
 /** Paints the part of a picture that is to change, and has the agent change it. */
@@ -106,8 +106,8 @@ export function VevaviMaskDialog({
           value={mode}
           onChange={(value) => setMode(value)}
         />
-        <StrokeButton label="mask.undoStroke" icon="undo" disabled={!painting.canUndo} onPress={painting.undo} />
-        <StrokeButton label="mask.redoStroke" icon="redo" disabled={!painting.canRedo} onPress={painting.redo} />
+        <IconButton icon="undo" label={t('mask.undoStroke')} disabled={!painting.canUndo} onClick={painting.undo} />
+        <IconButton icon="redo" label={t('mask.redoStroke')} disabled={!painting.canRedo} onClick={painting.redo} />
         <button
           type="button"
           className="btn btn--small"
@@ -158,19 +158,4 @@ export function VevaviMaskDialog({
       </footer>
     </PictureDialog>
   );
-}
-
-function StrokeButton({
-  label,
-  icon,
-  disabled,
-  onPress,
-}: {
-  label: MessageKey;
-  icon: 'undo' | 'redo';
-  disabled: boolean;
-  onPress(): void;
-}): ReactNode {
-  const { t } = useLocale();
-  return <IconButton icon={icon} label={t(label)} disabled={disabled} onClick={onPress} />;
 }
