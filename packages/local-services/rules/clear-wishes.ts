@@ -3,7 +3,7 @@ import type { Goal, Wish } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
-import { blankIn, saidOf, subjectIn } from './topic.js';
+import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
@@ -29,7 +29,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
     const work = workIn(said, goal, language);
     const clauses = saidOf(said, language, goal)
       .split(clauseEnd)
-      .filter((clause) => !smallTalk.some(([talk]) => talk.test(clause)));
+      .filter((clause) => /\p{L}/u.test(clause) && !smallTalk.some(([talk]) => talk.test(clause)));
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
     const told = clauses.flatMap((clause) => {
       if (!orders.includes(clause)) return clause;
@@ -42,7 +42,11 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
       new RegExp(`^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`, 'i'),
       blankIn(language),
     );
-    if (orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure;
+    // A second sentence about the robot would be lost: "It should hold an umbrella."
+    const isWhole = clauses.every(
+      (clause) => orders.includes(clause) || subject?.includes(bare(clause)) || (subject && clause.includes(subject)),
+    );
+    if (!isWhole || orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure;
     const unknown = pictures.unknownIn(topic, code);
     if (unknown) return [say.noShape(unknown), offerFor(said, language, 'picture')].join(blankIn(language));
   }

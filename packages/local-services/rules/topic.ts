@@ -31,7 +31,7 @@ const beforeWork =
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
 /** Leaves out the punctuation around the words. A name within them keeps its quotation marks. */
-function bare(words: string): string {
+export function bare(words: string): string {
   const others = words.replace(name, '').replace(around, '');
   return others && name.test(words) ? words.trim().replace(/[.,!?。，！？]+$/, '') : words.replace(around, '');
 }
