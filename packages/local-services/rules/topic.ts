@@ -27,7 +27,7 @@ const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|
 const toldAfterColon = /^[^.!?。！？\n]*?(?:：|(?<!\d):(?=\s))\s*(?<topic>[^.!?。！？\n]{6,})/;
 const around = /^[\s，,、"“„«「]+|[\s.,!?。，、！？"”“»」]+$/g;
 const beforeWork =
-  /^(?:更?(?:长|短|有趣|好笑|温暖)的)?(?<topic>.+?)(?:海报)?(?:的|について|に関する|のための|の)*(?:短い?)?$/;
+  /^(?:更?(?:长|短|有趣|好笑|温暖)的)?(?:.{0,4}关于)?(?<topic>.+?)(?:海报)?(?:的|について|に関する|のための|の)*(?:短い?)?$/;
 const name = /["“„«「][^"“”„«»「」]+["”“»」]/;
 
 /** Leaves out the punctuation around the words. A name within them keeps its quotation marks. */
