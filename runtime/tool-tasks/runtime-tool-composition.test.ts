@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { TaskScope } from '../kernel/task-scope.js';
@@ -38,6 +38,18 @@ function setUp(environment = {}) {
       }),
   };
 }
+
+it('lists every durable tool that there is', () => {
+  const textsIn = (folder: string) =>
+    readdirSync(new URL(folder, import.meta.url))
+      .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+      .map((name) => ({ name, text: readFileSync(new URL(folder + name, import.meta.url), 'utf8') }));
+  const packages = textsIn('./').map(({ text }) => text);
+  const isListed = (name: string) => packages.some((text) => text.includes(`/${name.replace('.ts', '.js')}'`));
+  const tools = textsIn('../tool-adapters/').filter(({ text }) => text.includes('durableTool({'));
+  expect(tools.length).toBeGreaterThan(0);
+  expect(tools.filter(({ name }) => !isListed(name)).map(({ name }) => name)).toEqual([]);
+});
 
 it('lets the agent see a canvas whose cards look like places of this machine', async () => {
   const { services, vevaviId, call } = setUp();
