@@ -175,14 +175,14 @@ const edits: Edits = {
     changeNodes(document, [groupId], (node) => withData(node, { collapsed })),
 
   'vevavi.node.create'(document, command, newId) {
-    const { title, prompt, requestedKind, draftImageTransform: imageTransform, sourceNodeIds = [] } = command;
+    const { title, requestedKind, draftImageTransform: imageTransform, sourceNodeIds = [] } = command;
     const position = command.position ?? placeBeside(document, sourceNodeIds);
     const id = newId('node');
     const node: VevaviNode = {
       id,
       kind: 'instruction',
       position,
-      data: { title, draft: { prompt, requestedKind, imageTransform } },
+      data: { title, draft: { requestedKind, imageTransform } },
     };
     const edges = sourceNodeIds.map((source) => ({ id: newId('edge'), source, target: id }));
     return {

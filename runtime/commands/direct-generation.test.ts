@@ -278,10 +278,8 @@ it('takes its question back when the card changes meanwhile, and orders nothing'
   const { services, send, sessionId, vevaviId, note } = await openProject();
   const photo = await note('Photo');
   const draft = { type: 'vevavi.node.create', sessionId, kind: 'instruction', draft: true } as const;
-  const wanted = { requestedKind: 'image', title: 'Boat', prompt: 'A boat' } as const;
-  const { nodeIds } = await send({ ...draft, ...wanted, sourceNodeIds: [photo] });
+  const { nodeIds } = await send({ ...draft, requestedKind: 'image', title: 'Boat', sourceNodeIds: [photo] });
   const [target = ''] = nodeIds!;
-  expect(services.vevaviDocuments.findDocumentNode(vevaviId, target)?.data.draft).toMatchObject({ prompt: 'A boat' });
   const isAsked = () => services.activeSessionQueries.read(sessionId).runs[0]?.status === 'waiting_approval';
   for (const change of [
     () => services.vevaviRelations.disconnect(vevaviId, [{ source: photo, target }]),

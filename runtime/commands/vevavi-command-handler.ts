@@ -182,12 +182,12 @@ function createNode(
 ): string {
   const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position } = command;
   if (command.draft) {
-    const { prompt, requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
+    const { requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
     return vevaviNodeCreations.addDraft({
       sessionOrVevaviId,
       sourceNodeIds,
       position,
-      initial: { title, ...(prompt && { prompt }) },
+      initial: { title },
       ...(requestedKind && { requestedKind }),
       ...(draftGeneration && { generation: draftGeneration }),
       ...(draftImageTransform && { imageTransform: draftImageTransform }),

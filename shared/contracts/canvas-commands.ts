@@ -92,7 +92,6 @@ export const canvasCommands = {
     position,
     // Stored as they come.
     pass({
-      prompt: optional(text(draftPromptLength)),
       requestedKind: optional(isRequestedKind),
       draftGeneration: optional(shaped<VevaviNodeGenerationSpec>(record({ kind: generationFields.kind }))),
       draftImageTransform: optional(draftImageTransform),

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { ReactNode } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
@@ -17,7 +17,7 @@ import type {
   ApprovalAnswer,
   WorkspaceNavigation,
 } from '../../vevavi/context/agent-commands.js';
-import { composerDrafts } from '../composer/composer-drafts.js';
+import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 import { answerApprovals } from './manual-generation.js';
 import { type AgentCommandsInput, useAgentCommands } from './use-agent-commands.js';
 import { useWorkspaceNavigation, type WorkspaceNavigationInput } from './use-workspace-navigation.js';
@@ -207,11 +207,44 @@ test.each([
   expect(replica.getState().error !== null).toBe(!isSent);
 });
 
+const request = {
+  prompt: ' A red jar ',
+  aspectRatio: '3:2',
+  imageSize: '2K',
+  quality: 'high',
+  background: 'auto',
+  branchCount: 2,
+} as const;
+
 test('a message longer than the host takes is not sent, and the user hears why', async () => {
   const { agent, sent, replica } = startWindow();
   expect(await agent.sendPrompt({ prompt: 'x'.repeat(12_001) })).toBe(false);
   expect(sent).toEqual([]);
   expect(replica.getState().error).toContain('too long');
+});
+
+test('generation from references selects them, and a failure brings the dialog back with its text', async () => {
+  const sourceNodeIds = Array.from({ length: 40 }, (_, index) => `node-${index}`);
+  const { agent, sent, view, replica } = startWindow({ fails: ['agent.run'] });
+  view.update({ referenceGeneration: { sourceNodeIds: [...sourceNodeIds, 'one-too-many'] } });
+  expect(await agent.runReferenceGeneration(request)).toBe(false);
+  expect(replica.getState().error).toContain('40');
+  expect(sent).toEqual([]);
+  expect(view.getState().referenceGeneration).not.toBeNull();
+
+  view.update({ referenceGeneration: { sourceNodeIds } });
+  expect(await agent.runReferenceGeneration(request)).toBe(false);
+  expect(sent).toMatchObject([
+    {
+      prompt: 'A red jar\nSettings: 3:2, 2K, high, auto, 2 result(s).',
+      selectedNodeIds: sourceNodeIds,
+      generationMode: 'automatic',
+    },
+  ]);
+  expect(view.getState()).toMatchObject({
+    selectedNodeIds: sourceNodeIds,
+    referenceGeneration: { sourceNodeIds, initialPrompt: request.prompt },
+  });
 });
 
 test('a painted mask becomes a card beside its picture, and the agent gets both, without asking again', async () => {
@@ -228,25 +261,10 @@ test('a painted mask becomes a card beside its picture, and the agent gets both,
   expect(bridge.calls.at(-1)?.arguments).toEqual(['session-1', 'shot.final-mask.png', 'data:', ['jar']]);
   const selectedNodeIds = ['jar', 'mask'];
   expect(sent).toMatchObject([
-    {
-      type: 'agent.run',
-      prompt: inEnglish('agent.prompt.maskEdit', { prompt: 'A cup' }),
-      selectedNodeIds,
-      generationMode: 'automatic',
-    },
+    { type: 'agent.run', prompt: maskEditPrompt('A cup', inEnglish), selectedNodeIds, generationMode: 'automatic' },
   ]);
-  expect(view.getState()).toMatchObject({ vevaviMask: null, selectedNodeIds });
+  expect(view.getState()).toMatchObject({ vevaviMask: null, referenceGeneration: null, selectedNodeIds });
   expect(replica.getState().error).toBeNull();
-});
-
-test('a masked edit that cannot be sent waits in the composer, with its picture and mask', async () => {
-  const { agent, view, bridge } = startWindow({ fails: ['agent.run'] });
-  const mask = { sourceNodeId: 'jar', versionId: 'v1', title: 'jar.png', previewUrl: '', width: 1, height: 1 };
-  view.update({ vevaviMask: mask });
-  bridge.answer('importGeneratedImage', async () => runtimeCommandCompleted('asset.addMany', { nodeIds: ['mask'] }));
-  await agent.runMaskEdit({ prompt: 'A cup', maskDataUrl: 'data:' });
-  await vi.waitFor(() => expect(composerDrafts.read('session-1').text).toContain('A cup'));
-  expect(view.getState().selectedNodeIds).toEqual(['jar', 'mask']);
 });
 
 test('opening a project returns to the canvas that was open last', async () => {
@@ -311,6 +329,14 @@ test('the panel switches only between conversations of its canvas', async () => 
   expect(await navigation.createAgentSession('material-library')).toBe('session-new');
   expect(sent.at(-1)).toMatchObject({ agentDefinitionId: 'material-library-agent', title: 'Material library Agent' });
   expect(seen.librarySessions).toEqual([['vevavi-1', 'session-new']]);
+});
+
+test('prompts of the page are trimmed', () => {
+  expect(referenceGenerationPrompt({ ...request, branchCount: 1 }, inEnglish).split('\n')).toEqual([
+    'A red jar',
+    'Settings: 3:2, 2K, high, auto, 1 result(s).',
+  ]);
+  expect(maskEditPrompt(' A cup ', inEnglish)).toMatch(/^A cup\n/);
 });
 
 test('the card that the agent creates for generating by hand is selected, if the user has not gone on', async () => {

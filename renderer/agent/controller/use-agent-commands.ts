@@ -13,10 +13,12 @@ import { useWording, type Wording } from '../../app/errors/use-wording.js';
 import { toggleSetMember } from '../../app/replica/session-sets.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
+import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
 import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
+import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
 import { answerApprovals } from './manual-generation.js';
 
 export interface AgentCommandsInput {
@@ -44,18 +46,32 @@ function agentCommands(window: MainWindow): AgentCommands {
     if (session) await invoke(make(session.id));
   };
 
-  /** What the user has started in a dialog. Where it cannot be sent, it waits in the composer, with the selected cards. */
-  const generateFrom = async (selectedNodeIds: string[], prompt: string): Promise<void> => {
+  /** What the user has started in a dialog. Where it cannot be sent, the dialog of references has it all again. */
+  const generateFrom = async (references: ReferenceGeneration, prompt: string): Promise<boolean> => {
+    const { sourceNodeIds: selectedNodeIds } = references;
     view.selectNodes(selectedNodeIds);
     const sent = await commands.sendPrompt({ prompt, selectedNodeIds, generationMode: 'automatic' });
-    const id = openSession()?.id;
-    if (sent || !id) return;
-    const key = view.getState().newSessionBeside === id ? newSessionDraftKey(id) : id;
-    composerDrafts.putBack(key, { text: prompt, caret: prompt.length, attachments: [] });
+    if (!sent && !view.getState().referenceGeneration) view.update({ referenceGeneration: references });
+    return sent;
   };
 
   const commands: AgentCommands = {
     sendPrompt: (prompt) => sendPrompt(window, prompt),
+
+    async runReferenceGeneration(request) {
+      const { referenceGeneration } = view.getState();
+      if (!referenceGeneration) return false;
+      const { sourceNodeIds } = referenceGeneration;
+      if (sourceNodeIds.length > commandLimits.selectedNodes) {
+        setError(wording.t('agent.error.referenceLimit'));
+        return false;
+      }
+      view.update({ referenceGeneration: null });
+      return generateFrom(
+        { sourceNodeIds, initialPrompt: request.prompt },
+        referenceGenerationPrompt(request, wording.t),
+      );
+    },
 
     resumeRun: async (runId) => {
       const session = openSession();
@@ -104,7 +120,8 @@ function agentCommands(window: MainWindow): AgentCommands {
         const maskNodeId = answer?.nodeIds?.[0];
         if (!maskNodeId) throw new Error('Mask asset imported but the new node was not found');
         view.update({ vevaviMask: null });
-        void generateFrom([sourceNodeId, maskNodeId], wording.t('agent.prompt.maskEdit', { prompt }));
+        const initialPrompt = maskEditPrompt(prompt, wording.t);
+        void generateFrom({ sourceNodeIds: [sourceNodeId, maskNodeId], initialPrompt }, initialPrompt);
         return true;
       } catch (error) {
         setError(wording.errorMessage(error, 'agent.error.maskImport'));

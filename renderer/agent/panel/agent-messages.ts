@@ -5,6 +5,10 @@ export const agentMessages = {
     '算力点已用完，充值后可继续向 Agent 发送消息。',
     'Out of points. Top up before sending more messages to the Agent.',
   ],
+  'agent.error.referenceLimit': [
+    '单次引用生成最多支持 40 个节点',
+    'A single reference generation supports at most 40 Nodes',
+  ],
   'agent.error.maskImport': ['导入蒙版素材失败', 'Importing the mask asset failed'],
   'agent.unnamedAsset': ['未命名素材', 'Untitled asset'],
   'agent.unnamedNode': ['未命名节点', 'Untitled node'],
@@ -58,6 +62,7 @@ export const agentMessages = {
   ],
 
   // Sent in the name of the user.
+  'agent.prompt.generate': ['{{prompt}}\n设置：{{settings}} 个结果。', '{{prompt}}\nSettings: {{settings}} result(s).'],
   'agent.prompt.maskEdit': [
     '{{prompt}}\n只在黑色蒙版区域内修改：第一张图片是原图，第二张是它的蒙版。',
     '{{prompt}}\nApply this edit only within the black mask area: the first image is the original, the second its mask.',

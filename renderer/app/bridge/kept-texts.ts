@@ -12,6 +12,7 @@ export type KeptPlace =
   | `card:${string}` // a text whose editor is open
   | `plan:${string}` // the answers to a question that still stands
   | `mask:${string}` // what is painted over a picture, and what is to happen there
+  | `references:${string}` // the dialog that starts from several cards
   | 'feedback';
 
 interface KeptText {

@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
-import type { MaskEdit } from './dialog-requests.js';
+import type { MaskEdit, ReferenceGenerationRequest } from './dialog-requests.js';
 import type { DirectGenerationRequest } from './node-bar-inputs.js';
 
 export interface ApprovalAnswer {
@@ -37,6 +37,7 @@ export interface AgentPrompt {
 export interface AgentCommands {
   /** False: not sent, or failed. The caller puts the text back. */
   sendPrompt(prompt: AgentPrompt): Promise<boolean>;
+  runReferenceGeneration(request: ReferenceGenerationRequest): Promise<boolean>;
   resumeRun(runId: string): Promise<void>;
   /** Sends the message again with which a run began that has failed. */
   retryRun(runId: string): Promise<void>;

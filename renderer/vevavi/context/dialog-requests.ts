@@ -1,3 +1,5 @@
+import type { ImageGenerationBrief } from '../../../shared/contracts/vevavi.js';
+
 // What opens each dialog of the canvas, and what it hands back.
 
 export interface CameraAngleRequest {
@@ -12,6 +14,13 @@ export interface VevaviMaskRequest extends CameraAngleRequest {
   width: number;
   height: number;
 }
+
+export interface ReferenceGeneration {
+  sourceNodeIds: string[];
+  initialPrompt?: string;
+}
+
+export type ReferenceGenerationRequest = Required<Omit<ImageGenerationBrief, 'kind'>> & { prompt: string };
 
 export interface MaskEdit {
   prompt: string;

@@ -3,7 +3,7 @@ import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { Store } from '../../app/replica/use-slice.js';
 import type { GroupDropPreview } from '../rules/group-assignment.js';
 import type { ArtifactPreview } from './artifact-preview.js';
-import type { CameraAngleRequest, VevaviMaskRequest } from './dialog-requests.js';
+import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from './dialog-requests.js';
 import type { NodeTool } from './node-bar-inputs.js';
 
 // `clientPoint` counts in window pixels, `position` in canvas coordinates.
@@ -84,6 +84,7 @@ export interface VevaviViewState {
   /** The conversation beside which the user begins a new one: whatever is sent next is its first message. */
   newSessionBeside?: string;
   shortcutsOpen: boolean;
+  referenceGeneration: ReferenceGeneration | null;
   cameraAngle: CameraAngleRequest | null;
   vevaviMask: VevaviMaskRequest | null;
 }

@@ -1,12 +1,14 @@
 import type { ReactNode } from 'react';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
-import type { CameraAngleRequest, VevaviMaskRequest } from '../context/dialog-requests.js';
-import type { CreateNodeRequest, VevaviViewState } from '../context/vevavi-view.js';
+import type { CameraAngleRequest, ReferenceGeneration, VevaviMaskRequest } from '../context/dialog-requests.js';
+import type { VevaviViewState } from '../context/vevavi-view.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { imageItemOfVersion } from '../rules/node-content.js';
 import { CameraAngleDialog } from './camera-angle-dialog.js';
+import { ReferenceGenerationDialog } from './reference-generation-dialog.js';
 import { forgetMasks } from './use-mask-painting.js';
 import { VevaviMaskDialog } from './vevavi-mask-dialog.js';
 import { VevaviShortcutsDialog } from './vevavi-shortcuts-dialog.js';
@@ -14,33 +16,28 @@ import { VevaviShortcutsDialog } from './vevavi-shortcuts-dialog.js';
 type OpenDialog =
   | { kind: 'shortcuts' }
   | { kind: 'camera-angle'; request: CameraAngleRequest }
-  | { kind: 'mask'; request: VevaviMaskRequest };
+  | { kind: 'mask'; request: VevaviMaskRequest }
+  | { kind: 'references'; request: ReferenceGeneration };
 
 function openDialog(view: VevaviViewState): OpenDialog | undefined {
-  const { cameraAngle, vevaviMask, shortcutsOpen } = view;
+  const { cameraAngle, vevaviMask, referenceGeneration, shortcutsOpen } = view;
   if (cameraAngle) return { kind: 'camera-angle', request: cameraAngle };
   if (vevaviMask) return { kind: 'mask', request: vevaviMask };
+  if (referenceGeneration) return { kind: 'references', request: referenceGeneration };
   return shortcutsOpen ? { kind: 'shortcuts' } : undefined;
 }
 
-/** The dialogs of the canvas. They share one layer: no two are open at a time. */
-export function VevaviDialogHost({ onDraft }: Pick<ShownDialogProps, 'onDraft'>): ReactNode {
+/** The dialogs of the canvas. They share one layer, because one of them leads to the next. */
+export function VevaviDialogHost(): ReactNode {
   const dialog = useVevaviView(openDialog);
   return (
     <PresenceLayer value={dialog} modal>
-      {(shown, phase) => <ShownDialog dialog={shown} phase={phase} onDraft={onDraft} />}
+      {(shown, phase) => <ShownDialog dialog={shown} phase={phase} />}
     </PresenceLayer>
   );
 }
 
-interface ShownDialogProps {
-  dialog: OpenDialog;
-  phase: PresencePhase;
-  /** Makes the card at which the user goes on. */
-  onDraft(request: CreateNodeRequest): void;
-}
-
-function ShownDialog({ dialog, phase, onDraft }: ShownDialogProps): ReactNode {
+function ShownDialog({ dialog, phase }: { dialog: OpenDialog; phase: PresencePhase }): ReactNode {
   const { view } = useWindowParts();
   switch (dialog.kind) {
     case 'shortcuts':
@@ -53,15 +50,16 @@ function ShownDialog({ dialog, phase, onDraft }: ShownDialogProps): ReactNode {
           request={dialog.request}
           phase={phase}
           onClose={() => view.update({ cameraAngle: null })}
-          onSubmit={(prompt) => {
-            view.update({ cameraAngle: null });
-            onDraft({ sourceNodeIds: [sourceNodeId], prompt });
-          }}
+          onSubmit={(initialPrompt) =>
+            view.update({ cameraAngle: null, referenceGeneration: { sourceNodeIds: [sourceNodeId], initialPrompt } })
+          }
         />
       );
     }
     case 'mask':
       return <Mask key={dialog.request.sourceNodeId} request={dialog.request} phase={phase} />;
+    case 'references':
+      return <References request={dialog.request} phase={phase} />;
   }
 }
 
@@ -83,4 +81,27 @@ function Mask({ request, phase }: { request: VevaviMaskRequest; phase: PresenceP
       }}
     />
   );
+}
+
+function References({ request, phase }: { request: ReferenceGeneration; phase: PresencePhase }): ReactNode {
+  const { view, agent } = useWindowParts();
+  const { sourceNodeIds, initialPrompt } = request;
+  const sources = useActiveVevavi(({ nodes }) => nodesInOrder(nodes, sourceNodeIds));
+  return (
+    <ReferenceGenerationDialog
+      key={[...sourceNodeIds, initialPrompt].join('\0')}
+      sources={sources}
+      initialPrompt={initialPrompt}
+      phase={phase}
+      onClose={() => view.update({ referenceGeneration: null })}
+      onSubmit={(generation) => {
+        for (const nodeId of sourceNodeIds) forgetMasks(nodeId);
+        void agent.runReferenceGeneration(generation);
+      }}
+    />
+  );
+}
+
+function nodesInOrder(nodes: readonly VevaviNode[], ids: readonly string[]): VevaviNode[] {
+  return ids.flatMap((id) => nodes.find((node) => node.id === id) ?? []);
 }

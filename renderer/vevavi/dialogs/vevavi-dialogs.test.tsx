@@ -1,15 +1,16 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
+import { runtimeCommandCompleted } from '../../../shared/contracts/runtime-messages.js';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { pageUser } from '../../testing/page-user.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
 
-test('a new camera angle leads to a draft whose words can be changed before anything is made', async () => {
+test('a new camera angle leads to a request that can be read and changed before it is sent', async () => {
   const assetRef = { assetId: 'asset', versionId: 'version', shape: 'file' as const };
   const picture = { id: 'item', name: 'jar.png', kind: 'image' as const, size: 1, width: 900, height: 1_200 };
   const item = { ...picture, assetRef, previewUrl: 'ambrel-asset://preview/jar' };
   const page = await openVevavi({ nodes: [sampleNode({ id: 'jar', data: { title: 'Jar', items: [item] } })] });
-  const { user, mouse, card, settle, sent, container } = page;
+  const { user, mouse, card, settle, sent, container, desktop } = page;
   const dialog = () => [...container.querySelectorAll('[role=dialog]')].find((each) => !each.closest('[inert]'));
   const submit = () => pageUser(container.querySelector('.veil')!).submit();
   const openCamera = async () => {
@@ -24,8 +25,19 @@ test('a new camera angle leads to a draft whose words can be changed before anyt
   expect(dialog()?.textContent).toContain('Right 30° · High angle 10° · Distance 5.0 · Wide angle');
   await submit();
   await settle();
-  expect(sent('vevavi.node.create')).toMatchObject([
-    { requestedKind: 'image', sourceNodeIds: ['jar'], prompt: expect.stringContaining('Right 30°') },
+  const prompt = () => container.querySelector<HTMLTextAreaElement>('[role=dialog] textarea')!;
+  expect(document.activeElement).toBe(prompt());
+  expect(prompt().value).toContain('Right 30°');
+
+  await user.write('What to make', ' no ');
+  expect((user.button('Start') as HTMLButtonElement).disabled).toBe(true);
+  await user.write('What to make', 'The jar from the right');
+  await user.choose('Results', '2 separate directions');
+  desktop.answerCommand('agent.run', ({ type }) => runtimeCommandCompleted(type, {}));
+  await submit();
+  await settle();
+  expect(sent('agent.run')).toMatchObject([
+    { prompt: 'The jar from the right\nSettings: 3:4, 1K, medium, auto, 2 result(s).', selectedNodeIds: ['jar'] },
   ]);
   expect(dialog()).toBeUndefined();
 

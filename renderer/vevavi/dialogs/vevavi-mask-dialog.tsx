@@ -8,11 +8,10 @@ import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js'
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
 import { MaskSurface } from './mask-surface.js';
 import { PictureDialog, Segments, Slider } from './picture-dialog.js';
+import { shortestPrompt } from './shortest-prompt.js';
 import { SourcePicture } from './source-picture.js';
 import { useMaskPainting } from './use-mask-painting.js';
 
-/** How many characters are needed to say anything about a picture. */
-const shortestPrompt = 4;
 const longestRequirement = 1_200;
 
 /** Paints the part of a picture that is to change, and has the agent change it. */
@@ -148,7 +147,7 @@ export function VevaviMaskDialog({
         {error ?? t('mask.note')}
       </p>
       <footer className="dialog__foot">
-        <span className="note">{t('mask.costNote')}</span>
+        <span className="note">{t('referenceGeneration.costNote')}</span>
         <button type="button" className="btn" disabled={working} onClick={onClose}>
           {t('common.cancel')}
         </button>

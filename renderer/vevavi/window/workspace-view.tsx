@@ -8,7 +8,6 @@ import { ArtifactViewer } from '../artifact/artifact-viewer.js';
 import type { VevaviInitialPrompt } from '../context/agent-commands.js';
 import type { AppView } from '../context/window-parts.js';
 import { VevaviDialogHost } from '../dialogs/vevavi-dialog-host.js';
-import { createNode } from '../navigation/node-navigation.js';
 import { useVevaviContext } from '../workspace/use-vevavi-context.js';
 import { dragOverVevavi, dropOnConversation, pasteInConversation } from '../workspace/vevavi-drops.js';
 import { AgentPanelResizeHandle } from './agent-panel-resize-handle.js';
@@ -41,7 +40,7 @@ export function WorkspaceView({
       </WorkspaceColumns>
       {/* Above everything: the artifact viewer, then the dialogs of the canvas. */}
       <ArtifactViewer context={context} />
-      <VevaviDialogHost onDraft={(request) => void createNode(context, 'image', request)} />
+      <VevaviDialogHost />
     </>
   );
 }

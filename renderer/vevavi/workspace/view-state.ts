@@ -17,6 +17,7 @@ export const initialViewState: VevaviViewState = {
   arrivingFiles: 0,
   savedFiles: 0,
   shortcutsOpen: false,
+  referenceGeneration: null,
   cameraAngle: null,
   vevaviMask: null,
 };
@@ -38,6 +39,7 @@ export const otherVevaviState: Partial<VevaviViewState> = {
   unseenUndo: undefined,
   preview: undefined,
   shortcutsOpen: false,
+  referenceGeneration: null,
   // Their source card is gone.
   cameraAngle: null,
   vevaviMask: null,
