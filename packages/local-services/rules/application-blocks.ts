@@ -9,6 +9,8 @@ export interface CardInput {
   /** The version ids of those that it shows. */
   pictures: string[];
   isPage?: boolean;
+  /** Told for a card that is described, and still to be made. */
+  isDraft?: boolean;
 }
 
 export interface CanvasRequest {
@@ -125,4 +127,5 @@ const cardInput = (card: Record<string, unknown>): CardInput => ({
     asset.kind === 'image' ? (textMember(asset, 'assetVersionId') ?? []) : [],
   ),
   isPage: records(card.assets).some(({ kind }) => kind === 'html'),
+  isDraft: isRecord(card.draft),
 });

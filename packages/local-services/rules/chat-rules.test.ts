@@ -4,7 +4,7 @@ import { illustrator } from '../media/picture-maker.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
 import { answerByRules } from './chat-rules.js';
 
-const selection = (...cards: { title: string; description: string; assets?: object[] }[]) => {
+const selection = (...cards: { title: string; description: string; assets?: object[]; draft?: object }[]) => {
   const inputs = cards.map((card, index) => ({ role: 'user_selected', nodeId: `n${index + 1}`, ...card }));
   const request = { contextVersion: 'ambrel.vevavi-request.v2', request: { scope: 'main' }, inputs };
   return `\n\n[AMBREL_VEVAVI_REQUEST]\n${JSON.stringify(request)}\n[/AMBREL_VEVAVI_REQUEST]`;
@@ -350,6 +350,15 @@ describe('other wishes', () => {
       expect(ask(wish)).toBe('A boat at night');
     }
     expect(canvas.calls).toEqual(['asset_catalog_collect']);
+  });
+
+  it.each([
+    ['Generate them', 'Press Generate'],
+    ['生成它们', '点击节点上的“生成”'],
+  ])('sends whoever wants selected drafts to be made to their cards: %s', (wish, answer) => {
+    const draft = { requestedKind: 'image', prompt: 'A red poster' };
+    const drafts = ['One', 'Two'].map((title) => ({ title, description: '', draft }));
+    expect(new PracticeCanvas().say(wish + selection(...drafts))).toContain(answer);
   });
 
   it.each([

@@ -85,7 +85,9 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
     return reply && latest && 'said' in latest ? [{ text: reply }, ...next.filter((part) => 'toolCall' in part)] : next;
   }
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
-  return [{ text: reply ?? offerFor(words, language) }];
+  const { selection } = task.canvas;
+  const isReady = selection.length > 0 && selection.every(({ isDraft }) => isDraft);
+  return [{ text: reply ?? (isReady ? say.mediaReady : offerFor(words, language)) }];
 }
 
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
