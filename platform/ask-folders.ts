@@ -78,7 +78,7 @@ function ask(waiting: Set<string>, listeners: AnswerListeners): void {
 }
 
 /** Posted when the process begins to ask, and then for each folder that has answered. */
-export type FolderAnswer = [folder: string, drive: number] | null;
+export type FolderAnswer = [folder: string, drive: number, top: string] | null;
 
 /** Starts a process that gets lists of folders. */
 export function startAsking(mostSilent: number): ChildProcess {

@@ -18,11 +18,20 @@ const trustedUntilMs = new Map<number, number>();
 /** Nobody asks again before this many times as long has passed as the last answer has taken. */
 const trust = 10;
 
+/** Where each drive begins. Who looks there waits as well. */
+const tops = new Map<number, string>();
+
+export interface FolderAnswer {
+  drive: number;
+  /** The folder in which the drive begins. */
+  top: string;
+}
+
 export interface FolderWatcher {
   /** Never away while this process runs. */
   ownDrive: number;
-  /** Gives the number of the drive, or nothing where the folder does not answer. */
-  ask(folder: string): number | undefined;
+  /** Gives nothing where the folder does not answer. */
+  ask(folder: string): FolderAnswer | undefined;
   /** Called when folders have fallen silent, in the middle of the look that has shown it. */
   onSilent(): void;
 }
@@ -57,20 +66,30 @@ function isAnswering(folder: string, drive: number | undefined): boolean {
   const answer = watcher.ask(folder);
   if (answer === undefined) {
     for (const [other, itsDrive] of watched) if (itsDrive === drive) silent.add(other);
+    const top = drive === undefined ? undefined : tops.get(drive);
+    if (top) silent.add(top);
     watcher.onSilent();
     return false;
   }
   // A folder that is not there yet lies on no drive.
-  watched.set(folder, answer || undefined);
+  watched.set(folder, answer.drive || undefined);
+  if (answer.drive) tops.set(answer.drive, answer.top);
   const nowMs = performance.now();
-  trustedUntilMs.set(answer, nowMs + trust * (nowMs - askedMs));
-  setImmediate(() => trustedUntilMs.delete(answer));
+  trustedUntilMs.set(answer.drive, nowMs + trust * (nowMs - askedMs));
+  setImmediate(() => trustedUntilMs.delete(answer.drive));
   return true;
 }
 
 export function setSilent(folder: string, isSilent: boolean): void {
   if (isSilent) silent.add(resolve(folder));
   else silent.delete(resolve(folder));
+  guardWhereNeeded();
+}
+
+/** Takes over what another process has found out. */
+export function setSilentFolders(folders: readonly string[]): void {
+  silent.clear();
+  for (const folder of folders) silent.add(folder);
   guardWhereNeeded();
 }
 

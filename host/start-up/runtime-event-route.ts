@@ -1,3 +1,4 @@
+import { setSilentFolders } from '../../platform/silent-folders.js';
 import type { RuntimeEvent } from '../../shared/contracts/runtime-messages.js';
 import { accountRefreshSourceForRuntimeEvent } from '../account/account-refresh-source.js';
 import type { AuthBroker } from '../account/auth-broker.js';
@@ -18,6 +19,10 @@ export function createRuntimeEventRoute(dependencies: RuntimeEventRouteDependenc
     if (event.type === 'account.power-balance.observed') {
       // Pages see it as part of the account.
       getAuthBroker()?.observeUsagePowerBalance(event.powerBalanceAmount);
+      return;
+    }
+    if (event.type === 'folders.silent') {
+      setSilentFolders(event.folders);
       return;
     }
     const source = accountRefreshSourceForRuntimeEvent(event);

@@ -30,15 +30,19 @@ let question: FolderQuestion | undefined;
 
 function startAsker(): ChildProcess {
   const child = startAsking(1);
-  child.on('message', (found: FolderAnswer) => found && found[0] === question?.folder && answer(found[1]));
+  child.on(
+    'message',
+    (found: FolderAnswer) => found && found[0] === question?.folder && answer(found[1], found[2].length),
+  );
   // Nobody could ask, so nobody knows better than to look into the folder.
-  child.on('error', () => child === asker && answer(0));
+  child.on('error', () => child === asker && answer(0, 0));
   return child;
 }
 
-function answer(drive: number): void {
+function answer(drive: number, topLength: number): void {
   if (!question) return;
   Atomics.store(shared, 1, drive);
+  Atomics.store(shared, 2, topLength);
   Atomics.store(shared, 0, question.number);
   Atomics.notify(shared, 0);
   question = undefined;

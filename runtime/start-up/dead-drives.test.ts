@@ -78,9 +78,9 @@ it('waits some seconds at most for a drive that has gone away, and finds its fol
   mounted(test, mountDrive, drive);
   const folders = ['Dogs', 'Birds'].map((name) => join(drive, name));
   for (const folder of folders) mkdirSync(folder);
-  const [onSilent, onReturn] = [vi.fn(), vi.fn()];
+  const [tellHost, onSilent, onReturn] = [vi.fn(), vi.fn(), vi.fn()];
   const databasePath = fileURLToPath(import.meta.url);
-  const watch = watchForDeadDrives({ databasePath, listFolders: () => folders, onSilent, onReturn });
+  const watch = watchForDeadDrives({ databasePath, listFolders: () => folders, tellHost, onSilent, onReturn });
   onTestFinished(watch.end);
   expect(folders.map((folder) => existsSync(folder))).toEqual([true, true]);
   // An answer counts until the turn ends.
@@ -90,7 +90,7 @@ it('waits some seconds at most for a drive that has gone away, and finds its fol
   expect(folders.map((folder) => existsSync(folder))).toEqual([false, false]);
   await vi.waitFor(() => expect(onSilent).toHaveBeenCalledOnce());
   end();
-  await vi.waitFor(() => expect(onReturn.mock.calls.flat().sort()).toEqual(folders.toSorted()), 10_000);
+  await vi.waitFor(() => expect(onReturn.mock.calls.flat().sort()).toEqual([drive, ...folders.toSorted()]), 10_000);
   expect(folders.map((folder) => existsSync(folder))).toEqual([true, true]);
 }, 60_000);
 

@@ -72,6 +72,7 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
   const watch = watchForDeadDrives({
     databasePath: launch.databasePath,
     listFolders: foldersElsewhere,
+    tellHost: (folders) => notifier.notify({ type: 'folders.silent', folders }),
     onSilent: () => publisher.notifySnapshot(),
     onReturn,
   });

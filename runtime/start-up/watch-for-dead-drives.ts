@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { askFolders } from '../../platform/ask-folders.js';
-import { listSilentFolders, watchFolders } from '../../platform/silent-folders.js';
+import { type FolderAnswer, listSilentFolders, watchFolders } from '../../platform/silent-folders.js';
 
 const beatMs = 5_000;
 /** A disk that sleeps needs some seconds to wake. Well below the time after which the thread ends this process. */
@@ -19,6 +19,8 @@ export interface WatchForDeadDrivesInput {
   databasePath: string;
   /** The folders of projects that may lie on another drive than the database. */
   listFolders(): string[];
+  /** Called every few seconds, and when folders fall silent, with all that are: the host reads files, too. */
+  tellHost(silent: string[]): void;
   /** Called when folders have fallen silent, and with each that answers again. */
   onSilent(): void;
   onReturn(folder: string): void;
@@ -31,9 +33,9 @@ export interface WatchForDeadDrivesInput {
  * without the folder. There is no thread while all projects lie beside the database.
  */
 export function watchForDeadDrives(input: WatchForDeadDrivesInput): { end(): void } {
-  const { databasePath, listFolders, onSilent, onReturn } = input;
-  /** Shared with the thread: the number of the last question that was answered, and the drive that it has found. */
-  const answer = new Int32Array(new SharedArrayBuffer(8));
+  const { databasePath, listFolders, tellHost, onSilent, onReturn } = input;
+  /** Shared with the thread: the number of the last question that was answered, the drive that it has found, and how long the path is where that begins. */
+  const answer = new Int32Array(new SharedArrayBuffer(12));
   const ownDrive = statSync(databasePath).dev | 0;
   let thread: Worker | undefined;
   let number = 0;
@@ -41,7 +43,7 @@ export function watchForDeadDrives(input: WatchForDeadDrivesInput): { end(): voi
   const tell = (message: ToThread) => thread?.postMessage(message);
 
   /** Holds this process up, as the drive would. */
-  const ask = (folder: string): number | undefined => {
+  const ask = (folder: string): FolderAnswer | undefined => {
     number += 1;
     tell({ folder, number });
     const endMs = performance.now() + patienceMs;
@@ -50,12 +52,17 @@ export function watchForDeadDrives(input: WatchForDeadDrivesInput): { end(): voi
       if (leftMs <= 0) return undefined;
       Atomics.wait(answer, 0, last, leftMs);
     }
-    return Atomics.load(answer, 1);
+    return { drive: Atomics.load(answer, 1), top: folder.slice(0, Atomics.load(answer, 2)) };
   };
   const waitForReturn = () => {
     console.warn(`[Agent Runtime] Counts as away what does not answer: ${listSilentFolders().join(', ')}`);
+    tellHost(listSilentFolders());
     onSilent();
-    askFolders(listSilentFolders(), onReturn).catch(logFailure);
+    const hearOfReturn = (folder: string) => {
+      tellHost(listSilentFolders());
+      onReturn(folder);
+    };
+    askFolders(listSilentFolders(), hearOfReturn).catch(logFailure);
   };
   const watcher = { ownDrive, ask, onSilent: () => void setImmediate(waitForReturn) };
 
@@ -71,13 +78,16 @@ export function watchForDeadDrives(input: WatchForDeadDrivesInput): { end(): voi
 
   const beat = async () => {
     const silent = listSilentFolders();
-    const folders = listFolders().filter((path) => !silent.includes(path));
+    const all = listFolders();
+    if (all.length > 0) tellHost(silent);
+    const folders = all.filter((path) => !silent.includes(path));
     if (folders.length === 0 && !thread) return;
     if (!thread) start();
     watchFolders(folders, watcher);
     // The threads that read files for this process may wait as well as itself.
     await stat(process.execPath).catch(() => {});
-    tell({ folders });
+    // Those that are silent, too: some look may have found another way there.
+    tell({ folders: all });
   };
   const begin = () => void beat().catch(logFailure);
   begin();

@@ -73,6 +73,8 @@ export type RuntimeEvent =
       sequence?: number;
       previousSequence?: number;
     }
+  /** All folders that do not answer now. */
+  | { type: 'folders.silent'; folders: string[] }
   | { type: 'account.power-balance.observed'; source: 'ambrel_cli' | 'llm_gateway'; powerBalanceAmount: number };
 
 export interface HtmlRenderResult {
