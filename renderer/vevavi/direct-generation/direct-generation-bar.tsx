@@ -32,6 +32,7 @@ import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
 import { useLeaving } from './use-leaving.js';
+import { useSentOrder } from './use-sent-order.js';
 
 export interface DirectGenerationBarProps extends DirectGenerationBarInput {
   onDetachedChange(detached: boolean): void;
@@ -41,7 +42,7 @@ export interface DirectGenerationBarProps extends DirectGenerationBarInput {
 export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode {
   const { node, generationRun: run } = props;
   const referenceNodes = useMemo(() => withoutOrigins(node, props.referenceNodes), [node, props.referenceNodes]);
-  const [busy, setBusy] = useState(false);
+  const order = useSentOrder(run);
   const candidates = useMemo(() => candidateModels(node, referenceNodes), [node, referenceNodes]);
   const firstModel = initialModel(node, candidates);
   const entryKey = barKey(node.id);
@@ -53,20 +54,20 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     void props.onEntered();
   };
   const generate = async (request: DirectGenerationRequest) => {
-    setBusy(true);
+    order.begin();
     // What is paid for is what the card asks for.
     await props.onEntered();
     if (await props.onGenerate(request)) {
       entry.forget();
       composerDrafts.forget(entryKey);
     }
-    setBusy(false);
+    order.end();
   };
 
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval {...props} run={run} />;
   }
-  if (busy || isUnderWay(run)) {
+  if (order.state !== 'sent' && (order.state === 'taken' || isUnderWay(run))) {
     return <PaidRunProgress {...props} label={model.label} run={run} />;
   }
   return (
@@ -78,6 +79,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         entryKey={entryKey}
         candidates={candidates}
         model={model}
+        isSending={order.state === 'sent'}
         parameters={modelParameters(node, model, { entered: parameters, references: referenceNodes })}
         onModelChange={({ id }) => change(id)}
         onParametersChange={(changed) => change(model.id, changed)}
@@ -94,6 +96,7 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
   entryKey: string;
   candidates: readonly DirectModel[];
   model: DirectModel;
+  isSending: boolean;
   parameters: Record<string, string>;
   onModelChange(model: DirectModel): void;
   onParametersChange(parameters: Record<string, string>): void;
@@ -101,7 +104,7 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
 }
 
 function GenerationForm(props: GenerationFormProps): ReactNode {
-  const { node, referenceNodes, model, parameters, generationBlocked } = props;
+  const { node, referenceNodes, model, isSending, parameters, generationBlocked } = props;
   const { t } = useLocale();
   const bar = useRef<HTMLFormElement>(null);
   const editor = useRef<ComposerEditorHandle>(null);
@@ -124,7 +127,8 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
   const leaving = useLeaving(() => void props.onEntered());
   const toggle = (which: OpenPicker) => setOpen(open === which ? undefined : which);
   const outlook = generationOutlook({ model, written, parameters, node, references: referenceNodes });
-  const canGenerate = !generationBlocked && !outlook.isRefused && (hasWords || model.promptRequired === false);
+  const isComplete = hasWords || model.promptRequired === false;
+  const canGenerate = !isSending && !generationBlocked && !outlook.isRefused && isComplete;
   const windowLabel = t(picker.expanded ? 'directGeneration.restoreEditor' : 'directGeneration.maximizeEditor');
 
   const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {

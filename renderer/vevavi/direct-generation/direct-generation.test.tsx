@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from 'vitest';
+import { act } from 'react';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentToolCall } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
@@ -112,10 +113,11 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
   const onApprovalRespond = vi.fn(async () => {});
   const onFetchPaid = vi.fn(async () => {});
   const onGiveUpPaid = vi.fn(async () => {});
-  const page = renderPage(
+  const node = card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } });
+  const bar = (changed: Partial<DirectGenerationBarInput>) => (
     <div className="node-bar">
       <DirectGenerationBar
-        node={card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } })}
+        node={node}
         referenceNodes={[]}
         referenceCandidates={[]}
         generationBlocked={false}
@@ -131,9 +133,11 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
         onFetchPaid={onFetchPaid}
         onGiveUpPaid={onGiveUpPaid}
         {...input}
+        {...changed}
       />
-    </div>,
+    </div>
   );
+  const page = renderPage(bar({}));
   const text = () => page.container.textContent;
   return {
     user: pageUser(page.container),
@@ -142,6 +146,7 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
     onApprovalRespond,
     onFetchPaid,
     onGiveUpPaid,
+    change: (changed: Partial<DirectGenerationBarInput>) => page.rerender(bar(changed)),
     unmount: page.unmount,
   };
 }
@@ -325,6 +330,31 @@ test('the price is agreed to at the card', async () => {
   expect(onApprovalRespond).toHaveBeenCalledWith(
     expect.objectContaining({ approvalId: asked.id, expectedRevision: asked.revision, decision: 'allow_once' }),
   );
+});
+
+test('the form stays until the question takes its place, and sends nothing twice', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onGenerate = vi.fn(() => new Promise<boolean>(() => {}));
+  const order = async () => {
+    const page = show({ onGenerate });
+    await page.user.press('Start generating');
+    page.change({ generationRun: run('running', 1) });
+    expect(page.text()).toContain('A boat');
+    await page.user.submit();
+    return page;
+  };
+  const asked = await order();
+  expect(onGenerate).toHaveBeenCalledOnce();
+  asked.change({ generationRun: run('waiting_approval', 1, { approval: approval({}) }) });
+  expect(asked.text()).toContain('Just this once');
+  asked.change({ generationRun: run('running', 1) });
+  expect(asked.text()).toContain('Running');
+  asked.unmount();
+
+  const agreed = await order();
+  await act(async () => vi.advanceTimersByTime(1_000));
+  expect(agreed.text()).toContain('Running');
 });
 
 test('what was paid for and did not arrive is fetched without a word of its price', () => {
