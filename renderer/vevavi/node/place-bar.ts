@@ -1,6 +1,8 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 
 export const barDistance = 16;
+/** From the sides of a card, where its grips are. */
+const sideDistance = 32;
 /** The height of the title over a card. */
 const titleHeight = 20;
 /** Around the bars of the canvas itself. */
@@ -40,7 +42,7 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   if (!isSeen) return { ...usual, choice: 0 };
 
   const middle = card.y + card.height / 2 - bar.height / 2;
-  const beside = [card.x + card.width + barDistance, card.x - barDistance - bar.width].map((x) => ({ x, y: middle }));
+  const beside = [card.x + card.width + sideDistance, card.x - sideDistance - bar.width].map((x) => ({ x, y: middle }));
   const into = ({ x, y }: Point): Point => ({
     x: between(x, margins.side, stage.width - margins.side - bar.width),
     y: between(y, margins.top, stage.height - margins.bottom - bar.height),
