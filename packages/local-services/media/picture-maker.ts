@@ -1,7 +1,7 @@
 import { drawPicture, type PictureSize, recolorPicture } from './illustrator/draw-picture.js';
 import { readPrompt } from './illustrator/read-prompt.js';
 import { hasEffect } from './illustrator/revise-wish.js';
-import { unknownIn } from './illustrator/unknown-words.js';
+import { isClearChange, unknownIn } from './illustrator/unknown-words.js';
 
 export type OrderedFormat = 'jpeg' | 'png';
 
@@ -12,7 +12,7 @@ export interface PictureMaker {
   change(source: Uint8Array, words: string, format: OrderedFormat, size?: PictureSize): Promise<Buffer>;
   /** What of the words would not be seen in a new picture. */
   unknownIn(words: string, language: string): string | undefined;
-  /** Tells whether the words would change a picture that was made from the prompt. */
+  /** Tells whether the words name a change, and nothing else, that would be seen in a picture made from the prompt. */
   canChange(prompt: string, words: string): boolean;
 }
 
@@ -21,5 +21,8 @@ export const illustrator: PictureMaker = {
   draw: drawPicture,
   change: recolorPicture,
   unknownIn: (words, language) => (language === 'en' || language === 'zh' ? unknownIn(words) : words),
-  canChange: (prompt, words) => hasEffect(readPrompt(prompt), words),
+  canChange: (prompt, words) => {
+    const wish = readPrompt(prompt);
+    return isClearChange(wish, words) && hasEffect(wish, words);
+  },
 };

@@ -430,7 +430,11 @@ describe('other wishes', () => {
   it.each([
     ['Draw a lighthouse', 'make it bigger', /^I cannot make that change/],
     ['Draw a lighthouse', 'can you make it portrait instead', /^I cannot make that change/],
+    ['Draw a cat', 'make it home safely tonight', /^I cannot make that change/],
+    ['Draw a cat', 'the picture is for my dog’s birthday', /^I cannot make that change/],
+    ['Draw a cat', 'put the kids to bed', /^I cannot make that change/],
     ['画一只猫', '换成竖的', /^这个我改不了/],
+    ['画一只猫', '这张图片有点像我家的狗', /^这个我改不了/],
     ['画一只猫', '把标题改成春茶', /^这个我改不了/],
   ])('sells no change that nobody can make: %s, %s', (wish, change, answer) => {
     const canvas = new PracticeCanvas();
@@ -443,6 +447,7 @@ describe('other wishes', () => {
   it.each([
     ['Draw a dargon', 'I know no shape'],
     ['Draw a house plan', 'I know no shape'],
+    ['Poster of the moon landing', '“the moon landing”'],
     ['Draw a dragon, but tell me first what it costs', 'I know no shape'],
     ['画一张关于量子力学的图', '没有对应的剪纸'],
     ['Dibuja un gato', 'solo entienden inglés y chino'],

@@ -1,3 +1,4 @@
+import { namesChange } from '../media/illustrator/unknown-words.js';
 import { company, music, spokenOrWritten } from './languages/film-company.js';
 import type { Language } from './languages/language.js';
 import { numberOf, numeral } from './numbers.js';
@@ -131,7 +132,7 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   if (goal) return goal;
   if (wishes.text.test(wanted)) return 'text';
   // Whatever lasts some time is a film: an advert, a documentary.
-  return secondsIn(wanted) ? 'clip' : undefined;
+  return (secondsIn(wanted) && 'clip') || (namesChange(wanted) ? 'change' : undefined);
 }
 
 /** The work that the words name. */

@@ -71,9 +71,9 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const order = readOrder(task, goal, wish, shot);
   if (!order) return [{ text: say.unsure }];
   const { kind, model, title, prompt, sources } = order;
-  const isNew = task.events.every((event) => 'said' in event);
+  const isSpoken = !wishOfPage(prompt) && task.events.every((event) => 'said' in event);
   const [source] = kind === 'image' ? sources : [];
-  if (isNew && source && !task.pictures.canChange(source.description, prompt)) return [{ text: say.keepsPicture }];
+  if (isSpoken && source && !task.pictures.canChange(source.description, prompt)) return [{ text: say.keepsPicture }];
   const [answer] = resultsOf(task, tools.ask);
   if (!answer && (!task.isAutomatic || order.note)) return ask(task, order) ?? [{ text: say.noAnswer }];
 
@@ -87,13 +87,8 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   if (resultsOf(task, tools.generate).length > 0) return [{ text: say.mediaDone[kind] }];
   const assetVersionIds = sources.flatMap(({ pictures }) => pictures).slice(0, order.mostPictures);
   const inputs = assetVersionIds.flatMap((_, index) => ['--image', `{{asset:${index}}}`]);
-  const args = [
-    model,
-    '--prompt',
-    prompt,
-    ...inputs,
-    ...chosenOptions(answer ? answer.result.values : usualValues(order, task)),
-  ];
+  const options = chosenOptions(answer ? answer.result.values : usualValues(order, task));
+  const args = [model, '--prompt', prompt, ...inputs, ...options];
   const call = { mode: 'execute', args, description: prompt, assetVersionIds, targetNodeId: target, sourceNodeIds };
   return callTool(task, tools.generate, call) ?? ready;
 }
@@ -169,16 +164,13 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   const { say } = language;
   const isDrawn = sources.length === 0;
   const unknown = isDrawn ? task.pictures.unknownIn(prompt, language.code) : undefined;
-  const notes = [
-    ...(unknown ? [say.noShape(unknown)] : []),
-    ...(background === 'auto' ? [] : [say.cannotSet(background)]),
-  ];
+  const notes = [unknown && say.noShape(unknown), background !== 'auto' && say.cannotSet(background)];
   return {
     // Without a picture there is nothing to edit.
     ...(set ? media.set : goal === 'edit' && isDrawn ? media.picture : media[goal]),
     size,
     quality,
-    note: notes.join('\n\n'),
+    note: notes.filter(Boolean).join('\n\n'),
     title: shot?.title ?? capitalized(firstWords(prompt)),
     prompt,
     shape: ratio ?? (shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes)),

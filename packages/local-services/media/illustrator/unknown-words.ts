@@ -1,4 +1,4 @@
-import { misleadingChinese, nounWords, settings } from './read-prompt.js';
+import { misleadingChinese, nounWords, readPrompt, settings, type Wish } from './read-prompt.js';
 
 const patternsOf = (isMeant: (row: (typeof settings)[number]) => boolean) =>
   settings
@@ -23,12 +23,42 @@ const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
   'i',
 );
+const work =
+  /\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b/;
 /** Is seen in no picture by itself. */
-const nothing =
-  /^\W*(?:an?|the|my|our|your|one|two|three|four|five|it|me|short|little|nice)(?: (?:short|little|nice))?\W*$/i;
+const nothing = new RegExp(
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|one|two|three|four|five|it|me|short|little|nice)\b\s*)*(?:${work.source})?\P{L}*$`,
+  'iu',
+);
 const mostWords = 5;
 const phraseEnd =
-  /[,.;:!?，。；：！？、\n]|送?给|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our) )\w{3,}ing)\b/i;
+  /[,.;:!?，。；：！？、\n]|送?给|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our|the \w+) )\w{3,}ing)\b/i;
+
+const change =
+  /\b(?:change|replace|swap|turn|add|put|give(?! me| us)|paint|remove|delete|erase|blur|instead)\b|[改换]成|加上|去掉/i;
+/** What surrounds the names of things and looks where somebody wants them changed. */
+const aroundThings = [
+  work,
+  /\b(?:make|convert|give|place|colou?r|let|get rid of|back ?ground|transparent|style|version|variation)s?\b/,
+  /\b(?:it|him|her|them|an?|the|this|that|its|his|some|more|bit|little|slightly|much|all|different|another|new|please|can|could|would|you|i|want|like|be|look|now|and|but)\b/,
+  /\b(?:in|into|on|onto|to|with|by|for|next|behind|beside|under|above|near|of|as|at)\b(?= )/,
+  /请|帮我|能不能|可以|把|将|给|让|它|[改换变弄调]|成|为|[再加添]|戴|穿|放|去掉|删[掉除]|移除|去除|模糊|虚化|透明|背景|图片|照片|海报|画面?|颜?色|光线|风格|再来|另一|新|[这那个只条顶张幅件棵朵座点些片场位在上下里中边旁的了吧吗和到天儿]/,
+].map(({ source }) => source);
+const understood = new RegExp([things, patternsOf(() => true), change.source, ...aroundThings].join('|'), 'gi');
+
+/** Tells whether all words of a change are understood, so that none of them may mean something else. */
+const isUnderstood = (words: string): boolean => !/\p{L}/u.test(words.replace(understood, ' '));
+
+/** "Put the kids to bed" means no picture of a cat. */
+function isAbout({ subjects }: Wish, words: string): boolean {
+  const [, known = ''] = /(?:\bthe |把)(\w+(?: \w+)?|\p{Script=Han}{1,2})/iu.exec(words) ?? [];
+  const [meant] = readPrompt(known).subjects;
+  return !meant || subjects.length === 0 || subjects.some(({ shape }) => shape === meant.shape);
+}
+
+export const namesChange = (words: string): boolean => change.test(words) && isUnderstood(words);
+
+export const isClearChange = (wish: Wish, words: string): boolean => isUnderstood(words) && isAbout(wish, words);
 
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {
