@@ -20,14 +20,19 @@ export function markdownBlocks(text: string): string[] {
       blocks.push([]);
       inList = false;
     }
-    const mark = fence.exec(line)?.[1];
-    if (!openFence) openFence = mark ?? '';
-    else if (mark?.startsWith(openFence) && !line.trim().slice(mark.length)) openFence = '';
+    openFence = fenceAfter(openFence, line);
     inList ||= isItem && !openFence;
     afterBlank = line.trim() === '';
     blocks.at(-1)?.push(line);
   }
   return blocks.map((lines) => lines.join('\n')).filter((block) => block.trim());
+}
+
+/** The mark of the code that goes on behind the line, if any. */
+function fenceAfter(openFence: string, line: string): string {
+  const mark = fence.exec(line)?.[1] ?? '';
+  if (!openFence) return mark;
+  return mark.startsWith(openFence) && !line.trim().slice(mark.length) ? '' : openFence;
 }
 
 /** Sixty steps of indentation, lists or quotes. */
@@ -44,16 +49,12 @@ export function isTooMuchToDraw(block: string): boolean {
   let length = 0;
   let cells = 0;
   for (const line of block.split('\n')) {
-    const mark = fence.exec(line)?.[1];
-    if (openFence) {
-      if (mark?.startsWith(openFence)) openFence = '';
-    } else if (mark) {
-      openFence = mark;
-    } else {
-      if (deepLine.test(line)) return true;
-      length += line.length;
-      cells += line.split('|').length - 1;
-    }
+    const isInCode = openFence !== '';
+    openFence = fenceAfter(openFence, line);
+    if (isInCode || openFence) continue;
+    if (deepLine.test(line)) return true;
+    length += line.length;
+    cells += line.split('|').length - 1;
   }
   return length > longestBlock || cells > mostCells;
 }
@@ -66,7 +67,7 @@ export function withoutHeapsOfAccents(text: string): string {
 /** How a block looks while it is being written: as it will look, as far as that is known. */
 export function growingMarkdown(block: string): string {
   const lines = block.split('\n');
-  if (isInFence(lines)) return block;
+  if (lines.reduce(fenceAfter, '')) return block;
   // Such a line may still become a heading, an item, a rule or part of a table: its next letters tell.
   if (/^\s*(?:#{1,6}|[-*_=+>|:\s]+|\d{1,9}[.)]?)$/.test(lines.at(-1) ?? '')) lines.pop();
   let start = lines.length - 1;
@@ -79,16 +80,6 @@ export function growingMarkdown(block: string): string {
 }
 
 const beginsAnew = /^\s*(?:[-*+] |\d{1,9}[.)] |#{1,6} |>|\|)/;
-
-function isInFence(lines: string[]): boolean {
-  let open = '';
-  for (const line of lines) {
-    const mark = fence.exec(line)?.[1];
-    if (!open) open = mark ?? '';
-    else if (mark?.startsWith(open)) open = '';
-  }
-  return open !== '';
-}
 
 /** A link or a picture without its end: so far it is its words. */
 const unfinishedLink = /!?\[([^\][]*)(?:\]\([^)\s]*)?$/;

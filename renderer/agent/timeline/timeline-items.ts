@@ -59,21 +59,26 @@ const legacyWelcomes: ReadonlySet<string> = new Set([
   'This is a new conversation on this canvas. Reference canvas content directly, or describe what you want to do.',
 ]);
 
-/** Messages are only ever added, while activities change with every word. */
-const knownMessageItems = new WeakMap<TimelineMessage[], MessageItem[]>();
-
-function messageItems(messages: TimelineMessage[]): MessageItem[] {
-  const known = knownMessageItems.get(messages);
-  if (known) return known;
-  const items = withJoinedDeliveries(messages.filter(isShown)).map((message) => ({
-    type: 'message' as const,
-    id: `message:${message.id}`,
-    time: timeOf(message.createdAt),
-    message,
-  }));
-  knownMessageItems.set(messages, items);
-  return items;
+/** Works each out once: with every word of an answer the thousands of entries before it are listed again. */
+function once<Key extends object, Value>(workOut: (key: Key) => Value): (key: Key) => Value {
+  const known = new WeakMap<Key, Value>();
+  return (key) => {
+    const value = known.get(key) ?? workOut(key);
+    known.set(key, value);
+    return value;
+  };
 }
+
+const messageItems = once((messages: TimelineMessage[]) =>
+  withJoinedDeliveries(messages.filter(isShown)).map(
+    (message): MessageItem => ({
+      type: 'message',
+      id: `message:${message.id}`,
+      time: timeOf(message.createdAt),
+      message,
+    }),
+  ),
+);
 
 function isShown(message: TimelineMessage): boolean {
   const { role, kind, content } = message;
@@ -113,31 +118,18 @@ function activityItems({
   return items;
 }
 
-const knownEnds = new WeakMap<AgentActivity, AgentActivity>();
-
 /** Nobody tells how a tool has ended that a crash cut off, or that was at work where this conversation branches off. */
 function isCutOff({ kind, status }: AgentActivity, begin: number, workBegan: number): boolean {
   return kind === 'tool' && status === 'running' && begin < workBegan;
 }
 
-function ended(activity: AgentActivity): AgentActivity {
-  const known = knownEnds.get(activity) ?? endedActivity(activity);
-  knownEnds.set(activity, known);
-  return known;
-}
+const ended = once(endedActivity);
 
-const knownReplyTexts = new WeakMap<TimelineMessage[], ReadonlySet<string>>();
-
-function replyTexts(messages: TimelineMessage[]): ReadonlySet<string> {
-  const known = knownReplyTexts.get(messages);
-  if (known) return known;
+const replyTexts = once((messages: TimelineMessage[]) => {
   const replies = messages.filter(({ role, kind }) => role === 'assistant' && kind === 'message');
-  const texts = new Set(replies.map(({ content }) => content.trim()));
-  knownReplyTexts.set(messages, texts);
-  return texts;
-}
+  return new Set(replies.map(({ content }) => content.trim()));
+});
 
-/** Kept because with every word of an answer the thousands of entries before it are listed again. */
 const knownActivityItems = new WeakMap<AgentActivity, ActivityItem>();
 
 function activityItem(activity: AgentActivity, time: number, suppressAssistantContent: boolean): ActivityItem {
