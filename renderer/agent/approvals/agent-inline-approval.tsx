@@ -28,6 +28,16 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
   const words = wordsToAllow(input);
   const block = useRef<HTMLPreElement>(null);
   const { isSeen, readOn } = useSeenWhole(block, words);
+  const answer = (decision: ApprovalDecision, className: string, text: string) => (
+    <button
+      type="button"
+      className={className}
+      disabled={disabled || (decision !== 'deny' && !isSeen)}
+      onClick={() => onDecision(decision)}
+    >
+      {text}
+    </button>
+  );
   return (
     <section className="decision" aria-label={t('agent.approval.label')}>
       <p className="decision__context">
@@ -50,27 +60,14 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
         </button>
       )}
       <div className="decision__answers" onClickCapture={ignoreSecondClick}>
-        <button type="button" className="btn" disabled={disabled} onClick={() => onDecision('deny')}>
-          {t('agent.approval.deny')}
-        </button>
-        {allowedDecisions.includes('allow_session') && (
-          <button
-            type="button"
-            className="btn btn--line"
-            disabled={disabled || !isSeen}
-            onClick={() => onDecision('allow_session')}
-          >
-            {plainText(props.sessionGrantLabel ?? t('agent.approval.allowSession'))}
-          </button>
-        )}
-        <button
-          type="button"
-          className="btn btn--solid"
-          disabled={disabled || !isSeen}
-          onClick={() => onDecision('allow_once')}
-        >
-          {t('agent.approval.allowOnce')}
-        </button>
+        {answer('deny', 'btn', t('agent.approval.deny'))}
+        {allowedDecisions.includes('allow_session') &&
+          answer(
+            'allow_session',
+            'btn btn--line',
+            plainText(props.sessionGrantLabel ?? t('agent.approval.allowSession')),
+          )}
+        {answer('allow_once', 'btn btn--solid', t('agent.approval.allowOnce'))}
       </div>
     </section>
   );

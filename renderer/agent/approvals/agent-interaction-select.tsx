@@ -9,14 +9,15 @@ export interface AgentInteractionSelectProps {
   field: InteractionField;
   value: InteractionValue;
   label: string;
-  displayText?: string;
+  /** How the value is shown. Models have their own names. */
+  displayText: string;
   /** Stands before the name where models are chosen. */
   modelIcon?: 'image' | 'video';
   disabled: boolean;
   onSelect(value: string): void;
 }
 
-/** One choice of a form: a word that opens its list. */
+/** One choice of a form: a word that opens its list, if there is one. */
 export function AgentInteractionSelect(props: AgentInteractionSelectProps): ReactNode {
   const { field, value, label, modelIcon, disabled, onSelect } = props;
   const { t } = useLocale();
@@ -26,16 +27,16 @@ export function AgentInteractionSelect(props: AgentInteractionSelectProps): Reac
   const found = options.findIndex((option) => option.value === String(value));
   const selected = options[Math.max(0, found)];
   const optionLabel = selected?.label ?? String(value);
-  const text = props.displayText ?? (modelIcon ? modelName(String(value), optionLabel) : optionLabel);
+  const text = modelIcon ? modelName(String(value), optionLabel) : props.displayText;
   const content = (
     <>
       {modelIcon && <Icon name={modelIcon} className="icon--small" />}
       <span className="cut">{text}</span>
     </>
   );
-  if (disabled) {
+  if (disabled || !selected) {
     return (
-      <span className="plan__setting" title={optionLabel}>
+      <span className="plan__setting" title={selected ? optionLabel : label}>
         <span className="unseen">{label}</span>
         {content}
       </span>

@@ -4,6 +4,7 @@ import { directImageModels } from '../../../shared/generation/direct-image-model
 import { directVideoModels } from '../../../shared/generation/direct-video-models.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import { approvalMessages } from './approval-messages.js';
 
 export interface ApprovalPresentation {
   title: string;
@@ -159,18 +160,10 @@ const priceText = ({ lastPoints }: { lastPoints?: number }, t: Translate): strin
 
 type Notice<Kind extends ApprovalNotice['kind']> = Extract<ApprovalNotice, { kind: Kind }>;
 
-const elementRoles: Readonly<Record<string, MessageKey>> = {
-  button: 'approval.browser.role.button',
-  link: 'approval.browser.role.link',
-  textbox: 'approval.browser.role.textbox',
-  combobox: 'approval.browser.role.combobox',
-  checkbox: 'approval.browser.role.checkbox',
-};
-
 function browserAction(notice: Notice<'browser.interaction'>, t: Translate): string {
   const { action, target = t('approval.browser.target'), key = t('approval.browser.key') } = notice;
-  const known = notice.role && Object.hasOwn(elementRoles, notice.role) ? elementRoles[notice.role] : undefined;
-  const role = known ? t(known) : '';
+  const roleKey = `approval.browser.role.${notice.role}`;
+  const role = Object.hasOwn(approvalMessages, roleKey) ? t(roleKey as MessageKey) : '';
   if (action !== 'press') return t(`approval.browser.action.${action}`, { role, target });
   return t(notice.target ? 'approval.browser.action.pressOn' : 'approval.browser.action.press', { role, target, key });
 }

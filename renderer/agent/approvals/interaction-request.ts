@@ -10,6 +10,7 @@ import {
   generationInteractionOptionName,
   generationInteractionValues,
 } from '../../../shared/generation/generation-interaction-fields.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { keptTexts } from '../../app/bridge/kept-texts.js';
 import type { Translate } from '../../app/locale/translate.js';
@@ -48,7 +49,7 @@ export function interactionValueKey(stepId: string, fieldId: string): string {
 
 /** The input as a request, or nothing when no card could show it: the agent may call its tool with anything. */
 export function interactionRequest(input: unknown): InteractionRequest | undefined {
-  const { title, steps } = isObject(input) ? input : {};
+  const { title, steps } = isRecord(input) ? input : {};
   const isRequest = typeof title === 'string' && Array.isArray(steps) && steps.every(isStep);
   return isRequest ? (input as InteractionRequest) : undefined;
 }
@@ -59,20 +60,19 @@ export function parseInteractionRequest(text?: string): InteractionRequest | und
 
 export function parseInteractionResponse(text?: string): InteractionResponse | undefined {
   const response = parsedObject(text);
-  const isResponse = (response.source === 'form' || response.source === 'message') && isObject(response.values);
+  const isResponse = (response.source === 'form' || response.source === 'message') && isRecord(response.values);
   return isResponse ? (response as unknown as InteractionResponse) : undefined;
 }
 
 type Fields = Record<string, unknown>;
 
-const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
 const isListOf = (value: unknown, test: (entry: Fields) => boolean) =>
-  value === undefined || (Array.isArray(value) && value.every((entry) => isObject(entry) && test(entry)));
+  value === undefined || (Array.isArray(value) && value.every((entry) => isRecord(entry) && test(entry)));
 const areTexts = (...values: unknown[]) => values.every((value) => typeof value === 'string');
 
 function isStep(step: unknown): boolean {
   return (
-    isObject(step) &&
+    isRecord(step) &&
     areTexts(step.id, step.title) &&
     isListOf(step.references, ({ nodeId, label }) => areTexts(nodeId, label)) &&
     isListOf(step.fields, ({ id, label, options }) => areTexts(id, label) && isListOf(options, () => true))
@@ -82,7 +82,7 @@ function isStep(step: unknown): boolean {
 /** Tools answer in words, too. */
 function parsedObject(text = ''): Fields {
   const value = parseJson(text);
-  return isObject(value) ? value : {};
+  return isRecord(value) ? value : {};
 }
 
 const fieldOrder = [

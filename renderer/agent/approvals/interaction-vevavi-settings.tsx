@@ -85,23 +85,13 @@ function InteractionInlineParameter({
   const text = String(value);
   const option = field.options?.find((candidate) => candidate.value === text);
   const valueText = interactionOptionLabel({ field, value: text, label: option?.label ?? text, translate: t });
-  // "16:9" and "5 s" explain themselves, the answers to the agent's own questions do not.
-  const displayText =
-    optionName || modelIcon ? valueText : t('agent.interaction.namedValue', { label, value: valueText });
-  if (!field.options?.length) {
-    return (
-      <span className="plan__setting" title={label}>
-        <span className="unseen">{label}</span>
-        <span className="cut">{displayText}</span>
-      </span>
-    );
-  }
   return (
     <AgentInteractionSelect
       field={field}
       value={value}
       label={label}
-      displayText={modelIcon ? undefined : displayText}
+      // "16:9" and "5 s" explain themselves, the answers to the agent's own questions do not.
+      displayText={optionName ? valueText : t('agent.interaction.namedValue', { label, value: valueText })}
       modelIcon={modelIcon}
       disabled={disabled}
       onSelect={onSelect}

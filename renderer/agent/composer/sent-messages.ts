@@ -17,6 +17,10 @@ function keep(draftKey: string, messages: readonly SentMessage[]): void {
   else keptTexts.forget(keyOf(draftKey));
 }
 
+function keepOnly(draftKey: string, isKept: (message: SentMessage) => boolean): void {
+  keep(draftKey, messagesOf(draftKey).filter(isKept));
+}
+
 /** The messages of this window, whose senders hear of a failure themselves. */
 const underWay = new Map<string, { draftKey: string }>();
 
@@ -41,12 +45,7 @@ export const sentMessages = {
   forget(id: string): void {
     const { draftKey } = underWay.get(id) ?? {};
     underWay.delete(id);
-    if (draftKey !== undefined) {
-      keep(
-        draftKey,
-        messagesOf(draftKey).filter((message) => message.id !== id),
-      );
-    }
+    if (draftKey !== undefined) keepOnly(draftKey, (message) => message.id !== id);
   },
 
   /** A conversation that a message has created takes it over. */
@@ -54,23 +53,14 @@ export const sentMessages = {
     const moved = messagesOf(from).filter(({ id }) => underWay.has(id));
     if (!moved.length) return;
     for (const { id } of moved) underWay.set(id, { draftKey: to });
-    keep(
-      from,
-      messagesOf(from).filter((message) => !moved.includes(message)),
-    );
+    keepOnly(from, ({ id }) => !underWay.has(id));
     keep(to, [...messagesOf(to), ...moved]);
   },
 
   /** What an earlier window has sent without hearing of it again. Only once. */
   takeLeft(draftKey: string): readonly SentMessage[] {
-    const messages = messagesOf(draftKey);
-    const left = messages.filter(({ id }) => !underWay.has(id));
-    if (left.length) {
-      keep(
-        draftKey,
-        messages.filter((message) => !left.includes(message)),
-      );
-    }
+    const left = messagesOf(draftKey).filter(({ id }) => !underWay.has(id));
+    if (left.length) keepOnly(draftKey, ({ id }) => underWay.has(id));
     return left;
   },
 };

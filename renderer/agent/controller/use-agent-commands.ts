@@ -15,7 +15,7 @@ import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { AgentCommands, AgentPrompt, WorkspaceNavigation } from '../../vevavi/context/agent-commands.js';
 import type { ReferenceGeneration } from '../../vevavi/context/dialog-requests.js';
 import type { VevaviViewStore } from '../../vevavi/context/vevavi-view.js';
-import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
+import { isDirectGenerationRun, isUnderWay } from '../../vevavi/rules/direct-generation-runs.js';
 import { composerDrafts } from '../composer/composer-drafts.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
@@ -219,14 +219,12 @@ async function addToRun(
   return sent;
 }
 
-const openStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
-
 /** The agent's open run about the same thing: one card, or the canvas as a whole. */
 function runThatTakesInput(runs: AgentRun[], nodeWork?: VevaviNodeWork): AgentRun | undefined {
   return runs.find(
     (run) =>
       run.kernel === 'pi' &&
-      openStatuses.has(run.status) &&
+      isUnderWay(run) &&
       run.vevaviNodeId === nodeWork?.targetNodeId &&
       !isDirectGenerationRun(run),
   );

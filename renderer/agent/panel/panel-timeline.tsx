@@ -1,7 +1,6 @@
-import type { ReactNode, RefObject } from 'react';
+import type { ReactNode } from 'react';
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { AgentConversationStarter } from '../composer-footer/agent-conversation-starter.js';
-import type { ComposerReference } from '../references/composer-reference.js';
 import { AgentTimeline, type AgentTimelineProps } from './agent-timeline.js';
 import type { SessionChoice } from './use-session-choice.js';
 import { useOpenRuns, useTimeline } from './use-timeline.js';
@@ -10,34 +9,19 @@ import { useOpenRuns, useTimeline } from './use-timeline.js';
 export function PanelTimeline({
   ui,
   choice: { drafting, draftKey },
-  scroller,
-  mentions,
   startingBlocked,
   onStart,
-  ...handlers
-}: Pick<AgentTimelineProps, 'answers'> & {
+  ...timeline
+}: Pick<AgentTimelineProps, 'answers' | 'scroller' | 'mentions'> & {
   ui: AgentDefinition['ui'];
   choice: SessionChoice;
-  scroller: RefObject<HTMLElement | null>;
-  mentions: ComposerReference[];
   startingBlocked: boolean;
   onStart(prompt: string): void;
 }): ReactNode {
   const open = useOpenRuns(drafting);
   const items = useTimeline(drafting, open);
-  const { approvalRun, interactionRun } = open;
-  if (items.length || approvalRun || interactionRun) {
-    return (
-      <AgentTimeline
-        key={draftKey}
-        items={items}
-        scroller={scroller}
-        mentions={mentions}
-        approvalRun={approvalRun}
-        interactionRun={interactionRun}
-        {...handlers}
-      />
-    );
+  if (items.length || open.approvalRun || open.interactionRun) {
+    return <AgentTimeline key={draftKey} items={items} {...open} {...timeline} />;
   }
   return <AgentConversationStarter ui={ui} disabled={startingBlocked} onStart={onStart} />;
 }

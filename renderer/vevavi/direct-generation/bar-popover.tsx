@@ -8,6 +8,8 @@ import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 
 interface BarPopoverProps {
   label: MessageKey;
+  /** Stands over the list where that says more than its name. */
+  heading?: MessageKey;
   onClose(): void;
   /** Buttons, of which the chosen ones are pressed. */
   children(): ReactNode;
@@ -19,7 +21,7 @@ export function BarPopover({ open, ...props }: BarPopoverProps & { open: boolean
   return <PresenceLayer value={open || undefined}>{() => <Picker {...props} />}</PresenceLayer>;
 }
 
-function Picker({ label, onClose, children }: BarPopoverProps): ReactNode {
+function Picker({ label, heading = label, onClose, children }: BarPopoverProps): ReactNode {
   const { t } = useLocale();
   const choices = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -30,7 +32,7 @@ function Picker({ label, onClose, children }: BarPopoverProps): ReactNode {
   return (
     <div className="popover picker" role="dialog" aria-label={t(label)}>
       <header>
-        {t(label)}
+        {t(heading)}
         <IconButton icon="close" label={t('common.close')} small onClick={onClose} />
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the buttons inside. */}

@@ -12,7 +12,7 @@ import { IconButton } from '../../app/ui/icon-button.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { DirectGenerationBarInput, DirectGenerationRequest } from '../context/node-bar-inputs.js';
-import { pointsTakenBy } from '../rules/direct-generation-runs.js';
+import { isUnderWay, pointsTakenBy } from '../rules/direct-generation-runs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
 import { BarPopover } from './bar-popover.js';
@@ -25,7 +25,7 @@ import {
 } from './direct-generation-model.js';
 import { generationOutlook } from './generation-outlook.js';
 import { ModelPicker, ParameterPicker, RatioShape } from './model-pickers.js';
-import { DirectGenerationFailureStrip, isUnderWay, PaidRunApproval, PaidRunProgress } from './paid-run.js';
+import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from './paid-run.js';
 import { pictureOf, References } from './reference-chips.js';
 import type { GenerationSettings } from './store-entries.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';

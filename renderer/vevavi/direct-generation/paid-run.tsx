@@ -4,18 +4,18 @@ import type { AgentRun, ApprovalDecision, OrderState } from '../../../shared/con
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
 import { FailureButton } from '../../agent/timeline/agent-error-notice.js';
-import { orderCopy } from '../../agent/timeline/order-copy.js';
+import { type OrderCopy, orderCopy } from '../../agent/timeline/order-copy.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
-import { Icon, WorkingMark } from '../../app/ui/icon.js';
+import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { PaidBarInput, RunBarActions } from '../context/node-bar-inputs.js';
-import { type PartlyMade, partlyMadeBy } from '../rules/direct-generation-runs.js';
+import { isUnderWay, partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
 
 // What every bar that costs something shows of its run.
@@ -160,20 +160,24 @@ export function DirectGenerationFailureStrip({
   const saysLast = run?.order && (finalStates.has(run.order.is) || (isOnlyLate && run.order.is === 'unsent'));
   const lastWord = failure && saysLast ? orderCopy(run.order!, t) : undefined;
   const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
-  if (openOrder === 'uncertain') return <UncertainOrderStrip />;
-  if (partlyMade && !isFetchable) return <PartlyMadeStrip {...partlyMade} />;
+  // Also after a restart, when the run says nothing of it any more.
+  if (openOrder === 'uncertain') return <OrderStrip isFailed {...orderCopy({ is: 'uncertain' }, t)} />;
+  if (partlyMade && !isFetchable) {
+    const { arrived, ordered, reasons } = partlyMade;
+    return <OrderStrip message={[t('directGeneration.partlyMade', { arrived, ordered }), ...reasons].join(' ')} />;
+  }
   // Nobody is to change their words, and pay again, for a result that only has to be fetched.
   const isFailed = failure && failure.category !== 'cancelled' && (saysWhy || lastWord || !isFetchable);
   if (!isFetchable && (!isFailed || isSettled(run?.order) || (isOnlyLate && !lastWord))) return null;
   const { message, guidance } = lastWord ?? (saysWhy ? agentErrorCopy(failure, t) : { message: t(fallback) });
   const note = isFetchable ? isFailed && t('directGeneration.notHereYet') : guidance;
   return (
-    <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
-      <Icon name={isFailed ? 'warning' : 'download'} />
-      <p>
-        {isFailed ? message : t('directGeneration.notHereYet')}
-        {note && <span className="note">{note}</span>}
-      </p>
+    <OrderStrip
+      isFailed={Boolean(isFailed)}
+      icon={isFailed ? 'warning' : 'download'}
+      message={isFailed ? message : t('directGeneration.notHereYet')}
+      guidance={note || undefined}
+    >
       <span className="bar__answers">
         {isFetchable && onFetchPaid && (
           <button type="button" className="btn btn--small btn--line" onClick={() => void onFetchPaid()}>
@@ -183,7 +187,7 @@ export function DirectGenerationFailureStrip({
         {isFetchable && onGiveUpPaid && <OrderAgainButton onGiveUpPaid={onGiveUpPaid} />}
         {failure && <FailureButton failure={failure} />}
       </span>
-    </div>
+    </OrderStrip>
   );
 }
 
@@ -192,12 +196,21 @@ const isSettled = (order: OrderState | undefined): boolean => order?.is === 'arr
 /** States that say why nothing comes, and are newer than the error with which the run has ended. */
 const finalStates: ReadonlySet<OrderState['is'] | undefined> = new Set(['refused', 'expired', 'ofOtherAccount']);
 
-function PartlyMadeStrip({ arrived, ordered, reasons }: PartlyMade): ReactNode {
-  const { t } = useLocale();
+function OrderStrip({
+  isFailed = false,
+  icon = 'warning',
+  message,
+  guidance,
+  children,
+}: Partial<OrderCopy> & { isFailed?: boolean; icon?: IconName; children?: ReactNode }): ReactNode {
   return (
-    <div className="bar bar--status" role="status">
-      <Icon name="warning" />
-      <p>{[t('directGeneration.partlyMade', { arrived, ordered }), ...reasons].join(' ')}</p>
+    <div className={`bar bar--status ${isFailed ? 'is-failed' : ''}`} role={isFailed ? 'alert' : 'status'}>
+      <Icon name={icon} />
+      <p>
+        {message}
+        {guidance && <span className="note">{guidance}</span>}
+      </p>
+      {children}
     </div>
   );
 }
@@ -219,20 +232,3 @@ function OrderAgainButton({ onGiveUpPaid }: Pick<PaidBarInput, 'onGiveUpPaid'>):
     </button>
   );
 }
-
-/** Says what can be done about an order whose fate nobody knows, also after a restart. */
-function UncertainOrderStrip(): ReactNode {
-  const { t } = useLocale();
-  return (
-    <div className="bar bar--status is-failed" role="alert">
-      <Icon name="warning" />
-      <p>
-        {t('agentError.submission_unknown.message')}
-        <span className="note">{t('agentError.submission_unknown.guidance')}</span>
-      </p>
-    </div>
-  );
-}
-
-export const isUnderWay = (run: AgentRun | undefined): run is AgentRun =>
-  run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);

@@ -47,7 +47,12 @@ export function References(props: ReferencesProps): ReactNode {
           }}
         />
       )}
-      <BarPopover open={open} label="directGeneration.referencePickerTitle" onClose={close}>
+      <BarPopover
+        open={open}
+        label="directGeneration.referencePicker"
+        heading="directGeneration.referencePickerTitle"
+        onClose={close}
+      >
         {() =>
           referenceCandidates.map((node) => (
             <button

@@ -1,12 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { PaidImageInput } from '../context/node-bar-inputs.js';
-import {
-  DirectGenerationFailureStrip,
-  isUnderWay,
-  PaidRunApproval,
-  PaidRunProgress,
-} from '../direct-generation/paid-run.js';
+import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from '../direct-generation/paid-run.js';
+import { isUnderWay } from '../rules/direct-generation-runs.js';
 import type { Problem } from './image-transform-requests.js';
 import { nodeToolTitles } from './node-tool-titles.js';
 import { PaidSubmit, SourcePicture, ToolBar } from './tool-bar.js';

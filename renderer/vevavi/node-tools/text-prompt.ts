@@ -4,8 +4,6 @@ import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { currentRevision, nodeDraft } from '../rules/node-content.js';
 import { revisionRecipe } from '../rules/revision-recipe.js';
 
-export { withoutGenerationSettings };
-
 export function initialTextPrompt(node: VevaviNode, historicalPrompt = ''): string {
   const asked = nodeDraft(node)?.prompt;
   if (asked !== undefined) return withoutGenerationSettings(asked);

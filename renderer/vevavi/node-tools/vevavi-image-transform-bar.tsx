@@ -3,8 +3,9 @@ import type { Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
-import { DirectGenerationFailureStrip, isUnderWay, PaidRunProgress } from '../direct-generation/paid-run.js';
+import { DirectGenerationFailureStrip, PaidRunProgress } from '../direct-generation/paid-run.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
+import { isUnderWay } from '../rules/direct-generation-runs.js';
 import { CropPicture } from './crop-picture.js';
 import {
   chosenCrop,

@@ -12,9 +12,8 @@ import type {
 } from '../context/node-bar-inputs.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool, VevaviViewState } from '../context/vevavi-view.js';
-import { isUnderWay } from '../direct-generation/paid-run.js';
 import { turnBefore } from '../rules/agent-turns.js';
-import { cardOfRun, directGenerationRunForNode, runAheadOf } from '../rules/direct-generation-runs.js';
+import { cardOfRun, directGenerationRunForNode, isUnderWay, runAheadOf } from '../rules/direct-generation-runs.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import {
   isAudioGenerationNode,

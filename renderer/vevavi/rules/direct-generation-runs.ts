@@ -82,12 +82,13 @@ export interface PartlyMade {
 const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
-const liveStatuses: ReadonlySet<AgentRun['status']> = new Set(['queued', 'running', 'waiting_approval']);
+export const isUnderWay = (run: AgentRun | undefined): run is AgentRun =>
+  run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);
 
 /** What the bar of a card shows: the generation under way, or how the latest one has ended. */
 export function directGenerationRunForNode(nodeId: string, runs: AgentRun[]): AgentRun | undefined {
   const ofNode = runs.filter((run) => isDirectGenerationRun(run) && cardOfRun(run) === nodeId);
-  const live = ofNode.find(({ status }) => liveStatuses.has(status));
+  const live = ofNode.find(isUnderWay);
   if (live) return live;
   const [latest] = ofNode;
   const troubled = troubledAgentOrder(nodeId, runs);
