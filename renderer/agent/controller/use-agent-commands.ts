@@ -41,9 +41,9 @@ function agentCommands(window: MainWindow): AgentCommands {
   const { invoke, setError } = replica;
   /** The open conversation; without one there is nothing to ask. */
   const openSession = () => replica.getState().snapshot?.activeSession;
-  const inSession = async (make: (sessionId: string) => RuntimeCommand): Promise<void> => {
+  const inSession = async (act: (sessionId: string) => Promise<unknown>): Promise<void> => {
     const session = openSession();
-    if (session) await invoke(make(session.id));
+    if (session) await act(session.id);
   };
 
   /** What the user has started in a dialog. Where it cannot be sent, the dialog of references has it all again. */
@@ -73,14 +73,9 @@ function agentCommands(window: MainWindow): AgentCommands {
       );
     },
 
-    resumeRun: async (runId) => {
-      const session = openSession();
-      if (session) await whileBusy(replica, session.id, () => resume(replica, session.id, runId));
-    },
-    async retryRun(runId) {
-      const session = openSession();
-      if (session) await sendWhileBusy(replica, session.id, { type: 'agent.retry', sessionId: session.id, runId });
-    },
+    resumeRun: (runId) => inSession((sessionId) => resume(replica, sessionId, runId)),
+    retryRun: (runId) =>
+      inSession((sessionId) => sendWhileBusy(replica, sessionId, { type: 'agent.retry', sessionId, runId })),
     async cancelRun(runId) {
       const session = openSession();
       if (!session) return [];
@@ -88,14 +83,13 @@ function agentCommands(window: MainWindow): AgentCommands {
       const answer = await invoke(command, { failureTarget: { kind: 'agent-transcript', sessionId: session.id } });
       return answer?.unheardTexts ?? [];
     },
-    respondApproval: answerApprovals(window, async (answer) => {
-      const session = openSession();
-      if (!session) return;
-      await sendToAgent(replica, session.id, { type: 'approval.respond', sessionId: session.id, ...answer });
-    }),
-    setSessionApprovalMode: (mode) => inSession((sessionId) => ({ type: 'session.approvalMode.set', sessionId, mode })),
+    respondApproval: answerApprovals(window, (answer) =>
+      inSession((sessionId) => sendToAgent(replica, sessionId, { type: 'approval.respond', sessionId, ...answer })),
+    ),
+    setSessionApprovalMode: (mode) =>
+      inSession((sessionId) => invoke({ type: 'session.approvalMode.set', sessionId, mode })),
     setSessionModel: (model, thinkingLevel) =>
-      inSession((sessionId) => ({ type: 'session.model.set', sessionId, model, thinkingLevel })),
+      inSession((sessionId) => invoke({ type: 'session.model.set', sessionId, model, thinkingLevel })),
     async runDirectGeneration(nodeId, request) {
       const session = openSession();
       if (!session) return false;
@@ -215,7 +209,7 @@ async function addToRun(
     generationMode: prompt.generationMode,
   });
   // A queued run has to be woken, also when it did not take the message.
-  if (run.status === 'queued') await whileBusy(replica, sessionId, () => resume(replica, sessionId, run.id));
+  if (run.status === 'queued') await resume(replica, sessionId, run.id);
   return sent;
 }
 
@@ -235,7 +229,7 @@ function agentModel({ providers }: AppSnapshot, wanted?: string): string {
 }
 
 function resume(replica: WorkspaceReplica, sessionId: string, runId: string): Promise<boolean> {
-  return sendToAgent(replica, sessionId, { type: 'agent.resume', sessionId, runId });
+  return sendWhileBusy(replica, sessionId, { type: 'agent.resume', sessionId, runId });
 }
 
 /** A failure shows in the conversation, not as the window's error. Answers whether it went well. */
@@ -244,19 +238,11 @@ async function sendToAgent(replica: WorkspaceReplica, sessionId: string, command
   return (await replica.invoke(command, { failureTarget })) !== undefined;
 }
 
-function sendWhileBusy(replica: WorkspaceReplica, sessionId: string, command: RuntimeCommand): Promise<boolean> {
-  return whileBusy(replica, sessionId, () => sendToAgent(replica, sessionId, command));
-}
-
-async function whileBusy<Answer>(
-  replica: WorkspaceReplica,
-  sessionId: string,
-  work: () => Promise<Answer>,
-): Promise<Answer> {
+async function sendWhileBusy(replica: WorkspaceReplica, sessionId: string, command: RuntimeCommand): Promise<boolean> {
   const { setBusySessionIds } = replica;
   setBusySessionIds((busy) => toggleSetMember(busy, sessionId, true));
   try {
-    return await work();
+    return await sendToAgent(replica, sessionId, command);
   } finally {
     setBusySessionIds((busy) => toggleSetMember(busy, sessionId, false));
   }

@@ -1,6 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import { newCardGaps } from '../../../shared/vevavi/new-card-gaps.js';
 import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { overlaps } from '../rules/rectangles.js';
 import { writtenCardSize } from './expected-card.js';
 
 /** A card that was put down on purpose may stand nearer, but not so near that handles and titles touch. */
@@ -25,8 +26,8 @@ const mostNeighbours = 200;
 export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle): Point {
   // Any of them may be a draft.
   const grown = cards.map((card) => ({ ...card, width: Math.max(card.width, room.width) }));
-  const seen = grown.filter((card) => overlap(card, view));
-  const isFree = (place: Point) => !seen.some((card) => overlap(card, { ...place, ...room }, leastGap));
+  const seen = grown.filter((card) => overlaps(card, view));
+  const isFree = (place: Point) => !seen.some((card) => overlaps(card, { ...place, ...room }, leastGap));
   const isSeen = ({ x, y }: Point) =>
     x >= view.x && y >= view.y && x + room.width <= view.x + view.width && y + room.height <= view.y + view.height;
   if (isFree(wished)) return wished;
@@ -39,19 +40,10 @@ export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view:
   return nearest ?? placeInRow(wished, grown);
 }
 
-function overlap(one: Rectangle, other: Rectangle, gap = 0): boolean {
-  return (
-    one.x < other.x + other.width + gap &&
-    other.x < one.x + one.width + gap &&
-    one.y < other.y + other.height + gap &&
-    other.y < one.y + one.height + gap
-  );
-}
-
 function placeInRow({ x, y }: Point, cards: readonly Rectangle[]): Point {
   const place = { x, y, ...room };
   for (const card of cards.toSorted((one, other) => one.x - other.x)) {
-    if (overlap(card, place, leastGap)) place.x = Math.ceil(card.x + card.width) + newCardGaps.beside;
+    if (overlaps(card, place, leastGap)) place.x = Math.ceil(card.x + card.width) + newCardGaps.beside;
   }
   return { x: place.x, y };
 }

@@ -1,5 +1,6 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { FlowControl } from '../context/projected-node.js';
+import { overlaps } from '../rules/rectangles.js';
 import { writtenCardSize } from './expected-card.js';
 import { isTuckedAway } from './far/far-view.js';
 import { isNearStageEdge } from './stage-elements.js';
@@ -114,12 +115,10 @@ export function isSomethingInView(
   /** What is seen only within so many pixels of the stage's sides does not count. */
   edge = 0,
 ): boolean {
-  const [left, top] = [(edge - x) / zoom, (edge - y) / zoom];
-  const [right, bottom] = [(stage.clientWidth - edge - x) / zoom, (stage.clientHeight - edge - y) / zoom];
+  const [width, height] = [(stage.clientWidth - 2 * edge) / zoom, (stage.clientHeight - 2 * edge) / zoom];
+  const view = { x: (edge - x) / zoom, y: (edge - y) / zoom, width, height };
   const cards = shownCards(flow);
-  const isShown = (card: Point & Size) =>
-    card.x < right && card.y < bottom && card.x + card.width > left && card.y + card.height > top;
-  return cards.length === 0 || stage.clientWidth === 0 || cards.some(isShown);
+  return cards.length === 0 || stage.clientWidth === 0 || cards.some((card) => overlaps(card, view));
 }
 
 /** What the tool bars cover of the stage, in pixels. */

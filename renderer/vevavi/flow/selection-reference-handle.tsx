@@ -4,8 +4,9 @@ import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import { isInside } from '../rules/rectangles.js';
 import { isTuckedAway } from './far/far-view.js';
-import { isInside, type PlacedCard, placedCards } from './far/placed-cards.js';
+import { type PlacedCard, placedCards } from './far/placed-cards.js';
 import { nodeIdAtPoint } from './stage-elements.js';
 
 /** How far the outline lies outside the cards, and the start of the line to the right of them. In canvas units. */

@@ -4,7 +4,8 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
-import { isInside, placedCards, vevaviArea } from '../flow/far/placed-cards.js';
+import { placedCards, vevaviArea } from '../flow/far/placed-cards.js';
+import { isInside } from '../rules/rectangles.js';
 import { type MinimapArea, pointOnVevavi } from './minimap-area.js';
 
 /** What the minimap shows. While the view is dragged it stays, or it would run away from the pointer. */

@@ -6,10 +6,6 @@ export function turnBefore(run: AgentRun, runs: readonly AgentRun[]): AgentRun |
   const isAtWork = (other: AgentRun) =>
     other.kernel === 'pi' && ['running', 'waiting_approval'].includes(other.status) && !isDirectGenerationRun(other);
   if (run.status !== 'running' || !isAtWork(run)) return undefined;
-  return runs
-    .filter((other) => isAtWork(other) && other.createdAt < run.createdAt)
-    .reduce<AgentRun | undefined>(
-      (last, other) => (last && last.createdAt > other.createdAt ? last : other),
-      undefined,
-    );
+  // The newest run stands first.
+  return runs.find((other) => isAtWork(other) && other.createdAt < run.createdAt);
 }

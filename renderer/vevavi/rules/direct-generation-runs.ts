@@ -3,6 +3,7 @@ import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { isRecord } from '../../../shared/values/is-record.js';
+import { textsOf } from './revision-recipe.js';
 
 const callIdPrefix = 'direct-image-';
 
@@ -78,9 +79,6 @@ export interface PartlyMade {
   /** The words of the service. */
   reasons: string[];
 }
-
-const textsOf = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
 
 export const isUnderWay = (run: AgentRun | undefined): run is AgentRun =>
   run !== undefined && ['queued', 'running', 'waiting_approval'].includes(run.status);

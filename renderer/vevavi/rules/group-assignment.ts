@@ -2,6 +2,7 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import { isInside } from './rectangles.js';
 
 /** A card as the graph view reports it: members are placed relative to their group. */
 export interface DraggedNode {
@@ -14,8 +15,8 @@ export interface GroupAssignmentIndex {
   assignableNodeIds: ReadonlySet<string>;
   groupByNodeId: ReadonlyMap<string, string | undefined>;
   positionByNodeId: ReadonlyMap<string, Point>;
-  /** Expanded groups; one with a higher `order` lies above. */
-  targets: ({ id: string; order: number } & Rectangle)[];
+  /** Expanded groups. The last one lies above all others. */
+  targets: ({ id: string } & Rectangle)[];
 }
 
 export interface GroupDropAssignment {
@@ -42,10 +43,10 @@ export function groupAssignmentIndex(nodes: VevaviNode[], draggedNodes: DraggedN
     assignableNodeIds: new Set(nodes.filter(isAssignable).map(({ id }) => id)),
     groupByNodeId: new Map(nodes.map(({ id, groupId }) => [id, groupId])),
     positionByNodeId: new Map(nodes.map(({ id, position }) => [id, position])),
-    targets: nodes.flatMap(({ id, kind, position, data }, order) => {
+    targets: nodes.flatMap(({ id, kind, position, data }) => {
       if (kind !== 'group' || data.collapsed || draggedIds.has(id)) return [];
       const { width = defaultGroupSize.width, height = defaultGroupSize.height } = data;
-      return { id, order, ...position, width, height };
+      return { id, ...position, width, height };
     }),
   };
 }
@@ -59,12 +60,7 @@ export function groupDropTarget(
   if (!index.assignableNodeIds.has(node.id)) return undefined;
   const currentGroupId = index.groupByNodeId.get(node.id);
   const probe = probePoint ?? add(canvasPosition(index.positionByNodeId, currentGroupId, node.position), probeOffset);
-  const groupId = index.targets
-    .filter((target) => contains(target, probe))
-    .reduce<GroupAssignmentIndex['targets'][number] | undefined>(
-      (top, target) => (top && top.order > target.order ? top : target),
-      undefined,
-    )?.id;
+  const groupId = index.targets.findLast((target) => isInside(target, probe))?.id;
   return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
 }
 
@@ -135,7 +131,3 @@ const add = (one: Point, other: Point): Point => ({ x: one.x + other.x, y: one.y
 
 const withinCanvas = (coordinate: number) =>
   Math.max(-commandLimits.coordinate, Math.min(commandLimits.coordinate, coordinate));
-
-function contains({ x, y, width, height }: Rectangle, point: Point): boolean {
-  return point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height;
-}

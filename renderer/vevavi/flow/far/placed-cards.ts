@@ -1,6 +1,7 @@
 import type { ReactFlowStoreApi } from '@xyflow/react';
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { DrawnEdge, ProjectedNode } from '../../context/projected-node.js';
+import { overlaps } from '../../rules/rectangles.js';
 import { isTuckedAway } from './far-view.js';
 
 export type FlowStores = ReactFlowStoreApi<ProjectedNode, DrawnEdge>;
@@ -34,21 +35,3 @@ export function placedIn(stores: FlowStores, area: Rectangle): PlacedCard[] {
 }
 
 export const isCard = ({ node }: PlacedCard) => node.data.kind !== 'group';
-
-export function isInside({ x, y, width, height }: Rectangle, point: Point, tolerance = 0): boolean {
-  return (
-    point.x >= x - tolerance &&
-    point.x <= x + width + tolerance &&
-    point.y >= y - tolerance &&
-    point.y <= y + height + tolerance
-  );
-}
-
-export function overlaps(one: Rectangle, other: Rectangle): boolean {
-  return (
-    one.x < other.x + other.width &&
-    other.x < one.x + one.width &&
-    one.y < other.y + other.height &&
-    other.y < one.y + one.height
-  );
-}

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
-import { type FlowStores, isCard, isInside, placedIn, vevaviArea } from './placed-cards.js';
+import { isInside } from '../../rules/rectangles.js';
+import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
 
 /** The reach of a card in window pixels: the handles beside it belong to it. */
 const reach = 32;
