@@ -5,7 +5,7 @@ import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from '
 import { isUnderWay } from '../rules/direct-generation-runs.js';
 import type { Problem } from './image-transform-requests.js';
 import { nodeToolTitles } from './node-tool-titles.js';
-import { PaidSubmit, SourcePicture, ToolBar } from './tool-bar.js';
+import { Choice, PaidSubmit, SourcePicture, ToolBar } from './tool-bar.js';
 
 /** A tool that costs something: it asks first, then shows how it goes, and what has gone wrong. */
 export function PaidTool({
@@ -61,4 +61,9 @@ export function PaidTool({
   );
 }
 
-export const batchSizes = Array.from({ length: 16 }, (_, index) => [index + 1, String(index + 1)] as const);
+const batchSizes = Array.from({ length: 16 }, (_, index) => [index + 1, String(index + 1)] as const);
+
+/** How many results are ordered. */
+export function BatchChoice({ value, onChange }: { value: number; onChange(batch: number): void }): ReactNode {
+  return <Choice label="removeBackground.batch" value={value} options={batchSizes} onChange={onChange} />;
+}

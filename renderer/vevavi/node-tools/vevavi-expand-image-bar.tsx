@@ -3,7 +3,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { ExpandImageBarInput } from '../context/node-bar-inputs.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { expandImageRequest, initialExpandImageSettings } from './expand-image-request.js';
-import { batchSizes, PaidTool } from './paid-tool.js';
+import { BatchChoice, PaidTool } from './paid-tool.js';
 import { Choice, PixelField } from './tool-bar.js';
 
 /** Has more painted around a picture. */
@@ -44,12 +44,7 @@ export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
             <PixelField label="expandImage.fillTop" value={fillTop} onChange={(value) => change({ fillTop: value })} />
           </>
         )}
-        <Choice
-          label="removeBackground.batch"
-          value={batch}
-          options={batchSizes}
-          onChange={(value) => change({ batch: value })}
-        />
+        <BatchChoice value={batch} onChange={(value) => change({ batch: value })} />
       </div>
     </PaidTool>
   );

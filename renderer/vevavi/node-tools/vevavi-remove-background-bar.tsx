@@ -3,7 +3,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { RemoveBackgroundBarInput } from '../context/node-bar-inputs.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { referenceDisplayTitle } from '../rules/reference-nodes.js';
-import { batchSizes, PaidTool } from './paid-tool.js';
+import { BatchChoice, PaidTool } from './paid-tool.js';
 import {
   fittingMasks,
   initialRemoveBackgroundSettings,
@@ -42,12 +42,7 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
           ]}
           onChange={(value) => change({ maskType: value })}
         />
-        <Choice
-          label="removeBackground.batch"
-          value={batch}
-          options={batchSizes}
-          onChange={(value) => change({ batch: value })}
-        />
+        <BatchChoice value={batch} onChange={(value) => change({ batch: value })} />
         {maskType === 'custom' && (
           <Choice
             width="wide"
