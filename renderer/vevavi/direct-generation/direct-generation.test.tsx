@@ -326,6 +326,11 @@ test('the price is agreed to at the card', async () => {
   });
   expect(text()).toContain('Will use account points · 1,990 left');
   expect(text()).toContain('Generate images with Z-Image?');
+  // Meant for the button that stood there before.
+  await act(async () => {
+    user.button('Just this once').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  });
+  expect(onApprovalRespond).not.toHaveBeenCalled();
   await user.press('Just this once');
   expect(onApprovalRespond).toHaveBeenCalledWith(
     expect.objectContaining({ approvalId: asked.id, expectedRevision: asked.revision, decision: 'allow_once' }),

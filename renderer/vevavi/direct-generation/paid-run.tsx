@@ -1,5 +1,14 @@
 import './direct-generation.css';
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type MouseEvent,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import type { AgentRun, ApprovalDecision, OrderState } from '../../../shared/contracts/agent-execution.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { approvalPresentation } from '../../agent/approvals/approval-presentation.js';
@@ -40,6 +49,27 @@ function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
   }, [part]);
 }
 
+const impatienceMs = 700;
+
+/**
+ * The question comes a moment after the order was sent, right under the pointer. Whoever clicks there once more, because
+ * nothing seems to happen, has not read it yet and must not pay.
+ */
+function useMeantAnswers() {
+  const [shownAt] = useState(() => performance.now());
+  const hasMoved = useRef(false);
+  return {
+    onPointerMove({ movementX, movementY }: PointerEvent) {
+      hasMoved.current ||= movementX !== 0 || movementY !== 0;
+    },
+    onClickCapture(event: MouseEvent) {
+      const isByPointer = event.detail > 0;
+      if (isByPointer && !hasMoved.current && performance.now() - shownAt < impatienceMs) event.stopPropagation();
+      else ignoreSecondClick(event);
+    },
+  };
+}
+
 /** The question before anything is paid for. */
 export function PaidRunApproval({
   run,
@@ -50,6 +80,7 @@ export function PaidRunApproval({
   const { t, formatNumber } = useLocale();
   const [answering, setAnswering] = useState(false);
   const question = useTakenFocus<HTMLElement>();
+  const meantAnswers = useMeantAnswers();
   const { approval } = run;
   if (!approval) return null;
   const { title, summary, sessionGrantLabel } = approvalPresentation(approval, t);
@@ -77,7 +108,7 @@ export function PaidRunApproval({
       <h3>{title}</h3>
       <p className="decision__text">{summary}</p>
       {openOrder === 'uncertain' && <p className="decision__text">{t('directGeneration.mayCostTwice')}</p>}
-      <div className="decision__answers" onClickCapture={ignoreSecondClick}>
+      <div className="decision__answers" {...meantAnswers}>
         <button type="button" className="btn" disabled={answering} onClick={answer('deny')}>
           {t('agent.approval.deny')}
         </button>

@@ -1,7 +1,7 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 
 export const barDistance = 16;
-/** From the sides of a card, where its grips are. */
+/** The distance from the sides of a card, where its grips are. */
 const sideDistance = 32;
 /** The height of the title over a card. */
 const titleHeight = 20;
