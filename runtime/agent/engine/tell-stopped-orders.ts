@@ -36,4 +36,4 @@ export function tellStoppedOrders(
 }
 
 const note =
-  'When the user stopped you, these generations were ordered already. ambrel_cli with the args given here fetches the result, which is paid for; without args, nobody knows whether the order has arrived. Nothing else that was stopped then was ordered. Fetch only what the user still wants.';
+  'When the user stopped you, these generations were ordered already. ambrel_cli with mode "execute" and the args given here puts the result, which is paid for, on its card; without args, nobody knows whether the order has arrived. Nothing else that was stopped then was ordered. Fetch only what the user still wants.';

@@ -126,6 +126,7 @@ it('tells a refusal of the user from a failure, and what a call has cost', () =>
   expect(finish(persistedConversationCopy('en-US', 'approval.userDenied'), true).status).toBe('failed');
   expect(finish('{"powerConsumption":12}').powerConsumption).toBe(12);
   expect(finish('{"powerConsumption":-1}')).not.toHaveProperty('powerConsumption');
+  expect(finish('{"mode":"inspect","powerConsumption":12}')).not.toHaveProperty('powerConsumption');
   expect(finish('{"powerConsumption":1')).not.toHaveProperty('powerConsumption');
   expect(finish('')).not.toHaveProperty('output');
 });

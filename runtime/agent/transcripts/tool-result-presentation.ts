@@ -40,5 +40,7 @@ export function shownResult({ content, details }: AgentToolResult, locale: AppLo
 
 function powerOf(text: string): number | undefined {
   const output = parseJson(text);
-  return isRecord(output) ? powerPoints(output.powerPointsConsumption ?? output.powerConsumption) : undefined;
+  // Who only looks at an order reads what the order has cost.
+  if (!isRecord(output) || output.mode === 'inspect') return undefined;
+  return powerPoints(output.powerPointsConsumption ?? output.powerConsumption);
 }
