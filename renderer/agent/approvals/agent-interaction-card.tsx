@@ -54,7 +54,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
             <h4>{step.title}</h4>
             {step.description && drawText(step.description)}
             <StepInputs step={step} references={references} />
-            {step.prompt && <InteractionPromptBlock prompt={step.prompt} />}
+            {step.prompt && <InteractionPromptBlock key={step.prompt} prompt={step.prompt} />}
             {(step.fields?.length || step.tool) && (
               <InteractionVevaviSettings step={step} values={values} disabled={disabled} onChange={change} />
             )}

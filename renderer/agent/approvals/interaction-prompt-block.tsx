@@ -5,19 +5,13 @@ import { plainText } from './plain-text.js';
 
 const closedLines = 4;
 
-/** The very words that a model will get. */
+/** The very words that a model will get. Make a new one for other words. */
 export function InteractionPromptBlock({ prompt }: { prompt: string }): ReactNode {
   const { t } = useLocale();
   const text = useRef<HTMLParagraphElement>(null);
   const [expanded, setExpanded] = useState(false);
   const [copied, setCopied] = useState<boolean>();
   const isLong = useIsTallerThan(text, closedLines);
-  const [shownPrompt, setShownPrompt] = useState(prompt);
-  if (shownPrompt !== prompt) {
-    setShownPrompt(prompt);
-    setExpanded(false);
-    setCopied(undefined);
-  }
   const copy = () =>
     navigator.clipboard.writeText(prompt).then(
       () => setCopied(true),

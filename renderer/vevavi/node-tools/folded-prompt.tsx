@@ -15,14 +15,14 @@ import { partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { currentRevision, nodeDraft } from '../rules/node-content.js';
 import { initialTextPrompt } from './text-prompt.js';
 
-/** The prompt of a text in one line, as long as nobody has asked for it. */
-export function FoldedTextPrompt({
-  input,
-  children,
-}: {
-  input: TextGenerationBarInput;
+interface Folded<Input> {
+  input: Input;
+  /** The whole bar. */
   children: ReactNode;
-}): ReactNode {
+}
+
+/** The prompt of a text in one line, as long as nobody has asked for it. */
+export function FoldedTextPrompt({ input, children }: Folded<TextGenerationBarInput>): ReactNode {
   const { node, run, busy, historicalPrompt } = input;
   const written = cardEntry<TextRequest>(textKey(node.id)).read()?.prompt;
   const isWritten = Boolean(node.data.description?.trim() || node.data.items?.length);
@@ -39,13 +39,7 @@ export function FoldedTextPrompt({
 }
 
 /** The prompt of a picture or film in one line, as long as nobody has asked for it. */
-export function FoldedMediaPrompt({
-  input,
-  children,
-}: {
-  input: DirectGenerationBarInput;
-  children: ReactNode;
-}): ReactNode {
+export function FoldedMediaPrompt({ input, children }: Folded<DirectGenerationBarInput>): ReactNode {
   const { node, generationRun, openOrder, referenceNodes } = input;
   const referenceIds = referenceNodes.map(({ id }) => id);
   const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
