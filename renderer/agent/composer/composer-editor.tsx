@@ -48,7 +48,7 @@ export interface ComposerEditorProps {
   onUndo(): boolean;
   onRedo(): void;
   /** Keys that do not belong to an input method. */
-  onKeyDown(event: KeyboardEvent): void;
+  onKeyDown?(event: KeyboardEvent): void;
 }
 
 /** The text of a message, in which cards and skills stand as chips. React leaves its inside alone. */
@@ -131,7 +131,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       props.onInsert('', chip);
       return;
     }
-    props.onKeyDown(event);
+    props.onKeyDown?.(event);
   };
 
   return (

@@ -81,8 +81,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         model={model}
         isSending={order.state === 'sent'}
         parameters={modelParameters(node, model, { entered: parameters, references: referenceNodes })}
-        onModelChange={({ id }) => change(id)}
-        onParametersChange={(changed) => change(model.id, changed)}
+        onSettingsChange={change}
         onGenerate={(request) => void generate(request)}
       />
       <DirectGenerationFailureStrip {...props} run={run} />
@@ -98,8 +97,7 @@ interface GenerationFormProps extends Omit<DirectGenerationBarProps, 'onGenerate
   model: DirectModel;
   isSending: boolean;
   parameters: Record<string, string>;
-  onModelChange(model: DirectModel): void;
-  onParametersChange(parameters: Record<string, string>): void;
+  onSettingsChange(modelId: string, parameters?: Record<string, string>): void;
   onGenerate(request: DirectGenerationRequest): void;
 }
 
@@ -192,7 +190,6 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         }
         onUndo={prompt.undo}
         onRedo={prompt.redo}
-        onKeyDown={() => {}}
       />
       <Foot {...props} open={open} note={noteOf(props, outlook, t)} canGenerate={canGenerate} onToggle={toggle} />
       <Pickers {...props} open={open} onClose={close} />
@@ -268,7 +265,7 @@ function Pickers({ open, onClose, ...props }: GenerationFormProps & { open?: Ope
             models={candidates}
             selected={model}
             onSelect={(selected) => {
-              props.onModelChange(selected);
+              props.onSettingsChange(selected.id);
               onClose();
             }}
           />
@@ -279,7 +276,7 @@ function Pickers({ open, onClose, ...props }: GenerationFormProps & { open?: Ope
           <ParameterPicker
             model={model}
             parameters={parameters}
-            onChange={(name, value) => props.onParametersChange({ ...parameters, [name]: value })}
+            onChange={(name, value) => props.onSettingsChange(model.id, { ...parameters, [name]: value })}
           />
         )}
       </BarPopover>

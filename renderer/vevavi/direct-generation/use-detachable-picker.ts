@@ -22,10 +22,7 @@ export interface DetachablePicker {
   expanded: boolean;
   style?: CSSProperties;
   toggleExpanded(): void;
-  resizeHandle: Pick<
-    HTMLAttributes<HTMLElement>,
-    'onPointerDown' | 'onPointerMove' | 'onPointerUp' | 'onPointerCancel' | 'onLostPointerCapture' | 'onKeyDown'
-  >;
+  resizeHandle: HTMLAttributes<HTMLElement>;
 }
 
 const least = { width: 320, height: 180 };
