@@ -5,7 +5,7 @@ type AnyHandler = (...parameters: unknown[]) => unknown;
 
 /**
  * Keeps the same functions for good, each calling the handler of the newest render. The graph view is set up anew
- * whenever one of its handlers changes. Handlers that are not given stay absent.
+ * whenever one of its handlers changes. Handlers that are not given stay absent, and so does all else.
  */
 export function useStableHandlers<Handlers extends object>(handlers: Handlers): Handlers {
   const newest = useNewest(handlers);

@@ -64,7 +64,7 @@ export function VevaviFlowView({
     onFlowControl,
   });
   const handlers = useStableHandlers({
-    ...handlersOf(flow),
+    ...flow,
     onInit: (control: FlowControl) => onInit(calmControl(control)),
     onNodesChange(changes: NodeChangeset<ProjectedNode>) {
       applyChanges(changes);
@@ -122,10 +122,6 @@ const ground = (
     <ListenWhenSeen />
   </>
 );
-
-function handlersOf(flow: object): object {
-  return Object.fromEntries(Object.entries(flow).filter(([, value]) => typeof value === 'function'));
-}
 
 function useDrawnEdges(input: {
   vevaviNodes: VevaviNode[];
