@@ -1,6 +1,4 @@
 import { useMemo } from 'react';
-import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
-import { endedActivity } from '../../../shared/replica/agent-activity.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
 import { isDirectGenerationRun } from '../../vevavi/rules/direct-generation-runs.js';
 import { conversationActivities, conversationRuns } from '../references/run-classification.js';
@@ -38,12 +36,7 @@ export function useTimeline(drafting: boolean, openRuns: OpenRuns): TimelineItem
   const pendingSince = (openRuns.activeRun ?? openRuns.approvalRun ?? openRuns.interactionRun)?.createdAt;
   return useMemo(() => {
     if (drafting) return nothing;
-    const known = conversationActivities(agentActivity, runs);
-    const activities = isPaused ? known.map(pausedActivity) : known;
-    return timelineItems({ messages, activities, runs, transientActivity, pendingSince });
+    const activities = conversationActivities(agentActivity, runs);
+    return timelineItems({ messages, activities, runs, transientActivity, pendingSince, isPaused });
   }, [drafting, messages, agentActivity, runs, transientActivity, isPaused, pendingSince]);
 }
-
-/** Calls that a crash has cut off have no result until the run goes on. Nobody works on them by then. */
-const pausedActivity = (activity: AgentActivity): AgentActivity =>
-  activity.kind === 'tool' && activity.status === 'running' ? endedActivity(activity) : activity;

@@ -42,6 +42,8 @@ export interface TimelineInput {
   transientActivity?: AgentActivity;
   /** When the run began that works or waits, if there is one. Until it ends, failures are attempts. */
   pendingSince?: string;
+  /** Nobody works on the calls of such a run until it goes on. */
+  isPaused?: boolean;
 }
 
 export const interactionToolName = 'request_user_interaction';
@@ -94,12 +96,13 @@ function activityItems({
   runs = [],
   transientActivity,
   pendingSince,
+  isPaused,
 }: TimelineInput): ActivityItem[] {
   const replies = replyTexts(messages);
   const begins = new Map(runs.map(({ id, createdAt }) => [id, timeOf(createdAt)]));
   // A run never begins before the message that it answers. Its activities may, when the clock was set back.
   const beginOf = ({ runId = '', createdAt }: AgentActivity) => Math.max(timeOf(createdAt), begins.get(runId) ?? 0);
-  const workBegan = pendingSince === undefined ? Number.POSITIVE_INFINITY : timeOf(pendingSince);
+  const workBegan = pendingSince === undefined || isPaused ? Number.POSITIVE_INFINITY : timeOf(pendingSince);
   const items = activities.flatMap((recorded): ActivityItem | [] => {
     const begin = beginOf(recorded);
     const activity = isCutOff(recorded, begin, workBegan) ? ended(recorded) : recorded;
