@@ -44,6 +44,7 @@ test.each([
   ['a large table', row.repeat(200), false],
   ['a line across', '-'.repeat(200), false],
   ['code', `See:\n\`\`\`\n${' '.repeat(100)}${row.repeat(6_000)}\`\`\``, false],
+  ['a quote that begins like code', `\`\`\`a\`\n${'> '.repeat(100)}x`, true],
 ])('%s: too much to draw is %3$s', (_name, block, expected) => {
   expect(isTooMuchToDraw(block)).toBe(expected);
 });

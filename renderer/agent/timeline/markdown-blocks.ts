@@ -1,7 +1,8 @@
 // An answer grows by a few letters at a time. Only the paragraph that grows is read again, and its marks are closed for
 // it, so that nothing flickers: no asterisks that turn into bold type a moment later.
 
-const fence = /^ {0,3}(`{3,}|~{3,})/;
+/** Backticks with others behind them in the same line begin no block. */
+const fence = /^ {0,3}(`{3,}(?!.*`)|~{3,})/;
 const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?: |$)/;
 /** A definition says what marks elsewhere in the text mean, so such a text is read as a whole. */
 const definition = /^ {0,3}\[[^\]]+\]:/m;
