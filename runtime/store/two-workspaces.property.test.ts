@@ -24,6 +24,19 @@ const minutes = Array.from({ length: Math.ceil(Number(TRY_SECONDS ?? 60) / 60) }
 
 /** What once went wrong. */
 const examples: Choice[][] = [
+  // To remove a project and open it again is no change, beside which that of somebody else would be one apart.
+  [
+    ['remove', false, 1],
+    ['reopen', false, 0],
+    ['write', true, 0],
+    ['handOver', true, 0],
+  ],
+  [
+    ['remove', false, 1],
+    ['share', true, 0],
+    ['write', true, 0],
+    ['handOver', true, 0],
+  ],
   // Both have written a package since they parted, one of them without having changed anything.
   [
     ['say', true, 0],

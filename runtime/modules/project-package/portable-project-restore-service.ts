@@ -53,7 +53,7 @@ export interface PortableProjectRestoreDependencies extends PortableRestoreServi
   creation: Pick<WorkspaceCreationService, 'insertProjectFolder' | 'createVevaviRecords'>;
   activation: SessionActivationService;
   measurements: VevaviMeasurements;
-  knownPackages: Pick<KnownPackages, 'adopt'>;
+  knownPackages: Pick<KnownPackages, 'adopt' | 'forget'>;
   vevaviFolders: Pick<VevaviWorkspacePersistenceService, 'requestPersist'>;
   /** Hears the titles of canvases that were opened as the last checkpoint knows them. */
   onDamagedVevavies(projectId: string, titles: readonly string[]): void;
@@ -122,8 +122,12 @@ export class PortableProjectRestoreService implements Pick<PortableProjects, 're
       const read = { project, ids, projectId, transcripts };
       const rows = repository.markOnce(() => this.#restoreRows(input, read));
       if (input.manifest.schema === 'ambrel.project.v2') {
-        const isComplete = replaces !== undefined || (damage.paths.length === 0 && isAsInPackage(project, input, ids));
-        this.#deps.knownPackages.adopt(projectId, input.manifest.package, { isComplete });
+        const { knownPackages } = this.#deps;
+        const isNew = existingProjectId === undefined && replaces === undefined;
+        const isUnchanged = isAsInPackage(project, input);
+        const isComplete = replaces !== undefined || (damage.paths.length === 0 && isUnchanged && keepsAll(ids));
+        if (isNew) knownPackages.forget(projectId);
+        knownPackages.adopt(projectId, input.manifest.package, { isComplete, isUnchanged: isNew && isUnchanged });
       }
       return rows;
     };
@@ -273,12 +277,15 @@ interface Damage extends DamageListener {
   paths: string[];
 }
 
-/** Whether the next package would say the same: nothing has a new id, and no canvas has changed since. */
-function isAsInPackage({ vevavies }: PortableProject, { manifest }: RestoreInput, ids: PortableIdentities): boolean {
+/** Whether no canvas has changed since the package was written. */
+function isAsInPackage({ vevavies }: PortableProject, { manifest }: RestoreInput): boolean {
   const times = new Map(manifest.canvases.map(({ id, updatedAt }) => [id, updatedAt]));
-  const isUnchanged = vevavies.every(({ id, manifest: { updatedAt } }) => (updatedAt ?? '') <= (times.get(id) ?? ''));
-  return isUnchanged && Object.values(ids).every((kind) => [...kind].every(([from, to]) => from === to));
+  return vevavies.every(({ id, manifest: { updatedAt } }) => (updatedAt ?? '') <= (times.get(id) ?? ''));
 }
+
+/** Some ids of a removed project may be taken by what is left of it. */
+const keepsAll = (ids: PortableIdentities): boolean =>
+  Object.values(ids).every((kind) => [...kind].every(([from, to]) => from === to));
 
 const noFiles: KnownFiles = { delivered: new Map(), artifacts: new Map() };
 

@@ -75,9 +75,15 @@ export interface KnownPackages {
   listKnownTimes(projectId: string): string[];
   /**
    * Takes it for known, because its content is here, and lets the next one be counted on from it. Complete: it says all that
-   * the workspace knows.
+   * the workspace knows. Unchanged: it says so but for ids, and nobody is to take the next one for somebody's work.
    */
-  adopt(projectId: string, found: ProjectPackageDescriptor, options?: { isComplete?: boolean }): void;
+  adopt(
+    projectId: string,
+    found: ProjectPackageDescriptor,
+    options?: { isComplete?: boolean; isUnchanged?: boolean },
+  ): void;
+  /** Called before a removed project comes back, which has what its folder says, and nothing of before. */
+  forget(projectId: string): void;
 }
 
 export interface WorkspaceProjectionReconciliationRepository {

@@ -18,6 +18,8 @@ const timesKey = (projectId: string) => `package_times:${projectId}`;
 const holdingsKey = (projectId: string) => `package_holdings:${projectId}`;
 /** The last package of each other workspace that was set aside. */
 const setAsideKey = (projectId: string) => `package_set_aside:${projectId}`;
+/** The time at which a project was given new ids that its package has still to learn, and nothing else. */
+const unchangedKey = (projectId: string) => `package_unchanged:${projectId}`;
 const mostTimes = 100;
 
 type Holdings = NonNullable<ProjectPackageDescriptor['holds']>;
@@ -86,8 +88,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     if (hasAllOf(ours, theirs.holds)) return 'older';
     // After an older database was put back, the folder has all that this one says.
     const isPutBack = (theirs.holds[own] ?? '') > (ours.holds[own] ?? '');
-    const hasChanged = this.listReconciliationCandidates(projectId)[0]?.projectionPending === true;
-    return hasAllOf(theirs, ours.holds) && (isPutBack || !hasChanged) ? 'newer' : 'apart';
+    return hasAllOf(theirs, ours.holds) && (isPutBack || !this.#hasChanged(projectId)) ? 'newer' : 'apart';
   }
 
   noteSetAside(projectId: string, { writtenBy = '', updatedAt }: ProjectPackageDescriptor): boolean {
@@ -99,8 +100,9 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   adopt(
     projectId: string,
     { checkpointRevision, updatedAt, follows = [], writtenBy = '', holds }: ProjectPackageDescriptor,
-    { isComplete = false }: { isComplete?: boolean } = {},
+    { isComplete = false, isUnchanged = false }: { isComplete?: boolean; isUnchanged?: boolean } = {},
   ): void {
+    const holdings = latestOf(this.#holdings(projectId), holds ?? { [writtenBy]: updatedAt });
     this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), ...follows, updatedAt]);
     const { [writtenBy]: _, ...others } = this.#readRecord(setAsideKey(projectId));
     this.#write(setAsideKey(projectId), others);
@@ -112,15 +114,28 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
            pending_revision = max(pending_revision, @revision + 1), projected_revision = max(projected_revision, @revision)`,
       )
       .run({ projectId, revision: checkpointRevision, updatedAt });
-    const holdings = latestOf(this.#holdings(projectId), holds ?? { [writtenBy]: updatedAt });
     if (isComplete) this.complete(projectId, checkpointRevision, { updatedAt, holds: holdings });
     else this.#write(holdingsKey(projectId), holdings);
+    if (!isUnchanged || isComplete) return;
+    // Each change from now on writes another time there.
+    const setTime = 'UPDATE project_package_outbox SET updated_at = ? WHERE project_id = ?';
+    this.#database.prepare(setTime).run(updatedAt, projectId);
+    this.#write(unchangedKey(projectId), updatedAt);
+  }
+
+  forget(projectId: string): void {
+    for (const keyOf of [timesKey, holdingsKey, setAsideKey, unchangedKey]) this.#remove(keyOf(projectId));
+  }
+
+  /** Whether somebody has changed the project here since its last package. */
+  #hasChanged(projectId: string): boolean {
+    const [{ projectionPending, attemptedAt } = {}] = this.listReconciliationCandidates(projectId);
+    return projectionPending === true && JSON.stringify(attemptedAt) !== this.#metadata(unchangedKey(projectId));
   }
 
   holdingsAt(projectId: string, timestamp: string): Holdings {
     const holdings = this.#holdings(projectId);
-    const hasChanged = this.listReconciliationCandidates(projectId)[0]?.projectionPending !== false;
-    return hasChanged || Object.keys(holdings).length === 0
+    return this.#hasChanged(projectId) || Object.keys(holdings).length === 0
       ? { ...holdings, [this.workspaceId()]: timestamp }
       : holdings;
   }
@@ -154,6 +169,10 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     this.#database
       .prepare('INSERT INTO metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
       .run(key, JSON.stringify(value));
+  }
+
+  #remove(key: string): void {
+    this.#database.prepare('DELETE FROM metadata WHERE key = ?').run(key);
   }
 
   #metadata(key: string): string | undefined {
@@ -201,6 +220,7 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   ): void {
     withImmediateTransaction(this.#database, () => {
       this.#write(holdingsKey(projectId), holds);
+      this.#remove(unchangedKey(projectId));
       this.#database
         .prepare(
           `UPDATE project_package_outbox
