@@ -35,8 +35,8 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   // This time the answer to the order is lost, but the order itself has arrived.
   await services.script({ service: 'run-create', delayMs: 5_000 });
   await picture.click();
-  // Its prompt is one line until then.
-  await user.press('directGeneration.label');
+  // Its prompt is one line until then. Before the order has settled, a button to close its form has such a name, too.
+  await page.getByRole('button', { name: new RegExp(`^${user.reads('directGeneration.label')}`) }).click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(', with a red sail');
   await generate();
