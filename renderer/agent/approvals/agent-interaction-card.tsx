@@ -43,8 +43,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   const [values, change] = useInteractionValues(props);
   const { steps } = completeGenerationInteractionRequest(request, values);
   const isGeneration = isGenerationPlan(request);
-  const open = isGeneration ? 'review' : 'question';
-  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : open;
+  const state = resolvedStatus === 'cancelled' ? 'cancelled' : response ? 'resolved' : 'review';
   const plan = (
     <>
       {request.description && <div className="decision__text">{drawText(request.description)}</div>}
