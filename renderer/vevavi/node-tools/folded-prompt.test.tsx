@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { act } from 'react';
 import { expect, test } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
@@ -17,9 +18,16 @@ function show(data: CardData, change: Partial<TextGenerationBarInput> = {}) {
     ...change,
   };
   const { container } = renderPage(
-    <FoldedTextPrompt input={input as TextGenerationBarInput}>The whole bar</FoldedTextPrompt>,
+    <div className="node-bar">
+      <FoldedTextPrompt input={input as TextGenerationBarInput}>
+        <form className="generation-bar">
+          The whole bar
+          <textarea />
+        </form>
+      </FoldedTextPrompt>
+    </div>,
   );
-  return { user: pageUser(container), text: () => container.textContent };
+  return { container, user: pageUser(container), text: () => container.textContent };
 }
 
 test('the prompt of a finished card is one line until somebody presses it', async () => {
@@ -27,6 +35,12 @@ test('the prompt of a finished card is one line until somebody presses it', asyn
   expect(text()).toBe('A note for the door');
   await user.press('Direct generation');
   expect(text()).toBe('The whole bar');
+});
+
+test('who writes in the moment after pressing the prompt writes there, and gives no orders to the canvas', () => {
+  const { container } = show({ description: 'Open at nine', prompt: 'A note for the door' });
+  act(() => container.querySelector('button')?.click());
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
 });
 
 test.each<[string, CardData, Partial<TextGenerationBarInput>]>([

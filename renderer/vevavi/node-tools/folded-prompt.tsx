@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { claimFocus } from '../../app/ui/claim-focus.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import { initialPrompt } from '../direct-generation/direct-generation-model.js';
@@ -87,8 +87,11 @@ function FoldedPrompt({
       aria-label={`${t('directGeneration.label')}: ${line}`}
       onClick={({ currentTarget }) => {
         const bar = currentTarget.closest('.node-bar');
-        setOpen(true);
-        claimFocus(() => bar?.querySelector<HTMLElement>('.generation-bar :is(textarea, [contenteditable])'));
+        // Whoever writes at once writes the prompt: the keys of the canvas would take the first letters.
+        flushSync(() => setOpen(true));
+        bar
+          ?.querySelector<HTMLElement>('.generation-bar :is(textarea, [contenteditable])')
+          ?.focus({ preventScroll: true });
       }}
     >
       <Icon name="edit" />
