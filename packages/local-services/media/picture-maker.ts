@@ -1,6 +1,6 @@
 import { drawPicture, type PictureSize, recolorPicture } from './illustrator/draw-picture.js';
 import { readPrompt } from './illustrator/read-prompt.js';
-import { hasEffect } from './illustrator/revise-wish.js';
+import { changesAnyPicture, hasEffect } from './illustrator/revise-wish.js';
 import { isClearChange, unknownIn } from './illustrator/unknown-words.js';
 
 export type OrderedFormat = 'jpeg' | 'png';
@@ -10,10 +10,10 @@ export interface PictureMaker {
   draw(words: string, size: PictureSize, format: OrderedFormat): Promise<Buffer>;
   /** A new version of the picture, as the words want it. It keeps its shape unless a size is ordered. */
   change(source: Uint8Array, words: string, format: OrderedFormat, size?: PictureSize): Promise<Buffer>;
-  /** What of the words would not be seen in a new picture. */
+  /** What of the words would not be seen in a new picture. The language is a code such as "en". */
   unknownIn(words: string, language: string): string | undefined;
   /** Tells whether the words name a change, and nothing else, that would be seen in a picture made from the prompt. */
-  canChange(prompt: string, words: string): boolean;
+  canChange(prompt: string, words: string, language: string): boolean;
 }
 
 /** Needs no model: paper cut-outs of what the words name. */
@@ -21,8 +21,6 @@ export const illustrator: PictureMaker = {
   draw: drawPicture,
   change: recolorPicture,
   unknownIn: (words, language) => (language === 'en' || language === 'zh' ? unknownIn(words) : words),
-  canChange: (prompt, words) => {
-    const wish = readPrompt(prompt);
-    return isClearChange(wish, words) && hasEffect(wish, words);
-  },
+  canChange: (prompt, words) =>
+    isClearChange(prompt, words) && (prompt ? hasEffect(readPrompt(prompt), words) : changesAnyPicture(words)),
 };

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { type ChatProtocol, readChatRequest, records } from '../chat/chat-request.js';
+import { forwardedPictures } from '../media/forwarded-pictures.js';
 import { illustrator } from '../media/picture-maker.js';
 import { PracticeCanvas } from '../testing/practice-canvas.js';
 import { answerByRules } from './chat-rules.js';
@@ -433,6 +434,7 @@ describe('other wishes', () => {
     ['Draw a cat', 'make it home safely tonight', /^I cannot make that change/],
     ['Draw a cat', 'the picture is for my dog’s birthday', /^I cannot make that change/],
     ['Draw a cat', 'put the kids to bed', /^I cannot make that change/],
+    ['Draw a cat', 'Paint the town red', /^I cannot make that change/],
     ['画一只猫', '换成竖的', /^这个我改不了/],
     ['画一只猫', '这张图片有点像我家的狗', /^这个我改不了/],
     ['画一只猫', '把标题改成春茶', /^这个我改不了/],
@@ -441,7 +443,25 @@ describe('other wishes', () => {
     canvas.answer = { executionMode: 'automatic', values: {} };
     canvas.say(wish);
     expect(canvas.say(change)).toMatch(answer);
+    canvas.pictures = forwardedPictures('http://localhost');
+    expect(canvas.say(change)).toMatch(answer);
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(1);
+  });
+
+  it.each([
+    ['make the car red', 0],
+    ['make the background blue', 0],
+    ['make it autumn', 0],
+    ['把天空换成红色', 0],
+    ['blur the background', 1],
+    ['add a red balloon', 1],
+    ['make it warmer', 1],
+  ])('sells only such changes of a photo as need no knowledge of what it shows: %s', (change, paid) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    const assets = [{ kind: 'image', assetVersionId: 'v1' }];
+    canvas.say(change + selection({ title: 'IMG_2041', description: '', assets }));
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(paid);
   });
 
   it.each([
@@ -636,11 +656,14 @@ describe('in a conversation', () => {
     ['The second one, please', 'Ideas: a trip to Japan'],
     ['a film', 'Look'],
     ['Picture', 'A trip to Japan'],
-  ])('does what it has offered: %s', (choice, title) => {
+    ['my first day', undefined],
+    ['a dog', undefined],
+  ])('does what it has offered, and only when that is chosen: %s', (choice, title) => {
     const canvas = new PracticeCanvas();
+    canvas.pictures = ofModel;
     canvas.say('Help me plan a trip to Japan');
     canvas.say(choice);
-    expect(canvas.cards.map((card) => card.title)).toContain(title);
+    expect(canvas.cards.map((card) => card.title)).toEqual(title ? expect.arrayContaining([title]) : []);
   });
 
   it.each([

@@ -19,7 +19,7 @@ import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { placeMaterials, takeStock } from './take-stock.js';
 import { readTask, type Task, wordsIn } from './task.js';
 import { isKnownTool } from './tool-results.js';
-import { capitalized, subjectIn, topicIn, topicOf } from './topic.js';
+import { blankIn, capitalized, subjectIn, topicIn, topicOf } from './topic.js';
 import { writeText } from './write-text.js';
 
 const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
@@ -87,7 +87,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
   const { selection } = task.canvas;
   const isReady = selection.length > 0 && selection.every(({ isDraft }) => isDraft);
-  return [{ text: reply ?? (isReady ? say.mediaReady : offerFor(words, language)) }];
+  const offer = isReady ? say.mediaReady : offerFor(words, task);
+  return [{ text: reply === say.noAnswer ? [reply, offer].join(blankIn(language)) : (reply ?? offer) }];
 }
 
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */

@@ -48,7 +48,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
     );
     if (!isWhole || orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure;
     const unknown = pictures.unknownIn(topic, code);
-    if (unknown) return [say.noShape(unknown), offerFor(said, language, 'picture')].join(blankIn(language));
+    if (unknown) return [say.noShape(unknown), offerFor(said, { language, pictures })].join(blankIn(language));
   }
   return undefined;
 }

@@ -103,6 +103,10 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['How do I add a picture?', /^Drag the file onto the/],
     ['How much does a picture cost?', /^A picture costs 10 points/],
     ['the capital of France', offer],
+    ['un gato', /^Puedo hacer una imagen/],
+    ['la playa', /^Puedo hacer una imagen/],
+    ['la plage', /^Je peux en faire une image/],
+    ['Draw the dog sleeping on a sofa', 'picture: the dog sleeping on a sofa'],
     ['Help me plan a trip to Japan', offer],
   ],
   'in English': [

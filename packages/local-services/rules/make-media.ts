@@ -71,9 +71,10 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const order = readOrder(task, goal, wish, shot);
   if (!order) return [{ text: say.unsure }];
   const { kind, model, title, prompt, sources } = order;
-  const isSpoken = !wishOfPage(prompt) && task.events.every((event) => 'said' in event);
+  const isSpoken = !wishOfPage(wish) && task.events.every((event) => 'said' in event);
   const [source] = kind === 'image' ? sources : [];
-  if (isSpoken && source && !task.pictures.canChange(source.description, prompt)) return [{ text: say.keepsPicture }];
+  if (isSpoken && source && !task.pictures.canChange(source.description, prompt, language.code))
+    return [{ text: say.keepsPicture }];
   const [answer] = resultsOf(task, tools.ask);
   if (!answer && (!task.isAutomatic || order.note)) return ask(task, order) ?? [{ text: say.noAnswer }];
 
@@ -164,7 +165,12 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   const { say } = language;
   const isDrawn = sources.length === 0;
   const unknown = isDrawn ? task.pictures.unknownIn(prompt, language.code) : undefined;
-  const notes = [unknown && say.noShape(unknown), background !== 'auto' && say.cannotSet(background)];
+  const isBeyond = set && sources[0] && !task.pictures.canChange(sources[0].description, prompt, language.code);
+  const notes = [
+    unknown && say.noShape(unknown),
+    isBeyond && say.keepsPicture,
+    background !== 'auto' && say.cannotSet(background),
+  ];
   return {
     // Without a picture there is nothing to edit.
     ...(set ? media.set : goal === 'edit' && isDrawn ? media.picture : media[goal]),

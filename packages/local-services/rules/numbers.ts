@@ -65,9 +65,12 @@ export const numberIn = (text: string): number | undefined =>
     ?.map(numberOf)
     .find((number) => number !== undefined && number > 1);
 
-/** Which of several things the words take: "the second one", "3", "第二个". */
-export const choiceIn = (words: string): number | undefined =>
-  words
-    .match(/\p{Script=Latin}+|\d+|[一二三四五六]/gu)
-    ?.map((word) => ordinalOf(word) ?? numberOf(word))
-    .find((number) => number !== undefined);
+/** "The second one", "第二个", or nothing but "3". */
+const choice =
+  /^\P{L}*?(?<number>\p{Script=Latin}+|[\d一二三四五六])\P{L}*$|(?<ordinal>\p{Script=Latin}+)(?: one)?\P{L}*$|(?:第(?<chinese>.)[个张种条]吧?|(?<japanese>.)[番つ]目)\P{L}*$/u;
+
+/** Which of several things the words take, and say no more. "My first day" tells something. */
+export function choiceIn(words: string): number | undefined {
+  const { number, ordinal, chinese, japanese } = choice.exec(words)?.groups ?? {};
+  return ordinalOf(number ?? ordinal) ?? numberOf(number ?? chinese ?? japanese);
+}

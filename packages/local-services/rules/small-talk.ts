@@ -1,10 +1,13 @@
 import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
 import { choiceIn } from './numbers.js';
+import type { Task } from './task.js';
 import { blankIn, subjectIn, topicIn } from './topic.js';
 
 /** "No, thanks" refuses what was offered; more words have more to say. */
 const longestNo = 12;
+/** Whoever says more than thanks or hello wants something. */
+const longestTalk = 50;
 /** "The second one, please" takes an offer; longer sentences only hold such a word. */
 const longestChoice = 24;
 const offers: readonly Offer[] = ['picture', 'board', 'film'];
@@ -19,23 +22,21 @@ export function replyTo(words: string, language: Language): string | undefined {
   if (help || goalIn(words, language)) return help;
   const { smallTalk, grammar, say } = language;
   if (grammar.refusal.test(words) && words.trim().length <= longestNo) return say.declined;
-  const [, reply] = smallTalk.find(([subject]) => subject.test(words)) ?? [];
-  if (reply) return reply;
-  return grammar.question.test(words) ? joined(language, say.noAnswer, offerFor(words, language)) : undefined;
+  const [, reply] = words.length > longestTalk ? [] : (smallTalk.find(([subject]) => subject.test(words)) ?? []);
+  return reply ?? (grammar.question.test(words) ? say.noAnswer : undefined);
 }
 
-const joined = (language: Language, ...sentences: string[]): string => sentences.join(blankIn(language));
-
-/** Says what could be done with words that are no clear wish, but for what they refuse and what nobody here can do. */
-export function offerFor(words: string, language: Language, impossible?: Offer): string {
+/** Says what could be done with words that are no clear wish, but for what they refuse and what no picture would show. */
+export function offerFor(words: string, { language, pictures }: Pick<Task, 'language' | 'pictures'>): string {
   const { say, code } = language;
   const wanted = wantedIn(words, language);
   const refused = words.replace(wanted, '');
   const open = offers
-    .filter((offer) => offer !== impossible && !names(refused, offer, language))
+    .filter((offer) => !names(refused, offer, language))
+    .filter((offer) => offer !== 'picture' || !pictures.unknownIn(wanted, code))
     .map((offer) => say.offers[offer]);
   const list = new Intl.ListFormat(code, { type: 'disjunction' }).format(open);
-  return joined(language, say.offer(list), say.whichOne);
+  return [say.offer(list), say.whichOne].join(blankIn(language));
 }
 
 /**
@@ -47,7 +48,7 @@ export function chosenOffer(answer: string, words: string, language: Language): 
   if (!answer.includes(say.whichOne) || helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
-  if (!goal) return words.length > longestChoice ? undefined : offered[(choiceIn(words) ?? 0) - 1];
+  if (!goal) return words.length > longestChoice ? undefined : offered[(choiceIn(wantedIn(words, language)) ?? 0) - 1];
   if (goal === 'change') return undefined;
   const { drawing, picture } = language.wishes;
   // "Draw a cat" has no other word for what it wants, "a picture" has.

@@ -1,4 +1,5 @@
-import { misleadingChinese, nounWords, readPrompt, settings, type Wish } from './read-prompt.js';
+import { misleadingChinese, nouns, nounWords, readPrompt, settings } from './read-prompt.js';
+import { impossible } from './revise-wish.js';
 
 const patternsOf = (isMeant: (row: (typeof settings)[number]) => boolean) =>
   settings
@@ -31,8 +32,17 @@ const nothing = new RegExp(
   'iu',
 );
 const mostWords = 5;
-const phraseEnd =
-  /[,.;:!?，。；：！？、\n]|送?给|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|(?<!\b(?:an?|the|my|our|the \w+) )\w{3,}ing)\b/i;
+/** Whatever lives stands together in the table. */
+const living = nouns.slice(
+  nouns.findIndex(({ shape }) => shape === 'astronaut'),
+  nouns.findIndex(({ shape }) => shape === 'hat'),
+);
+/** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
+const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')}) )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
+const phraseEnd = new RegExp(
+  String.raw`[,.;:!?，。；：！？、\n]|送?给|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
+  'i',
+);
 
 const change =
   /\b(?:change|replace|swap|turn|add|put|give(?! me| us)|paint|remove|delete|erase|blur|instead)\b|[改换]成|加上|去掉/i;
@@ -49,16 +59,26 @@ const understood = new RegExp([things, patternsOf(() => true), change.source, ..
 /** Tells whether all words of a change are understood, so that none of them may mean something else. */
 const isUnderstood = (words: string): boolean => !/\p{L}/u.test(words.replace(understood, ' '));
 
-/** "Put the kids to bed" means no picture of a cat. */
-function isAbout({ subjects }: Wish, words: string): boolean {
-  const [, known = ''] = /(?:\bthe |把)(\w+(?: \w+)?|\p{Script=Han}{1,2})/iu.exec(words) ?? [];
-  const [meant] = readPrompt(known).subjects;
-  return !meant || subjects.length === 0 || subjects.some(({ shape }) => shape === meant.shape);
+/** "Put the kids to bed" and "Paint the town red" mean no picture of a cat. */
+function isAbout(prompt: string, words: string): boolean {
+  const seen = readPrompt(prompt);
+  const shapes = seen.subjects.map(({ shape }) => shape);
+  const homes = nouns.flatMap(({ shape, place }) => (shapes.includes(shape) ? place : []));
+  const places = [...seen.places, ...homes, ...(prompt ? ['sky'] : [])];
+  return [...words.matchAll(/(?:\bthe |把)(\w+|\p{Script=Han}{1,2})/giu)].every(([, known = '']) => {
+    const meant = readPrompt(known);
+    return (
+      meant.subjects.every(({ shape }) => shapes.includes(shape)) &&
+      meant.places.every((place) => places.includes(place))
+    );
+  });
 }
 
 export const namesChange = (words: string): boolean => change.test(words) && isUnderstood(words);
 
-export const isClearChange = (wish: Wish, words: string): boolean => isUnderstood(words) && isAbout(wish, words);
+/** Tells whether the words name a change, and nothing else, of a picture that was made from the prompt. */
+export const isClearChange = (prompt: string, words: string): boolean =>
+  isUnderstood(words) && !impossible.test(words) && isAbout(prompt, words);
 
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {

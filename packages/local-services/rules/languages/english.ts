@@ -227,7 +227,7 @@ export const english: Language = {
     whichOne: 'Which one would you like?',
     aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     keepsPicture:
-      'I cannot make that change. I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
+      'I cannot make that change. In my own pictures I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
     noShape: (words) => `I know no shape for “${words}”, so a picture would not show it.`,
     cannotSet: (setting) => `This cannot be ordered: ${setting}`,
     cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',

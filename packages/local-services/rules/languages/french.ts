@@ -11,7 +11,7 @@ export const french: Language = {
   code: 'fr',
   colon: ' : ',
   marks:
-    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})/giu,
+    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})|[àèêçù]/giu,
   wishes: {
     page: /(?:page|site) (?:web|internet)/i,
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
@@ -162,7 +162,7 @@ export const french: Language = {
     aboutWhat:
       'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
     keepsPicture:
-      'Je ne peux pas faire ce changement. Je peux changer ce que l’on voit, les couleurs, la lumière, la météo, la saison et le fond, mais les images d’ici ne comprennent que l’anglais et le chinois, par exemple « Make it night ».',
+      'Je ne peux pas faire ce changement. Dans mes propres images, je peux changer ce que l’on voit, les couleurs, la lumière, la météo, la saison et le fond, mais les images d’ici ne comprennent que l’anglais et le chinois, par exemple « Make it night ».',
     noShape: () =>
       'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
     cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,

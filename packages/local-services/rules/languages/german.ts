@@ -161,7 +161,7 @@ export const german: Language = {
     aboutWhat:
       'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
     keepsPicture:
-      'Das kann ich nicht ändern. Ändern kann ich, was zu sehen ist, Farben, Licht, Wetter, Jahreszeit und Hintergrund. Die Bilder hier verstehen aber nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
+      'Das kann ich nicht ändern. In meinen eigenen Bildern kann ich ändern, was zu sehen ist, Farben, Licht, Wetter, Jahreszeit und Hintergrund. Die Bilder hier verstehen aber nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
     noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
     cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
     cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',

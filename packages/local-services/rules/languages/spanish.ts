@@ -11,7 +11,7 @@ export const spanish: Language = {
   code: 'es',
   colon: ': ',
   marks:
-    /(?<!\p{L})(?:el|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres)(?!\p{L})|[¿¡]/giu,
+    /(?<!\p{L})(?:el|la|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas?|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres|(?<=(?:un|la) )\p{L}+[ao])(?!\p{L})|[¿¡ñó]/giu,
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
@@ -160,7 +160,7 @@ export const spanish: Language = {
     aboutWhat:
       '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
     keepsPicture:
-      'No puedo hacer ese cambio. Puedo cambiar lo que se ve, los colores, la luz, el tiempo, la estación y el fondo, pero las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
+      'No puedo hacer ese cambio. En mis propias imágenes puedo cambiar lo que se ve, los colores, la luz, el tiempo, la estación y el fondo, pero las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
     noShape: () =>
       'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
     cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
