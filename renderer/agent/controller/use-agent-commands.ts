@@ -8,7 +8,7 @@ import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { askHost } from '../../app/errors/ask-host.js';
 import { useWording, type Wording } from '../../app/errors/use-wording.js';
 import { toggleSetMember } from '../../app/replica/session-sets.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
@@ -106,21 +106,19 @@ function agentCommands(window: MainWindow): AgentCommands {
       const session = openSession();
       const { vevaviMask } = view.getState();
       if (!session || !vevaviMask) return false;
-      setError(null);
       const { sourceNodeId, title } = vevaviMask;
-      try {
+      const { errorMessage, t } = wording;
+      const maskNodeId = await askHost({ setError, errorMessage }, 'agent.error.maskImport', async (desktop) => {
         const name = `${withoutFileEnding(title)}-mask.png`;
-        const answer = await ambrelDesktop()?.importGeneratedImage(session.id, name, maskDataUrl, [sourceNodeId]);
-        const maskNodeId = answer?.nodeIds?.[0];
-        if (!maskNodeId) throw new Error('Mask asset imported but the new node was not found');
-        view.update({ vevaviMask: null });
-        const initialPrompt = maskEditPrompt(prompt, wording.t);
-        void generateFrom({ sourceNodeIds: [sourceNodeId, maskNodeId], initialPrompt }, initialPrompt);
-        return true;
-      } catch (error) {
-        setError(wording.errorMessage(error, 'agent.error.maskImport'));
-        return false;
-      }
+        const { nodeIds } = (await desktop.importGeneratedImage(session.id, name, maskDataUrl, [sourceNodeId])) ?? {};
+        if (!nodeIds?.[0]) throw new Error('Mask asset imported but the new node was not found');
+        return nodeIds[0];
+      });
+      if (!maskNodeId) return false;
+      view.update({ vevaviMask: null });
+      const initialPrompt = maskEditPrompt(prompt, t);
+      void generateFrom({ sourceNodeIds: [sourceNodeId, maskNodeId], initialPrompt }, initialPrompt);
+      return true;
     },
   };
   return commands;

@@ -1,6 +1,6 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { AmbrelDesktop } from '../../../shared/contracts/desktop.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { askHost } from '../../app/errors/ask-host.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { withFreshExportTokens } from '../../app/replica/with-fresh-export-tokens.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -81,22 +81,15 @@ async function withFiles<Answer>(
     grant: 'export' | 'copy';
   },
 ): Promise<Answer | undefined> {
-  const { setError, errorMessage, refreshSnapshot } = context;
-  const refresh = () => Promise.all([refreshSnapshot(), reloadLibraryPage(context)]);
-  setError(null);
-  try {
-    const desktop = ambrelDesktop();
-    if (!desktop) throw new Error('The desktop bridge is not loaded');
+  const refresh = () => Promise.all([context.refreshSnapshot(), reloadLibraryPage(context)]);
+  return askHost(context, work.failure, (desktop) => {
     const { snapshotReceivedAt: receivedAt } = context.replica.getState();
-    return await withFreshExportTokens({ receivedAt, refresh }, () => {
+    return withFreshExportTokens({ receivedAt, refresh }, () => {
       const tokens = items.map((item) => newestExportToken(context, item));
       if (!tokens.every((token) => token !== undefined)) throw new Error(`Artifact has no ${work.grant} grant`);
       return work.act(desktop, tokens);
     });
-  } catch (error) {
-    setError(errorMessage(error, work.failure));
-    return undefined;
-  }
+  });
 }
 
 /** Every whole snapshot and every library page brings others. */

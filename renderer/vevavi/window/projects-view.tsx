@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { askHost } from '../../app/errors/ask-host.js';
 import { type ErrorMessage, useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
@@ -70,7 +71,6 @@ function homeActions(
   createProject: () => void,
 ): ProjectsHomeActions {
   const { invoke, setError } = replica;
-  const desktop = ambrelDesktop();
   const vevaviesOf = (projectId: string) =>
     replica.getState().snapshot?.canvases.filter((vevavi) => vevavi.projectId === projectId) ?? [];
 
@@ -79,18 +79,14 @@ function homeActions(
     openCommunity: actions.openCommunity,
     openProject: (projectId) => void navigation.openProject(projectId),
     renameProject: (projectId, name) => void invoke({ type: 'project.rename', projectId, name }),
-    async revealProjectFolder(projectId) {
-      setError(null);
-      try {
-        await desktop?.revealProjectFolder(projectId);
-      } catch (error) {
-        setError(errorMessage(error, 'app.error.revealProjectFolder'));
-      }
-    },
+    revealProjectFolder: (projectId) =>
+      askHost({ setError, errorMessage }, 'app.error.revealProjectFolder', (desktop) =>
+        desktop.revealProjectFolder(projectId),
+      ),
     async deleteProject(projectId, deleteFolder) {
       setError(null);
       try {
-        await desktop?.deleteProject(projectId, deleteFolder);
+        await ambrelDesktop()?.deleteProject(projectId, deleteFolder);
         return undefined;
       } catch (error) {
         const message = errorMessage(error, 'app.error.projectDelete');

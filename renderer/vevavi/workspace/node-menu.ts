@@ -1,7 +1,7 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
+import { askHost } from '../../app/errors/ask-host.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import { openNode } from '../artifact/artifact-actions.js';
@@ -347,16 +347,10 @@ async function splitItems({ conversation, view, invoke }: VevaviContext, nodeId:
   if (split) view.selectNodes(split.nodeIds ?? [], 'application');
 }
 
-async function revealFiles(
-  { conversation, setError, errorMessage }: VevaviContext,
-  nodes: VevaviNode[],
-): Promise<void> {
-  const desktop = ambrelDesktop();
-  if (!conversation || !desktop) return;
-  setError(null);
-  try {
-    await Promise.all(nodes.map(({ id }) => desktop.revealVevaviNodeFile(conversation.id, id)));
-  } catch (error) {
-    setError(errorMessage(error, 'app.error.revealNodeFile'));
-  }
+async function revealFiles(context: VevaviContext, nodes: VevaviNode[]): Promise<void> {
+  const { conversation } = context;
+  if (!conversation) return;
+  await askHost(context, 'app.error.revealNodeFile', (desktop) =>
+    Promise.all(nodes.map(({ id }) => desktop.revealVevaviNodeFile(conversation.id, id))),
+  );
 }

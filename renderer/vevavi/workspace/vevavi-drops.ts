@@ -1,8 +1,8 @@
 import type { ClipboardEvent, DragEvent } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
+import { askHost } from '../../app/errors/ask-host.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { freeMiddleOfStage } from '../navigation/node-navigation.js';
@@ -52,12 +52,9 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position: Poin
     return;
   }
   if (!files.length) return;
-  setError(null);
-  try {
-    await bringFiles(context, async () => ambrelDesktop()?.importDroppedAssets(conversation.id, files, position));
-  } catch (error) {
-    setError(errorMessage(error, 'app.error.assetImport'));
-  }
+  await askHost(context, 'app.error.assetImport', (desktop) =>
+    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, position)),
+  );
 }
 
 /** Puts all selected materials on the canvas. The first that cannot be placed ends it. */

@@ -1,8 +1,8 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
-import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
+import { askHost } from '../../app/errors/ask-host.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { cardsInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
@@ -186,49 +186,34 @@ export async function createGroup(
 }
 
 /** Shows the folder of the project, in which that of the canvas lies. */
-export async function revealProjectFolder({ snapshot, setError, errorMessage }: VevaviContext): Promise<void> {
-  const projectId = snapshot?.activeVevavi?.projectId;
+export async function revealProjectFolder(context: VevaviContext): Promise<void> {
+  const projectId = context.snapshot?.activeVevavi?.projectId;
   if (!projectId) return;
-  setError(null);
-  try {
-    await ambrelDesktop()?.revealProjectFolder(projectId);
-  } catch (error) {
-    setError(errorMessage(error, 'app.error.revealProjectFolder'));
-  }
+  await askHost(context, 'app.error.revealProjectFolder', (desktop) => desktop.revealProjectFolder(projectId));
 }
 
 /** Asks for files and puts them into the middle of the canvas, or beside the cards that lie there. */
 export async function importNodes(context: VevaviContext): Promise<void> {
-  const { conversation, setError, errorMessage } = context;
+  const { conversation } = context;
   if (!conversation) return;
-  setError(null);
   const place = freeMiddleOfStage(context);
-  try {
-    await bringChosenFiles(context, async () => ambrelDesktop()?.selectAssets(conversation.id, [], 'vevavi', place));
-  } catch (error) {
-    setError(errorMessage(error, 'app.error.assetImport'));
-  }
+  await askHost(context, 'app.error.assetImport', (desktop) =>
+    bringChosenFiles(context, () => desktop.selectAssets(conversation.id, [], 'vevavi', place)),
+  );
 }
 
 /** Asks where to put the canvas as one file. */
-export async function exportVevavi({ conversation, setError, errorMessage }: VevaviContext): Promise<void> {
+export async function exportVevavi(context: VevaviContext): Promise<void> {
+  const { conversation } = context;
   if (!conversation) return;
-  setError(null);
-  try {
-    await ambrelDesktop()?.exportVevavi(conversation.id);
-  } catch (error) {
-    setError(errorMessage(error, 'app.error.vevaviExport'));
-  }
+  await askHost(context, 'app.error.vevaviExport', (desktop) => desktop.exportVevavi(conversation.id));
 }
 
 /** Asks for such a file, and adds its cards to this canvas. */
 export async function importVevavi(context: VevaviContext): Promise<void> {
-  const { conversation, setError, errorMessage } = context;
+  const { conversation } = context;
   if (!conversation) return;
-  setError(null);
-  try {
-    await bringChosenFiles(context, async () => ambrelDesktop()?.importVevavi(conversation.id));
-  } catch (error) {
-    setError(errorMessage(error, 'app.error.vevaviImport'));
-  }
+  await askHost(context, 'app.error.vevaviImport', (desktop) =>
+    bringChosenFiles(context, () => desktop.importVevavi(conversation.id)),
+  );
 }
