@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Extension } from './extension.js';
 import type { AskFirst } from './memory/ask-first.js';
-import { type MemoryDatabase, MemoryStore } from './memory/memory-store.js';
+import { type MemoryDatabase, MemoryStore, type SeenMemories } from './memory/memory-store.js';
 import { createMemoryTools } from './memory/memory-tools.js';
 import { ProcedureStore } from './memory/procedure-store.js';
 import { createProcedureTool } from './memory/procedure-tool.js';
@@ -9,7 +9,7 @@ import { createSessionSearchTool, type TranscriptPlace } from './memory/session-
 import { promptElement } from './prompt-element.js';
 
 export type { AskFirst, MemoryQuestion } from './memory/ask-first.js';
-export type { MemoryCategory, MemoryDatabase, MemoryTarget } from './memory/memory-store.js';
+export type { MemoryCategory, MemoryDatabase, MemoryTarget, SeenMemories } from './memory/memory-store.js';
 export type { MemoryFailureCode, MemoryToolArguments } from './memory/memory-tools.js';
 
 /** What the resource loader hands on as `extensionOptions`. */
@@ -23,6 +23,7 @@ export interface MemoryExtensionOptions {
   /** What of a message somebody has said; the application may have added to it. By default all of it. */
   wordsOf?(text: string): string;
   askFirst: AskFirst;
+  seen: SeenMemories;
 }
 
 const policy = `<memory-policy>
@@ -51,11 +52,12 @@ function rememberedBlock(store: MemoryStore, project: string | undefined): strin
 
 /** Gives the agent a memory across conversations. */
 export const memoryExtension: Extension = (host) => {
-  const { database, project, listTranscripts, wordsOf, askFirst } = host.options as Partial<MemoryExtensionOptions>;
-  if (!database || !listTranscripts || !askFirst) {
-    throw new Error('The memory extension needs `database`, `listTranscripts` and `askFirst`');
+  const { database, project, listTranscripts, wordsOf, askFirst, seen } =
+    host.options as Partial<MemoryExtensionOptions>;
+  if (!database || !listTranscripts || !askFirst || !seen) {
+    throw new Error('The memory extension needs `database`, `listTranscripts`, `askFirst` and `seen`');
   }
-  const store = new MemoryStore(database);
+  const store = new MemoryStore(database, seen);
   const tools = [
     ...createMemoryTools(store, project, askFirst),
     createSessionSearchTool({ project, listTranscripts, wordsOf, askFirst }),

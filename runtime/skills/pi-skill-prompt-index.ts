@@ -20,7 +20,10 @@ const longestField = 4_096;
 const mostContextualText = 40_000;
 
 /** The skills as the last part of the system prompt. Of official ones the guides say more, so their names suffice. */
-export function buildPiSkillPromptIndex(roots: SkillRoots): string {
+export function buildPiSkillPromptIndex(
+  roots: SkillRoots,
+  seenSkills: SeenSkills = (skills) => new Set(skills),
+): string {
   const snapshot = buildPiSkillRegistrySnapshot(roots);
   const aliasRoots = skillPathAliasRoots(roots, snapshot);
   const entries = snapshot.entries
@@ -35,7 +38,9 @@ export function buildPiSkillPromptIndex(roots: SkillRoots): string {
     .sort((left, right) => compare(left.skill.name, right.skill.name) || compare(left.path, right.path));
   const official = entries.filter(({ source }) => source === 'package');
   const contextual = entries.filter(({ source }) => source !== 'package');
-  const listed = withinLimit(contextual);
+  const ofProject = contextual.filter(({ source }) => source === 'project').map(wordsOf);
+  const seen = seenSkills(ofProject);
+  const listed = withinLimit(contextual.filter((entry) => entry.source !== 'project' || seen.has(wordsOf(entry))));
   const leftOut = contextual.length - listed.length;
   const shown = { ...snapshot, entries: [...official, ...listed] };
 
@@ -61,6 +66,9 @@ export function buildPiSkillPromptIndex(roots: SkillRoots): string {
   ].join('\n');
 }
 
+/** Gives those of the project's skills of which the user knows. Others may have put them there. */
+export type SeenSkills = (skills: readonly string[]) => ReadonlySet<string>;
+
 type IndexedSkill = PiSkillRegistryEntry & {
   path: string;
   root: SkillPathAliasRoot;
@@ -81,6 +89,12 @@ function withinLimit(skills: readonly IndexedSkill[]): IndexedSkill[] {
       }),
   );
   return skills.filter((skill) => fitting.has(skill));
+}
+
+/** All that the prompt says of a skill, and where to read the rest. */
+function wordsOf({ skill, markdown, category, path }: IndexedSkill): string {
+  const names = [skill.name, skillCatalogValue(markdown, 'Display name'), category].filter(Boolean);
+  return `${[...new Set(names)].join(', ')}: ${skill.description} (${path})`;
 }
 
 function officialLines(skills: readonly IndexedSkill[]): string[] {

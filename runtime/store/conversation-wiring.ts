@@ -31,14 +31,17 @@ export function wireConversation(
 ): ConversationServices {
   const { workspaceCatalog: selection, unitOfWork, domainEvents, assetFabric, workspaceCopy: copy } = built;
   const sessions = new SQLiteSessionRepository(database);
-  const sessionActivation = new SessionActivationService(selection, (projectId) => {
-    // Within a larger change the project stays as it is.
-    if (database.inTransaction) return;
-    try {
-      services.sharedFolders.takeOverNewer(projectId);
-    } catch (error) {
-      console.error(`The folder of project ${projectId} is newer, and could not be taken over`, error);
-    }
+  const sessionActivation = new SessionActivationService(selection, {
+    beforeOpening(projectId) {
+      // Within a larger change the project stays as it is.
+      if (database.inTransaction) return;
+      try {
+        services.sharedFolders.takeOverNewer(projectId);
+      } catch (error) {
+        console.error(`The folder of project ${projectId} is newer, and could not be taken over`, error);
+      }
+    },
+    afterOpening: (sessionId) => services.seenMemories.showLater(sessionId),
   });
   const sessionSettings = new SessionSettingsService({
     repository: sessions,

@@ -11,6 +11,7 @@ import { ProjectShellRunService } from '../modules/workspace/project-shell-run-s
 import { ProjectWorkspaceQueryService } from '../modules/workspace/project-workspace-query-service.js';
 import { SQLiteProjectShellRunRepository } from '../modules/workspace/sqlite-project-shell-run-repository.js';
 import { SQLiteProjectWorkspaceReadRepository } from '../modules/workspace/sqlite-project-workspace-read-repository.js';
+import { SQLiteSeenMemories } from '../modules/workspace/sqlite-seen-memories.js';
 import { SQLiteWorkspaceDeletionRepository } from '../modules/workspace/sqlite-workspace-deletion-repository.js';
 import { SQLiteWorkspaceNotices } from '../modules/workspace/sqlite-workspace-notices.js';
 import { SQLiteWorkspaceVevaviPathOperationRepository } from '../modules/workspace/sqlite-workspace-vevavi-path-operation-repository.js';
@@ -42,6 +43,7 @@ export interface WorkspaceServices {
   projectShellRuns: ProjectShellRunService;
   projectWorkspaceQueries: ProjectWorkspaceQueryService;
   workspaceNotices: SQLiteWorkspaceNotices;
+  seenMemories: SQLiteSeenMemories;
 }
 
 export function wireWorkspace(
@@ -101,6 +103,11 @@ export function wireWorkspace(
       timeline: built.conversationTimeline,
       copy: built.conversationCopy,
       now,
+    }),
+    seenMemories: new SQLiteSeenMemories(database, {
+      catalog: built.workspaceCatalog,
+      timeline: built.conversationTimeline,
+      copy: built.conversationCopy,
     }),
     projectWorkspaceQueries: new ProjectWorkspaceQueryService(new SQLiteProjectWorkspaceReadRepository(database)),
   };

@@ -295,6 +295,10 @@ export const conversationCopyEnUs = Object.freeze({
     'A newer version of Ambrel has worked in this Project: {{path}}. Update Ambrel to go on here. Nothing was changed.',
   'notice.keptBeside':
     'This Project was also changed elsewhere at the same time, and the two could not be joined. What came from there is kept in {{path}}. You can open that folder as a Project.',
+  'notice.broughtMemories':
+    'This Project came with what the Agents of others have remembered of it. Your Agent will know it, too, from your next message on. Tell it what to forget.\n{{list}}',
+  'notice.broughtSkills':
+    'Others have put Skills into this Project. Your Agent can use them from your next message on.\n{{list}}',
   'notice.unreadable':
     'This Project was changed elsewhere, but that could not be read. Nothing was changed here or in {{path}}. Ambrel tries again when you next open the Project.',
 } as const);

@@ -260,6 +260,9 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
   'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',
   'notice.keptBeside':
     '这个项目同时也在别处被修改过，两边的改动无法合并。来自别处的内容保存在 {{path}}，可以把这个目录作为项目打开。',
+  'notice.broughtMemories':
+    '这个项目带来了其他人的 Agent 记下的内容。从你的下一条消息起，你的 Agent 也会参考这些内容。不需要的，请让它忘掉。\n{{list}}',
+  'notice.broughtSkills': '其他人在这个项目中放入了 Skills。从你的下一条消息起，你的 Agent 可以使用它们。\n{{list}}',
   'notice.unreadable':
     '这个项目在别处被修改过，但那里的改动无法读取。这里和 {{path}} 中的内容都没有变动。下次打开这个项目时会重试。',
 });

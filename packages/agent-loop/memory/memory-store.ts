@@ -23,6 +23,12 @@ export interface Memory {
   created: string;
 }
 
+/** The words of memories that the user of this machine knows. Others came with the folder of a project. */
+export interface SeenMemories {
+  has(words: string): boolean;
+  add(words: string): void;
+}
+
 const columns = 'id, project, target, category, content, failure_reason, created';
 /** What a conversation may know unasked: the memories of the user, and those of its own project. */
 const standing = "(target = 'user' OR project IS ?)";
@@ -30,9 +36,11 @@ const standing = "(target = 'user' OR project IS ?)";
 /** Reads and writes the table `memories`; its triggers keep the full-text index `memory_fts` in step. */
 export class MemoryStore {
   readonly #database: MemoryDatabase;
+  readonly #seen: SeenMemories;
 
-  constructor(database: MemoryDatabase) {
+  constructor(database: MemoryDatabase, seen: SeenMemories) {
     this.#database = database;
+    this.#seen = seen;
   }
 
   isEmpty(): boolean {
@@ -53,6 +61,7 @@ export class MemoryStore {
          VALUES (?, ?, ?, ?, ?, ?, ?)`,
       )
       .run(project, target, category, content, failure_reason, today(), today());
+    this.#seen.add(memoryWords({ content, failure_reason }));
   }
 
   /** The one memory of the target that holds the text, among those of the user and of the project. */
@@ -71,15 +80,17 @@ export class MemoryStore {
 
   /** What is known of the user, and then of the project; the newest of each first. */
   listStanding(project: string | undefined): Memory[] {
-    return this.#database
+    const found = this.#database
       .prepare(`SELECT ${columns} FROM memories WHERE ${standing} ORDER BY target = 'user' DESC, id DESC`)
       .all(project ?? null) as Memory[];
+    return found.filter(this.#isSeen);
   }
 
-  replace(id: number, content: string): void {
+  replace({ id, failure_reason }: Memory, content: string): void {
     this.#database
       .prepare('UPDATE memories SET content = ?, last_referenced = ? WHERE id = ?')
       .run(content, today(), id);
+    this.#seen.add(memoryWords({ content, failure_reason }));
   }
 
   remove(id: number): void {
@@ -118,6 +129,7 @@ export class MemoryStore {
       )
       .all(...(phrases ? [phrases] : []), ...short, ...filters.map((name) => search[name]), ...projects) as Memory[];
     const best = found
+      .filter(this.#isSeen)
       .map((memory) => ({ memory, score: countTerms(memory.content, terms) }))
       .sort((left, right) => right.score - left.score)
       .slice(0, search.limit)
@@ -128,6 +140,12 @@ export class MemoryStore {
     for (const { id } of best) touch.run(today(), id, today());
     return best;
   }
+
+  /** What is known of the user belongs to no project, and comes with none. */
+  #isSeen = (memory: Memory): boolean => memory.project === null || this.#seen.has(memoryWords(memory));
 }
+
+const memoryWords = ({ content, failure_reason }: Pick<Memory, 'content' | 'failure_reason'>): string =>
+  failure_reason ? `${content}\n${failure_reason}` : content;
 
 const today = (): string => new Date().toISOString().slice(0, 10);

@@ -82,10 +82,10 @@ export function createMemoryTools(store: MemoryStore, project: string | undefine
       parameters: closedObject({ target: targetSchema, old_text: contentSchema, content: contentSchema }),
       async execute(toolCallId, args, signal) {
         const { target, old_text, content } = args as MemoryToolArguments['memory_replace'];
-        const { id } = store.findOne(target, old_text, project);
+        const known = store.findOne(target, old_text, project);
         const words = content.trim();
         return askFirst({ toolCallId, toolName: 'memory_replace', about: about(target), words, signal }, async () => {
-          store.replace(id, words);
+          store.replace(known, words);
           return report(1, 'Replaced.');
         });
       },

@@ -95,7 +95,8 @@ function MessageEntry({
     return (
       <div className="event">
         <Icon name="vevavi" />
-        <MessageResponse text={content} />
+        {/* What the application says names things as others have written them. */}
+        {role === 'system' ? <p className="event__words">{plainText(content)}</p> : <MessageResponse text={content} />}
       </div>
     );
   }

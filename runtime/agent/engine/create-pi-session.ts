@@ -156,12 +156,15 @@ async function loadResources(
 ): Promise<ResourceLoader> {
   const { services, repoRoot, memoryDatabase, sessionId } = context;
   const memoryPath = memoryExtensionPath(repoRoot);
+  const { id: project } = services.projectWorkspaceQueries.get(sessionId);
+  const { seenMemories, sharedFolders } = services;
   const memoryOptions: MemoryExtensionOptions = {
     database: memoryDatabase,
-    project: services.projectWorkspaceQueries.get(sessionId).id,
+    project,
     listTranscripts: () => listSearchableTranscripts(context),
     wordsOf: (text) => ownWords(agentResponseWithoutSessionTitle(text)),
     askFirst: askForMemory(context),
+    seen: seenMemories,
   };
   const resourceLoader = new ResourceLoader({
     cwd,
@@ -171,7 +174,17 @@ async function loadResources(
     extensionOptions: { ...memoryOptions },
     overrideExtensions: (extensions) =>
       compactMemoryExtensionToolDefinitions(extensions, memoryPath, services.conversationCopy),
-    systemPrompt: buildAmbrelSystemPrompt({ context, cwd, definition, missingBrowser }),
+    systemPrompt: buildAmbrelSystemPrompt({
+      context,
+      cwd,
+      definition,
+      missingBrowser,
+      seenSkills: (skills) =>
+        seenMemories.seenSkills(skills, {
+          areOwn: !sharedFolders.hasWorkOfOthers(project),
+          ...(!context.nodeWork && { sessionId }),
+        }),
+    }),
   });
   await resourceLoader.reload();
   const failure = resourceLoader.errors.find(({ path }) => !relative(dirname(memoryPath), path).startsWith('..'));

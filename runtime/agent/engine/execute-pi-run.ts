@@ -44,6 +44,8 @@ export function createExecutePiRun(engine: PiRunEngine): ExecutePiRun {
     const { sessionId } = request;
     const prompt = request.prompt.trim();
     if (!prompt) throw new Error('Task goal is required');
+    // Whoever writes at a card need not have the conversation before them.
+    if (!request.nodeWork) engine.run.services.seenMemories.acceptShown(sessionId);
     // At once: after a wait, the user may look at another canvas already.
     engine.run.services.sessionActivation.activateSession(sessionId);
     // Before anything is written: a run that cannot begin would end the conversation's status under the one at work.

@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '../../../shared/agents/agent-definition-registry.js';
 import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
-import { buildPiSkillPromptIndex } from '../../skills/pi-skill-prompt-index.js';
+import { buildPiSkillPromptIndex, type SeenSkills } from '../../skills/pi-skill-prompt-index.js';
 import { agentDefinitionSystemPrompt } from './agent-definition-runtime.js';
 import {
   collectAgentHostEnvironment,
@@ -27,14 +27,15 @@ export function buildAmbrelSystemPrompt(input: {
   definition: AgentDefinition;
   /** Why this machine has no browser for agents, if so. */
   missingBrowser?: string;
+  seenSkills?: SeenSkills;
 }): string {
-  const { context, cwd, definition, missingBrowser } = input;
+  const { context, cwd, definition, missingBrowser, seenSkills } = input;
   const { repoRoot, artifactRoot } = context;
   const projectWorkspace = agentUsesProjectWorkspace(definition);
   return [
     buildAmbrelHostPrompt({ context, cwd, projectWorkspace, missingBrowser }),
     agentDefinitionSystemPrompt(definition),
-    ...(repoRoot && artifactRoot ? [buildPiSkillPromptIndex({ cwd, repoRoot, artifactRoot })] : []),
+    ...(repoRoot && artifactRoot ? [buildPiSkillPromptIndex({ cwd, repoRoot, artifactRoot }, seenSkills)] : []),
   ].join('\n\n');
 }
 

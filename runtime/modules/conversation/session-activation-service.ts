@@ -13,11 +13,23 @@ import {
 export class SessionActivationService {
   readonly #selection: SessionSelection;
   readonly #beforeOpening: (projectId: string) => void;
+  readonly #afterOpening: (sessionId: string) => void;
 
-  /** `beforeOpening` may bring the project up to date before the user sees a canvas of it. */
-  constructor(selection: SessionSelection, beforeOpening: (projectId: string) => void = () => {}) {
+  constructor(
+    selection: SessionSelection,
+    {
+      beforeOpening = () => {},
+      afterOpening = () => {},
+    }: {
+      /** May bring the project up to date before the user sees a canvas of it. */
+      beforeOpening?: (projectId: string) => void;
+      /** Hears which conversation the user has before them. */
+      afterOpening?: (sessionId: string) => void;
+    } = {},
+  ) {
     this.#selection = selection;
     this.#beforeOpening = beforeOpening;
+    this.#afterOpening = afterOpening;
   }
 
   activateSession(sessionId: string): SessionActivationResult {
@@ -32,6 +44,7 @@ export class SessionActivationService {
       this.#selection.setMetadata(activeSessionKeyOf(vevaviId), sessionId);
     }
     this.#selection.setMetadata(activeProjectKey, projectId);
+    this.#afterOpening(sessionId);
     return { sessionId, vevaviId, projectId };
   }
 
@@ -39,6 +52,8 @@ export class SessionActivationService {
   bringActiveProjectUpToDate(): void {
     const projectId = this.#selection.getMetadata(activeProjectKey);
     if (projectId) this.#beforeOpening(projectId);
+    const sessionId = this.#selection.getMetadata(activeSessionKey);
+    if (sessionId) this.#afterOpening(sessionId);
   }
 
   activateVevavi(vevaviId: string): SessionActivationResult {

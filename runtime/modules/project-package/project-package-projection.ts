@@ -56,6 +56,8 @@ export interface ProjectPackageProjectionRepository extends KnownPackages {
 export interface KnownPackages {
   /** Says in packages who has written them. */
   workspaceId(): string;
+  /** Whether the project has anything that was done in another workspace. */
+  hasWorkOfOthers(projectId: string): boolean;
   /**
    * Whether this workspace has never had the content of the package: another one has written it, or this one after the
    * moment to which its database was put back.

@@ -48,6 +48,10 @@ export class SharedFolderService {
     return this.#deps.knownPackages.workspaceId();
   }
 
+  hasWorkOfOthers(projectId: string): boolean {
+    return this.#deps.knownPackages.hasWorkOfOthers(projectId);
+  }
+
   /** Called before each writing. False while the folder is to be left alone; then ask again later. */
   mayWrite(projectId: string): boolean {
     if (this.#deps.nowMs() < (this.#leftAloneUntil.get(projectId) ?? 0)) return false;

@@ -71,6 +71,10 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return this.#metadata(key)!;
   }
 
+  hasWorkOfOthers(projectId: string): boolean {
+    return Object.keys(this.#holdings(projectId)).some((workspaceId) => workspaceId !== this.workspaceId());
+  }
+
   isUnknown(projectId: string, { checkpointRevision, updatedAt, writtenBy = '' }: ProjectPackageDescriptor): boolean {
     if (this.#readRecord(setAsideKey(projectId))[writtenBy] === updatedAt) return false;
     const times = this.listKnownTimes(projectId);

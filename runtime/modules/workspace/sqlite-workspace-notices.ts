@@ -9,6 +9,7 @@ import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.
 import { withoutPackageNews } from '../../infrastructure/sqlite/without-package-news.js';
 import type { ConversationTimelineService } from '../conversation/conversation-timeline-service.js';
 import { isPlainSession } from './sqlite-conditions.js';
+import { tellLater } from './tell-later.js';
 
 export interface WorkspaceNoticesDependencies {
   timeline: Pick<ConversationTimelineService, 'appendKnownMessage'>;
@@ -82,7 +83,7 @@ export class SQLiteWorkspaceNotices {
     values: Record<string, string>,
     cause?: string,
   ): void {
-    this.#later(() => this.#tell('project_id', projectId, this.#deps.copy(key, values), cause));
+    tellLater(this.#database, () => this.#tell('project_id', projectId, this.#deps.copy(key, values), cause));
   }
 
   tellOfFiles(
@@ -98,7 +99,7 @@ export class SQLiteWorkspaceNotices {
   tellOfDamage({ table, column, id }: DamagedValue): void {
     const thing = damagedThings[table];
     if (!thing) return;
-    this.#later(() => {
+    tellLater(this.#database, () => {
       const vevaviId = this.#sql.value(thing.vevavi, id);
       if (vevaviId === undefined) return;
       const { copy } = this.#deps;
@@ -122,18 +123,6 @@ export class SQLiteWorkspaceNotices {
       )
       .all();
     for (const value of damaged) this.tellOfDamage(value);
-  }
-
-  /** Whoever comes upon something may be in the middle of a change, which must not take the notice back with it. */
-  #later(tell: () => void): void {
-    setImmediate(() => {
-      if (!this.#database.open) return;
-      try {
-        tell();
-      } catch (error) {
-        console.error('A notice for the user could not be written', error);
-      }
-    });
   }
 
   #tell(owner: 'project_id' | 'vevavi_id', ownerId: string, content: string, cause = content): void {
