@@ -5,7 +5,7 @@ import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
-import { doubtAbout } from './clear-wishes.js';
+import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
 import { shotNumberIn } from './film-shots.js';
 import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
@@ -76,7 +76,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
     const isVague = latest && 'said' in latest && lacksSubject(wishes, current);
-    const question = isVague ? say.aboutWhat : doubtAbout(wishes, current);
+    const isOnlyNamed = wishes.some((wish) => !isOrdered(wish, language));
+    const question = isOnlyNamed ? say.unsure : isVague ? say.aboutWhat : doubtAbout(wishes, current);
     const isAsked = grammar.question.test(words) && !grammar.asking.test(words);
     if (question) return [{ text: isAsked ? say.noAnswer : question }];
     const next = inTurn(wishes, current);

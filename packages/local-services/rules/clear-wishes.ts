@@ -1,35 +1,50 @@
 import { shotNumberIn } from './film-shots.js';
-import type { Goal, Wish } from './goal.js';
+import { type Goal, secondsIn, shotsIn, type Wish } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
 import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
+const made = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music', 'text'] as const;
+const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly Goal[]).includes(goal);
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 const animation = /^animate\s/i;
-const somethingNew = /^(?:(?:an?|another|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
+const somethingNew = /^(?:(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
 /** "Make a film of it" says nothing itself. */
 const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
 const onlyForm = /^[\s\d一两三四五几张个幅竖横版屏]*$/;
-const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写]|设计|制作|生成)/;
+const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想]|设计|制作|生成|策划)/;
+
+/** The clauses of a wish but for those that only greet or thank. */
+const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
+  saidOf(said, language, goal)
+    .split(clauseEnd)
+    .filter((clause) => /\p{L}/u.test(clause) && !language.smallTalk.some(([talk]) => talk.test(clause)));
+
+/** Tells whether the words order a work, and don't only speak of one: "The music is too loud", "My website is down". */
+export function isOrdered(wish: Wish, language: Language): boolean {
+  const { goal, said, isGiven } = wish;
+  if (isGiven || !isMade(goal) || secondsIn(said) || shotsIn(said) || shotNumberIn(said, language)) return true;
+  const work = workIn(said, goal, language);
+  return clausesOf(wish, language).some((clause) => isOrder(clause, work, language));
+}
 
 /**
  * The answer in place of a picture or clip, which cost points, unless somebody orders one in words that are all understood. Whoever
  * guesses sells something else than was asked for.
  */
 export function doubtAbout(wishes: readonly Wish[], { language, pictures, about }: Task): string | undefined {
-  const { say, code, grammar, smallTalk } = language;
+  const { say, code, grammar } = language;
   let subject = about;
-  for (const { goal, said, isGiven } of wishes) {
+  for (const wish of wishes) {
+    const { goal, said, isGiven } = wish;
     const named = subjectIn(said, language, goal);
     subject = named ?? subject;
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
     const work = workIn(said, goal, language);
-    const clauses = saidOf(said, language, goal)
-      .split(clauseEnd)
-      .filter((clause) => /\p{L}/u.test(clause) && !smallTalk.some(([talk]) => talk.test(clause)));
+    const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
     const told = clauses.flatMap((clause) => {
       if (!orders.includes(clause)) return clause;
@@ -54,18 +69,31 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
 }
 
 /** What names the thing that is to be made. "A ten-second loop" has no word for it. */
-function workIn(said: string, goal: 'picture' | 'clip', { wishes }: Language): RegExp {
-  if (goal === 'clip') return wishes.clip.test(said) ? wishes.clip : /^/;
-  return new RegExp(`${wishes.picture.source}|${wishes.drawing.source}`, 'i');
+function workIn(said: string, goal: (typeof made)[number], { wishes, writings }: Language): RegExp {
+  const names = {
+    picture: [wishes.drawing],
+    text: writings.map(([kind]) => kind),
+    film: [wishes.clip],
+  }[goal as string];
+  const work = new RegExp([wishes[goal], ...(names ?? [])].map(({ source }) => source).join('|'), 'i');
+  return work.test(said) ? work : /^/;
 }
+
+/** "Can you read my poem?" wants something else done with it. */
+const otherVerb = /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把/iu;
+const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
 function isOrder(words: string, work: RegExp, { grammar, code }: Language): boolean {
+  const [asked = ''] = grammar.asking.exec(words) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
-  const begun = blankIn({ code }) ? words.replace(grammar.about, '') : words.replace(forWhom, '');
+  const begun = blankIn({ code })
+    ? asked + words.slice(asked.length).replace(grammar.about, '')
+    : words.replace(forWhom, '');
   if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：])`, 'iu').test(begun)) return true;
+  if (!work.test(begun) || otherVerb.test(begun.slice(asked.length))) return false;
   // Japanese says last what is to be done.
-  return (
-    work.test(begun) && (code === 'ja' || [grammar.asking, animation, somethingNew].some((start) => start.test(begun)))
-  );
+  if (code === 'ja')
+    return japaneseWish.test(words) || words.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0;
+  return [grammar.asking, animation, somethingNew].some((start) => start.test(begun));
 }

@@ -42,7 +42,7 @@ const offer = /^I can make a picture of it, collect ideas for it, or plan a film
 const offerWithoutPicture = /^I can collect ideas for it or plan a film about it\. Which one/;
 const selectFirst = /^Select the picture/;
 const unsure =
-  /^I cannot answer|^这个我回答不了|^Eso no lo puedo contestar|^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^Je ne suis pas sûr|^No estoy seguro|^I know no shape|^“.+”没有对应的剪纸图形|^Die Bilder hier|^Les images d’ici|^Las imágenes de aquí/;
+  /^I cannot answer|^这个我回答不了|^Eso no lo puedo contestar|^I am not sure what you mean|^我没有完全听懂|^Ich bin nicht sicher|^ここでは簡単なルール|^Je ne suis pas sûr|^No estoy seguro|^I know no shape|^“.+”没有对应的剪纸图形|^Die Bilder hier|^Les images d’ici|^Las imágenes de aquí/;
 const cannotAnswer = /^I cannot answer that/;
 const notRewritten =
   /double-click its card|双击节点|Doppelklick auf die Karte|double-clique sur sa carte|doble clic en la tarjeta|ダブルクリックすると/;
@@ -251,7 +251,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['画一只猫，暖一点', 'picture: 一只猫，暖一点'],
     ['给图书馆设计海报', 'picture: 给图书馆设计海报'],
     ['打印店的传单', unsure],
-    ['恢复高考的故事', 'text: 恢复高考'],
+    ['讲恢复高考的故事', 'text: 恢复高考'],
     ['我想拍个抖音，教大家包粽子，1分钟以内', 'film: 教大家包粽子'],
     ['把我的故事做成漫画', 'picture: 把我的故事做成漫画'],
     ['能做表情包吗', /^我按几条简单的规/],
@@ -434,6 +434,25 @@ it.each([
   "Il me faut une affiche, mais demande-moi d'abord la date du concert",
   '¿Cuál de estas fotos pongo en la portada?',
 ])('opens no form that costs points for what it is not sure of: %s', (sentence) => {
+  expect(outcomeOf(sentence)).toMatch(unsure);
+});
+
+it.each([
+  'The music is too loud',
+  'my website is down',
+  'Can you read my poem?',
+  'these ideas are boring',
+  'I read a poem yesterday',
+  'this film makes no sense',
+  '音乐怎么关不掉',
+  '我昨天写了一首诗',
+  '帮我把网页关掉',
+  '这个想法不错',
+  'Die Musik ist zu laut',
+  "J'aime bien ton poème",
+  'La música no funciona',
+  'この詩は好きです',
+])('makes nothing of what is only spoken of: %s', (sentence) => {
   expect(outcomeOf(sentence)).toMatch(unsure);
 });
 

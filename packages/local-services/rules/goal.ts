@@ -76,8 +76,8 @@ export const wishesIn = (words: string, language: Language): Wish[] =>
 function companyOf({ goal, said }: Wish): Wish[] {
   if (goal !== 'film' && goal !== 'clip') return [];
   const wanted = (said.match(company) ?? []).join(' ');
-  const subtitles: Wish[] = spokenOrWritten.test(wanted) ? [{ goal: 'subtitles', said: wanted }] : [];
-  return music.test(wanted) ? [...subtitles, { goal: 'music', said: wanted }] : subtitles;
+  const subtitles: Wish[] = spokenOrWritten.test(wanted) ? [{ goal: 'subtitles', said: wanted, isGiven: true }] : [];
+  return music.test(wanted) ? [...subtitles, { goal: 'music', said: wanted, isGiven: true }] : subtitles;
 }
 
 function worksIn(words: string, language: Language): Wish[] {

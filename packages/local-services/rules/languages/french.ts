@@ -46,7 +46,7 @@ export const french: Language = {
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
     about: /\s(?:(?:sur|pour|avec|des?|du|à propos|autour)\s|d['’])(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
+      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     someCards:

@@ -20,7 +20,7 @@ export const german: Language = {
       /bild(?!schirm)|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
     board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
-    music: /musik\b/i,
+    music: /(?:^\p{L}+e \p{L}*)?musik\b/iu,
     text: /schreib|verfass|füll/i,
     summary: /zusammenfass|fass.*zusammen|überblick|analysier.*(?:leinwand|canvas|auswahl|karten)/i,
     arrange: /\b(?:an)?ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
@@ -46,7 +46,7 @@ export const german: Language = {
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
+      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     someCards:
       /(?<!\balle )\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,

@@ -45,7 +45,7 @@ export const spanish: Language = {
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
+      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|solo|reúne|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     someCards:
       /(?<!\btod[ao]s )\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
