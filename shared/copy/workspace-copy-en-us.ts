@@ -47,6 +47,7 @@ export const workspaceCopyEnUs = Object.freeze({
   'vevavi.reason.projectAsset': 'Put a file from the library on the canvas',
   'vevavi.reason.agentMove': 'The agent moved cards',
   'vevavi.reason.agentLayout': 'The agent aligned cards',
+  'vevavi.reason.syncDirectory': 'The agent changed files of the canvas',
   'vevavi.reason.moveNodes': 'Moved {{count}} {{count:card|cards}}',
   'vevavi.reason.quickAlign': 'Aligned all cards',
   'vevavi.reason.resizeNode': 'Resized a card',

@@ -196,12 +196,14 @@ export class KnownCards {
   async noteOwnFiles<T>(work: () => Promise<T>): Promise<T> {
     this.#scan();
     const before = this.#lookAtAll();
-    try {
-      return await work();
-    } finally {
-      this.#scan();
-      this.#takeOverFiles(before);
-    }
+    return this.#services.vevaviFileScan.asAgent(this.#vevaviId, async () => {
+      try {
+        return await work();
+      } finally {
+        this.#scan();
+        this.#takeOverFiles(before);
+      }
+    });
   }
 
   #takeOverFiles(before: Map<string, LookedAt>): void {

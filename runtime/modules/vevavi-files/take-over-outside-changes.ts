@@ -44,32 +44,34 @@ export type RenamedFile = ExaminedFile & { card: VevaviCardFile };
 
 export interface ExaminedChanges {
   /** Files of cards under new names. */
-  renamed: readonly RenamedFile[];
-  missing: readonly VevaviCardFile[];
+  renamed?: readonly RenamedFile[];
+  missing?: readonly VevaviCardFile[];
   /** Cards that were made for files which have gone again. */
-  passed: readonly VevaviCardFile[];
-  edited: readonly EditedFile[];
-  added: readonly ExaminedFile[];
+  passed?: readonly VevaviCardFile[];
+  edited?: readonly EditedFile[];
+  added?: readonly ExaminedFile[];
   /** Where `added` are a part of all that has come. */
   arrival?: ArrivalInParts;
+  isByAgent?: boolean;
 }
 
 /**
- * Takes changes over as one, and answers the new cards. Undo passes over it: what somebody does elsewhere is taken back
- * there. Whatever could be wrong with a file has been found out before.
+ * Takes changes over as one, and answers the new cards. Undo passes over it unless it is the work of the agent: what
+ * somebody does elsewhere is taken back there. Whatever could be wrong with a file has been found out before.
  */
 export function takeOverOutsideChanges(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
-  { renamed, missing, passed, edited, added, arrival }: ExaminedChanges,
+  { renamed = [], missing = [], passed = [], edited = [], added = [], arrival, isByAgent = false }: ExaminedChanges,
 ): string[] {
-  const { documents, nodeRevisions, mutateVevavi, now } = deps;
+  const { documents, nodeRevisions, mutateVevavi, now, host } = deps;
   let addedNodeIds: string[] = [];
   mutateVevavi({
     vevaviId,
     read: () => ({ nodes: [] }),
     plan: (document) => document.revise(),
+    ...(isByAgent && { reason: host.copy('vevavi.reason.syncDirectory'), isByAgent }),
     isNews: false,
     write: () => {
       for (const file of renamed) followFile(deps, vevaviId, file);
@@ -155,7 +157,7 @@ function addCards(
   deps: TakeOverDeps,
   vevaviId: string,
   owner: FoundFileOwner,
-  { added: files, arrival }: Pick<ExaminedChanges, 'added' | 'arrival'>,
+  { added: files, arrival }: Required<Pick<ExaminedChanges, 'added'>> & Pick<ExaminedChanges, 'arrival'>,
 ): string[] {
   if (files.length === 0) return [];
   const { documents, foundFiles, host } = deps;

@@ -82,6 +82,32 @@ it('passes over what another program wrote', () => {
   expect([node(other).trashedAt, look()]).toEqual([undefined, edited]);
 });
 
+it('takes back what the agent wrote into files, and never the step of the user before it', async () => {
+  const { addText, pathOf, read, undo, redo, look, node, files, services, vevaviId, importFile } = openEditedText();
+  const page = importFile('Menu.html', '<p>Soup 4</p>');
+  const other = addText('Other', 'Of the user');
+  await services.vevaviFileScan.asAgent(vevaviId, async () => {
+    writeFileSync(pathOf('Frame.md'), 'For a moment');
+    read();
+    rmSync(pathOf('Frame.md'));
+    writeFileSync(pathOf('Plan.md'), 'By the agent');
+    writeFileSync(pathOf('Menu.html'), '<p>Soup 5</p>');
+    writeFileSync(pathOf('New.md'), 'New');
+    read();
+  });
+  const menu = () => files()[node(page).file!.vevaviRelativePath];
+  const made = () => [look()[2], menu(), files()['New.md'], node(other).trashedAt];
+  const [before, after] = [
+    ['# Plan\n\nTwo\n', '<p>Soup 4</p>', undefined, undefined],
+    ['By the agent', '<p>Soup 5</p>', 'New', undefined],
+  ];
+  expect(made()).toEqual(after);
+  undo();
+  expect(made()).toEqual(before);
+  redo();
+  expect(made()).toEqual(after);
+});
+
 it('can bring back each text that another program has written', () => {
   const { pathOf, read, look, nodeId, node, files, setCurrent } = openEditedText();
   for (const text of ['By hand', 'By hand, longer']) {

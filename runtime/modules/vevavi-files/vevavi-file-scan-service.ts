@@ -5,6 +5,7 @@ import { freePlace } from '../../../platform/free-place.js';
 import { renameSync } from '../../../platform/rename.js';
 import { isPortableRelativePath } from '../../../shared/files/portable-path.js';
 import { arrivalRowLength } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { DomainError } from '../../kernel/domain-error.js';
 import type { UnitOfWork } from '../../kernel/unit-of-work.js';
 import { withCopiesAhead } from '../../project-folder/copies-ahead.js';
 import { isQuickToIdentify, readFileIdentity } from '../../project-folder/identify-file.js';
@@ -15,6 +16,7 @@ import type { VevaviWorkspace } from '../workspace/project-workspace.js';
 import { findOutsideChanges, type OutsideChanges, type UnknownFile } from './outside-changes.js';
 import {
   type EditedFile,
+  type ExaminedChanges,
   type ExaminedFile,
   isAsMade,
   type RenamedFile,
@@ -56,6 +58,8 @@ export class VevaviFileScanService {
   /** How far the canvases are that got more files than one change takes. */
   readonly #arrivals = new Map<string, Required<ArrivalInParts>>();
   readonly #goingOn = new Set<string>();
+  /** The canvases into whose folders agents are writing, once for each of them. */
+  readonly #agentsAtWork: string[] = [];
 
   constructor(deps: VevaviFileScanServiceDependencies) {
     this.#deps = deps;
@@ -98,10 +102,28 @@ export class VevaviFileScanService {
     this.#tellOfClosedFiles(workspace, closed);
     const arrival = this.#arrivals.get(vevaviId);
     const hasChanged = Object.values(changes).some((files) => files.length > 0);
-    const addedNodeIds = hasChanged ? takeOverOutsideChanges(this.#deps, vevaviId, owner, { ...changes, arrival }) : [];
+    const addedNodeIds = hasChanged ? this.#takeOver(vevaviId, owner, { ...changes, arrival }) : [];
     if (arrival)
       this.#goOnLater(vevaviId, addedNodeIds.length > 0 ? { ...arrival, earlierNodeIds: addedNodeIds } : arrival);
     return hasChanged;
+  }
+
+  /** Carries out what writes into the folder for the agent: the user can undo what scans find meanwhile. */
+  async asAgent<T>(vevaviId: string, work: () => Promise<T>): Promise<T> {
+    this.#agentsAtWork.push(vevaviId);
+    try {
+      return await work();
+    } finally {
+      this.#agentsAtWork.splice(this.#agentsAtWork.indexOf(vevaviId), 1);
+    }
+  }
+
+  #takeOver(vevaviId: string, owner: FoundFileOwner, changes: ExaminedChanges): string[] {
+    if (!this.#agentsAtWork.includes(vevaviId)) return takeOverOutsideChanges(this.#deps, vevaviId, owner, changes);
+    const { edited, added, arrival, ...others } = changes;
+    // Undo could bring back no file that has gone.
+    takeOverOutsideChanges(this.#deps, vevaviId, owner, others);
+    return takeOverOutsideChanges(this.#deps, vevaviId, owner, { edited, added, arrival, isByAgent: true });
   }
 
   /** Whoever writes the file by the name that the card has must not make a second one. */
@@ -189,7 +211,9 @@ export class VevaviFileScanService {
     try {
       return this.#deps.host.vevaviWorkspace(vevaviId);
     } catch (error) {
-      this.#report(vevaviId, '', error);
+      // A folder that is away is nothing amiss, and the window says so.
+      const isAway = error instanceof DomainError && error.code === 'project_folder_unavailable';
+      if (!isAway) this.#report(vevaviId, '', error);
       return undefined;
     }
   }

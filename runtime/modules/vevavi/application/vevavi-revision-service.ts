@@ -172,8 +172,8 @@ export class VevaviRevisionService {
   }
 
   /**
-   * A picture, film or sound that was made anew in its card gives way to the one before, and stays as a version. False when
-   * the step is another one, or the earlier content is lost.
+   * A picture, film or sound that was made anew in its card gives way to the one before, and stays as a version. What else
+   * the step has touched goes back with it. False when the step is another one, or the earlier content is lost.
    */
   #showEarlierMedia(
     sessionOrVevaviId: string,
@@ -191,13 +191,8 @@ export class VevaviRevisionService {
       return shown?.currentRevisionId === step.rewrittenTexts[id] && !shown?.trashedAt;
     });
     if (earlier.length === 0) return false;
-    const back = {
-      nodes: earlier.map(({ id }) => present.get(id)!),
-      addedNodeIds: [],
-      edges: [],
-      addedEdgeIds: [],
-      rewrittenTexts: Object.fromEntries(earlier.map(({ id, currentRevisionId }) => [id, currentRevisionId])),
-    };
+    const earlierIds = new Set(earlier.map(idOf));
+    const others = { ...entry, step: { ...step, nodes: step.nodes.filter(({ id }) => !earlierIds.has(id)) } };
     try {
       unitOfWork.run(() => {
         for (const { id, currentRevisionId } of earlier)
@@ -207,14 +202,24 @@ export class VevaviRevisionService {
           read: () => ({ nodes: [] }),
           plan: (document) => document.revise(),
           isUse: false,
-          write: () => {
+          write: (_plan, { moveFiles }) => {
             history.deleteById(entryId);
+            const touched = this.#readTouched(vevaviId, [others]);
+            const { next, back } = takeHistoryStep(touched, others.step, this.#stepOptions(vevaviId));
+            const changes = restoreVevaviRows(this.#deps, vevaviId, { present: touched, next }, moveFiles);
             historyStacks.insertRevision(vevaviId, oppositeOf(direction), {
               reason,
-              step: back,
+              step: {
+                ...back,
+                nodes: [...earlier.map(({ id }) => present.get(id)!), ...back.nodes],
+                rewrittenTexts: {
+                  ...back.rewrittenTexts,
+                  ...Object.fromEntries(earlier.map(({ id, currentRevisionId }) => [id, currentRevisionId])),
+                },
+              },
               author: historyAuthor(entryId),
             });
-            return [{ type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
+            return [...changes, { type: 'history.replaced', vevaviHistory: documents.readHistory(vevaviId) }];
           },
         });
       });
@@ -223,6 +228,14 @@ export class VevaviRevisionService {
       console.error(`Undo leaves the content of Vevavi ${vevaviId} as it is, because the earlier one is lost`, error);
       return false;
     }
+  }
+
+  #stepOptions(vevaviId: string) {
+    const { now, host } = this.#deps;
+    return {
+      timestamp: now(),
+      hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
+    };
   }
 
   #readTouched(vevaviId: string, entries: readonly StoredVevaviHistoryEntry[]): VevaviRows {
@@ -243,12 +256,8 @@ export class VevaviRevisionService {
     start: VevaviRows,
     otherStack: VevaviHistoryDirection,
   ): { next: VevaviRows; stepCount: number } {
-    const { historyStacks, now, host } = this.#deps;
-    const options = {
-      timestamp: now(),
-      emptiesCards: isAbandoned,
-      hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
-    };
+    const { historyStacks } = this.#deps;
+    const options = { ...this.#stepOptions(vevaviId), emptiesCards: isAbandoned };
     let next = start;
     let stepCount = 0;
     for (const { id, reason, step } of entries) {
