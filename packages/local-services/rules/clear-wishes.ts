@@ -1,5 +1,5 @@
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, secondsIn, shotsIn, type Wish } from './goal.js';
+import { type Goal, shotsIn, type Wish, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
@@ -17,6 +17,12 @@ const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 const onlyForm = /^[\s\d一两三四五几张个幅竖横版屏]*$/;
 const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想]|设计|制作|生成|策划)/;
 
+/** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
+const onCanvas =
+  /(?<!\p{L})(?:canvas|vevavi|board|cards?|notes?|nodes?|pictures?|images?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten?|notizen|bilder|alles|diese\p{L}*|canevas|toile|cartes?|tout|lienzo|tarjetas?|todo|est[ao]s?)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
+/** "Tidy up", "整理一下" */
+const longestParticle = 3;
+
 /** The clauses of a wish but for those that only greet or thank. */
 const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
   saidOf(said, language, goal)
@@ -26,9 +32,13 @@ const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
 /** Tells whether the words order a work, and don't only speak of one: "The music is too loud", "My website is down". */
 export function isOrdered(wish: Wish, language: Language): boolean {
   const { goal, said, isGiven } = wish;
-  if (isGiven || !isMade(goal) || secondsIn(said) || shotsIn(said) || shotNumberIn(said, language)) return true;
+  if (goal === 'arrange' || goal === 'summary') {
+    const rest = wantedIn(said, language).replace(language.grammar.asking, '').replace(language.wishes[goal], '');
+    return onCanvas.test(said) || rest.replace(/\P{L}/gu, '').length <= longestParticle;
+  }
+  if (isGiven || !isMade(goal) || shotsIn(said) || shotNumberIn(said, language)) return true;
   const work = workIn(said, goal, language);
-  return clausesOf(wish, language).some((clause) => isOrder(clause, work, language));
+  return [...clausesOf(wish, language), said].some((clause) => isOrder(clause, work, language));
 }
 
 /**

@@ -452,8 +452,16 @@ it.each([
   "J'aime bien ton poème",
   'La música no funciona',
   'この詩は好きです',
+  'I need to organize my life',
+  'To sum up, I am tired',
+  'Give me a minute',
+  '帮我整理一下思路',
+  '等我两分钟',
 ])('makes nothing of what is only spoken of: %s', (sentence) => {
-  expect(outcomeOf(sentence)).toMatch(unsure);
+  const canvas = new PracticeCanvas();
+  canvas.add({ title: 'Tea' });
+  canvas.say(sentence);
+  expect(canvas.calls).toEqual([]);
 });
 
 describe.each(Object.entries(firstSentences))('first sentences %s', (_, sentences) => {

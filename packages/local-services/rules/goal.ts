@@ -131,8 +131,7 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
   const goal = goalOfPart(wanted.replace(grammar.about, ''), language) ?? goalOfPart(wanted, language);
   if (goal) return goal;
   if (wishes.text.test(wanted)) return 'text';
-  // Whatever lasts some time is a film: an advert, a documentary.
-  return (secondsIn(wanted) && 'clip') || (namesChange(wanted) ? 'change' : undefined);
+  return namesChange(wanted) ? 'change' : undefined;
 }
 
 /** The work that the words name. */
