@@ -46,6 +46,8 @@ test('where a large photo is drawn small, the page gets an upright copy, and the
   const middling = await addPhoto('middling.jpg', 1_500, 1_000);
   expect(await sizeOf(middling.copyOf(250))).toEqual([167, 250, 1]);
   expect(await sizeOf(middling.copyOf(750))).toEqual([1_500, 1_000, 6]);
+  const panorama = await addPhoto('panorama.jpg', 12_000, 800);
+  expect(await sizeOf(panorama.copyOf(250)), 'of which cards show the middle').toEqual([140, 2_100, 1]);
   const small = await addPhoto('small.jpg', 600, 400);
   expect(await sizeOf(small.copyOf(250))).toEqual([600, 400, 6]);
 

@@ -5,7 +5,12 @@ import { rename } from '../../platform/rename.js';
 import { screenColours } from '../../platform/screen-colours.js';
 import { type ExactFile, openVerifiedSource } from '../../platform/verified-asset-source.js';
 import { formatOfBytes } from '../../shared/files/media-formats.js';
-import { hasPictureCopy, type PictureCopySide, pictureCopySides } from '../../shared/files/picture-copy.js';
+import {
+  hasPictureCopy,
+  type PictureCopySide,
+  pictureCopyScale,
+  pictureCopySides,
+} from '../../shared/files/picture-copy.js';
 
 type Copies = ReadonlyMap<PictureCopySide, Uint8Array>;
 
@@ -149,7 +154,8 @@ async function reduce(picture: Uint8Array): Promise<Copies> {
     const upright = open(source);
     // The browser, too, turns pictures as they say themselves, but none of this format.
     if (format !== 'webp') upright.autoOrient();
-    const copy = (await screenColours(upright)).resize({ width: side, height: side, fit: 'inside' });
+    const longer = Math.round(Math.max(width, height) * pictureCopyScale({ width, height }, side));
+    const copy = (await screenColours(upright)).resize({ width: longer, height: longer, fit: 'inside' });
     // Colours for print are converted, all others keep the profile that says what they mean.
     if (space !== 'cmyk') copy.keepIccProfile();
     source = await (hasAlpha ? copy.webp({ quality: 85 }) : copy.jpeg({ quality: 85 })).toBuffer();

@@ -11,9 +11,20 @@ export const pictureCopySides = [250, 750] as const;
 export type PictureCopySide = (typeof pictureCopySides)[number];
 export const [smallestPictureCopy, largestPictureCopy] = pictureCopySides;
 
+/** Cards show only the middle of a panorama, or of a long screenshot: so much of the side its copy has across at least. */
+const leastAcross = 0.56;
+/** Browsers and formats refuse much longer pictures. */
+const mostAlong = 16;
+
+/** What a picture is multiplied by to become its copy. */
+export function pictureCopyScale({ width, height }: Size, side: PictureCopySide): number {
+  const [across, along] = [Math.min(width, height), Math.max(width, height)];
+  return Math.max(side / along, Math.min((side * leastAcross) / across, (side * mostAlong) / along));
+}
+
 /** A copy pays when it has at most a fourth of the pixels. */
-export function hasPictureCopy({ width, height }: Size, side: PictureCopySide): boolean {
-  return width * height >= 4 * side ** 2;
+export function hasPictureCopy(picture: Size, side: PictureCopySide): boolean {
+  return picture.width * picture.height >= 4 * side ** 2 && pictureCopyScale(picture, side) <= 0.5;
 }
 
 /** Pictures that do not know their size may have one. */

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import { type PictureCopySide, pictureCopySides } from '../../../shared/files/picture-copy.js';
+import type { Size } from '../../../shared/contracts/foundation.js';
+import { type PictureCopySide, pictureCopyScale, pictureCopySides } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { restingZoom } from './resting-zoom.js';
 
@@ -22,13 +23,13 @@ export function SharperPictures({
   useEffect(() => {
     const shown = tile.current;
     if (!shown || !near) return;
-    let side = 0;
+    let size = { width: 0, height: 0 };
     const choose = () => {
       // Those that come into view while the user zooms out would all load a copy that is too large a moment later.
-      if (!restingZoom.isLeft) setCount(outgrownCopies(shown, side * restingZoom.current * devicePixelRatio));
+      if (!restingZoom.isLeft) setCount(outgrownCopies(shown, size, restingZoom.current * devicePixelRatio));
     };
     const resized = new ResizeObserver(([entry]) => {
-      if (entry) side = Math.max(entry.contentRect.width, entry.contentRect.height);
+      if (entry) size = entry.contentRect;
       choose();
     });
     resized.observe(shown);
@@ -44,16 +45,20 @@ export function SharperPictures({
   return layers.slice(0, count).map((copy) => <Layer key={copy ?? 'original'} item={item} copy={copy} />);
 }
 
-/** How many of the pictures that lie in the tile are copies with fewer pixels than it has. */
-function outgrownCopies(tile: Element, side: number): number {
+/** How many of the pictures that lie in the tile are copies with fewer pixels than it has. They fill it. */
+function outgrownCopies(tile: Element, { width, height }: Size, sharpness: number): number {
   const pictures = tile.querySelectorAll('img');
-  const fits = pictureCopySides.findIndex((copySide, at) => {
+  const fits = pictureCopySides.findIndex((side, at) => {
     const { naturalWidth = 0, naturalHeight = 0 } = pictures[at] ?? {};
-    const isCopy = Math.max(naturalWidth, naturalHeight) === copySide;
-    return !isCopy || side <= copySide;
+    const isCopy = pictureCopyScale({ width: naturalWidth, height: naturalHeight }, side) === 1;
+    const enlarged = Math.max(width / naturalWidth, height / naturalHeight) * sharpness;
+    return !isCopy || enlarged <= mostEnlarged;
   });
   return fits < 0 ? pictureCopySides.length : fits;
 }
+
+/** The sides of cards and copies are rounded. */
+const mostEnlarged = 1.02;
 
 /** Only then the picture below has to go: without a ground, nothing is grey while the browser prepares the larger one. */
 const mayBeTransparent = ({ name }: ArtifactItem): boolean => !/\.jpe?g$/i.test(name);
