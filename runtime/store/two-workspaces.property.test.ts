@@ -147,6 +147,19 @@ const examples: Choice[][] = [
     ['share', true, 0],
     ['remove', false, 2],
   ],
+  // A text is edited and renamed by another program, and the application ends before its folder says so.
+  [
+    ['editOutside', true, 7],
+    ['renameOutside', true, 7],
+    ['remove', true, 0],
+  ],
+  [
+    ['editOutside', true, 7],
+    ['renameOutside', true, 7],
+    ['kill', true, 0],
+    ['say', true, 1],
+    ['copy', true, 0],
+  ],
   // A text was edited by another program, and again in a copy of its project.
   [
     ['editOutside', true, 13],

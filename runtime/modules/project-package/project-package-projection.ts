@@ -100,6 +100,6 @@ export interface VevaviManifests {
   persistVevaviManifest(vevaviId: string): string | undefined;
   /** Whether the canvas has changed since its manifest was written. */
   isManifestBehind(vevaviId: string): boolean;
-  /** Whether there is a manifest that nobody else has written to since then. */
+  /** Whether the canvas has a manifest of its last change, and nobody else has written to it since that time. */
   hasManifestSince(vevaviId: string, time: string): boolean;
 }

@@ -19,7 +19,7 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
 
   getWorkspace(vevaviId: string): StoredVevaviFolder | undefined {
     const [row] = this.#read(
-      `SELECT canvases.id, project_id, name, canonical_path, title, directory_path
+      `SELECT canvases.id, project_id, name, canonical_path, title, directory_path, canvases.updated_at
        FROM canvases JOIN projects ON projects.id = project_id JOIN project_folder_bindings USING (project_id)
        WHERE canvases.id = ?`,
       vevaviId,
@@ -31,6 +31,7 @@ export class SQLiteVevaviWorkspacePersistenceRepository implements VevaviWorkspa
         projectName: String(row.name),
         projectRoot: String(row.canonical_path),
         vevaviTitle: String(row.title),
+        updatedAt: String(row.updated_at),
         ...optionalText('directory', row.directory_path),
       }
     );

@@ -19,7 +19,11 @@ export interface ProjectPackageRequests {
   request(projectId: string): void;
 }
 
-export type StoredVevaviFolder = Omit<VevaviWorkspace, 'directory' | 'vevaviRoot'> & { directory?: string };
+export interface StoredVevaviFolder extends Omit<VevaviWorkspace, 'directory' | 'vevaviRoot'> {
+  directory?: string;
+  /** The time of the last change on the canvas, also of one that is no news for others. */
+  updatedAt: string;
+}
 
 export interface VevaviFolderSnapshot {
   updatedAt: string;

@@ -139,12 +139,12 @@ export class VevaviWorkspacePersistenceService {
     return this.#behind.has(vevaviId);
   }
 
-  /** Whether there is a manifest that nobody else has written to since then. */
+  /** Whether the canvas has a manifest of its last change, and nobody else has written to it since that time. */
   hasManifestSince(vevaviId: string, time: string): boolean {
-    const { projectRoot, directory } = this.#deps.repository.getWorkspace(vevaviId) ?? {};
+    const { projectRoot, directory, updatedAt = '' } = this.#deps.repository.getWorkspace(vevaviId) ?? {};
     if (projectRoot === undefined || directory === undefined) return false;
     const manifest = statSync(manifestPath({ projectRoot, directory }), { throwIfNoEntry: false });
-    if (!manifest?.isFile()) return false;
+    if (!manifest?.isFile() || manifest.mtimeMs < Date.parse(updatedAt)) return false;
     return Math.floor(manifest.mtimeMs) <= Date.parse(time) || manifest.mtimeMs === this.#written.get(vevaviId);
   }
 
