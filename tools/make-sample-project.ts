@@ -9,11 +9,10 @@ import sharp from 'sharp';
 import { copyFolder } from '../platform/copy-folder.js';
 import { openSQLiteConnection } from '../runtime/infrastructure/sqlite/connection.js';
 import { SAMPLE_PROJECT_FOLDER_NAME, sampleReleaseFile } from '../runtime/modules/sample-project/sample-project.js';
-import { boundsOf } from '../runtime/modules/vevavi/layout/rectangles.js';
 import { createWorkspaceStore, type WorkspaceStore } from '../runtime/store/store.js';
 import type { LocalAssetImport } from '../shared/contracts/assets.js';
-import type { MediaKind, Rectangle } from '../shared/contracts/foundation.js';
-import type { VevaviRelation, VevaviViewport } from '../shared/contracts/vevavi.js';
+import type { MediaKind } from '../shared/contracts/foundation.js';
+import type { VevaviRelation } from '../shared/contracts/vevavi.js';
 import { type AppLocale, supportedLocales } from '../shared/copy/locale.js';
 import { vevaviAssetGridGeometry } from '../shared/vevavi/vevavi-node-geometry.js';
 
@@ -107,11 +106,11 @@ async function makeSampleProject(workspace: string, locale: AppLocale): Promise<
   services.setAppLocale(locale);
   const { projectId, vevaviId: emptyVevaviId } =
     services.workspaceCreation.createManagedProject(SAMPLE_PROJECT_FOLDER_NAME);
-  const views = canvases.map((vevavi) => addVevavi(store, projectId, vevavi, assets));
+  const vevaviIds = canvases.map((vevavi) => addVevavi(store, projectId, vevavi, assets));
   // The project opens with its first canvas. Lists begin with the one that changed last, which is to be the same.
-  for (const { vevaviId, viewport } of views.toReversed()) {
-    services.workspaceCatalog.touchVevaviAndProject(vevaviId, new Date().toISOString());
-    services.vevaviViewPersistence.persistViewport(vevaviId, viewport);
+  const now = Date.now();
+  for (const [index, vevaviId] of vevaviIds.toReversed().entries()) {
+    services.workspaceCatalog.touchVevaviAndProject(vevaviId, new Date(now + index).toISOString());
   }
   services.workspaceVevaviDeletion.delete(emptyVevaviId);
   services.vevaviWorkspacePersistence.flush();
@@ -147,11 +146,13 @@ function addVevavi(
   projectId: string,
   vevavi: SampleVevavi,
   assets: ReadonlyMap<SampleCard, SampleAsset>,
-): { vevaviId: string; viewport: VevaviViewport } {
+): string {
   const { vevaviDocuments: documents, vevaviNodeCreations: creations } = services;
   const { vevaviId, sessionId } = services.workspaceCreation.createVevavi(vevavi.title, projectId);
   const nodeIds = new Map<string, string>();
-  for (const card of vevavi.cards) {
+  // A canvas that nobody has opened yet shows its last cards, where the window is too small for all of them.
+  const isShownFirst = ({ id }: SampleCard) => Number(vevavi.opensOn.includes(id));
+  for (const card of vevavi.cards.toSorted((one, other) => isShownFirst(one) - isShownFirst(other))) {
     const { title, description, text, x, y, width, height } = card;
     const position = { x, y };
     const asset = assets.get(card);
@@ -177,30 +178,13 @@ function addVevavi(
   for (const { title, cards } of vevavi.groups) {
     services.vevaviGrouping.createGroup(vevaviId, { title, nodeIds: cards.map(idOf) });
   }
-  const first = new Set(vevavi.opensOn.map(idOf));
-  const frames = documents
-    .listActiveDocumentNodes(vevaviId)
-    .filter(({ id }) => first.has(id))
-    .map(({ x, y, data: { width = 0, height = 0 } }) => ({ x, y, width, height }));
-  return { vevaviId, viewport: viewportOf(boundsOf(frames)) };
+  return vevaviId;
 }
 
 /** Whether the card could get its size while it keeps the shape of the picture, which none can be smaller than at first. */
 function keepsShape(id: string, asset: SampleAsset, { width, height }: SampleCard): boolean {
   const { cardWidth, cardHeight } = vevaviAssetGridGeometry([{ id, ...asset }])!;
   return width >= cardWidth && Math.abs(height - (width * cardHeight) / cardWidth) < 3;
-}
-
-/** Shows it in a window of common size, between its columns and tool bars. A larger one shows more of what follows. */
-function viewportOf({ x, y, width, height }: Rectangle): VevaviViewport {
-  const [stageWidth, stageHeight] = [840, 800];
-  const [left, top] = [24, 90];
-  const zoom = Math.min((stageWidth - 2 * left) / width, (stageHeight - 2 * top) / height);
-  return {
-    x: Math.round(left - zoom * x),
-    y: Math.round(top - zoom * y),
-    zoom: Math.round(zoom * 1000) / 1000,
-  };
 }
 
 type SampleAsset = Omit<LocalAssetImport, 'id'>;
