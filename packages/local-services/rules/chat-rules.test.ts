@@ -269,6 +269,13 @@ describe('other wishes', () => {
     expect(canvas.cards).toEqual(before);
   });
 
+  it('leaves a card alone that stands clear of all others', () => {
+    const canvas = new PracticeCanvas();
+    canvas.add({ x: 1_181, y: 541 });
+    expect(canvas.say('Tidy the canvas')).toBe('The card is in its place.');
+    expect(canvas.calls).not.toContain('vevavi_move_nodes');
+  });
+
   it('sums up the selection, on a card too', () => {
     const canvas = new PracticeCanvas();
     const cards = selection({ title: 'Tea', description: '1. Green. Hot.' }, { title: 'Cake', description: '' });

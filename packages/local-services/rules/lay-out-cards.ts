@@ -21,10 +21,9 @@ interface Block {
   cards: PlacedCard[];
 }
 
-const grid = 24;
-const gap = 2 * grid;
+const gap = 48;
 /** Room for the lines between cards, and between what does not belong together. */
-const wideGap = 4 * grid;
+const wideGap = 96;
 /** The most cards in a column: a second one beside it would hide the lines that lead to the first. */
 const longestColumn = 8;
 
@@ -45,9 +44,7 @@ export function layOutCards(
   if (others.some((other) => overlap(area, other))) {
     corner.x = Math.max(...others.map(({ x, width }) => x + width)) + wideGap;
   }
-  // The whole lies on the grid: single cards on it would have uneven gaps.
-  const [left, top] = [snap(corner.x), snap(corner.y)];
-  return whole.cards.map((card) => ({ ...card, x: Math.round(left + card.x), y: Math.round(top + card.y) }));
+  return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
 }
 
 /** The cards that lines join, directly or not; those without any line make up the last family. */
@@ -127,8 +124,6 @@ function row(blocks: readonly Block[], space: number): Block {
   });
   return { width, height, cards };
 }
-
-const snap = (value: number): number => Math.round(value / grid) * grid;
 
 export const overlap = (one: Frame, other: Frame): boolean =>
   one.x < other.x + other.width &&

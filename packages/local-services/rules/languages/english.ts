@@ -269,7 +269,7 @@ export const english: Language = {
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
     whichCards:
       'No card is selected, so I cannot tell which ones you mean. Select them and ask me again, or say “Tidy up the canvas” for all of them.',
-    arranged: (count) => (count === 1 ? 'One card has a better place now.' : `${count} cards are in order now.`),
+    arranged: (count) => (count === 1 ? 'The card is in its place.' : `${count} cards are in order now.`),
     summary: (count) => (count === 1 ? 'In short:' : `${count} cards in short:`),
     nextStep:
       'As a next step, select what belongs together and ask me for a web page of it, or for a picture of one card.',

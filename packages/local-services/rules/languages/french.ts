@@ -205,7 +205,7 @@ export const french: Language = {
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,
     whichCards:
       "Aucune carte n'est sélectionnée, je ne sais donc pas desquelles tu parles. Sélectionne-les et redemande-moi, ou dis « Range le canevas » pour toutes.",
-    arranged: (count) => (count === 1 ? 'Une carte a trouvé une meilleure place.' : `${count} cartes sont rangées.`),
+    arranged: (count) => (count === 1 ? 'La carte est à sa place.' : `${count} cartes sont rangées.`),
     summary: (count) => (count === 1 ? 'En bref :' : `${count} cartes en bref :`),
     nextStep:
       "Ensuite, sélectionne ce qui va ensemble et demande-moi d'en faire une page web, ou une image pour l'une des cartes.",

@@ -204,8 +204,7 @@ export const german: Language = {
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,
     whichCards:
       'Keine Karte ist ausgewählt, darum weiß ich nicht, welche du meinst. Wähle sie aus und sag es mir noch einmal, oder sag „Räum die Leinwand auf“ für alle.',
-    arranged: (count) =>
-      count === 1 ? 'Eine Karte hat jetzt einen besseren Platz.' : `${count} Karten sind geordnet.`,
+    arranged: (count) => (count === 1 ? 'Die Karte ist an ihrem Platz.' : `${count} Karten sind geordnet.`),
     summary: (count) => (count === 1 ? 'Kurz gesagt:' : `${count} Karten in Kürze:`),
     nextStep:
       'Als Nächstes kannst du auswählen, was zusammengehört, und mich um eine Webseite daraus bitten, oder um ein Bild zu einer Karte.',

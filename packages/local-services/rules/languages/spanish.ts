@@ -203,7 +203,7 @@ export const spanish: Language = {
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
     whichCards:
       'No hay ninguna tarjeta seleccionada, así que no sé cuáles son. Selecciónalas y pídemelo otra vez, o di «Ordena el lienzo» para todas.',
-    arranged: (count) => (count === 1 ? 'Una tarjeta tiene ahora mejor sitio.' : `${count} tarjetas están ordenadas.`),
+    arranged: (count) => (count === 1 ? 'La tarjeta está en su sitio.' : `${count} tarjetas están ordenadas.`),
     summary: (count) => (count === 1 ? 'En resumen:' : `${count} tarjetas, en resumen:`),
     nextStep:
       'Como siguiente paso, selecciona lo que va junto y pídeme una página web con ello, o una imagen para una de las tarjetas.',
