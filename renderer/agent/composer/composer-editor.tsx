@@ -8,6 +8,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { hear } from '../../app/ui/hear.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { ComposerReference } from '../references/composer-reference.js';
 import { copySelection, pastedText } from './composer-clipboard.js';
@@ -96,7 +97,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     },
   }));
 
-  const onBeforeInput = useEffectEvent((event: InputEvent) => {
+  const beforeinput = useEffectEvent((event: InputEvent) => {
     if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) insert('\n');
     else if (event.inputType === 'insertFromDrop' && event.dataTransfer) drop(event, pastedText(event.dataTransfer));
     else if (event.inputType === 'historyUndo') props.onUndo();
@@ -105,11 +106,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     event.preventDefault();
   });
   // React has no event of its own for what is about to be written.
-  useEffect(() => {
-    const editor = element.current;
-    editor?.addEventListener('beforeinput', onBeforeInput);
-    return () => editor?.removeEventListener('beforeinput', onBeforeInput);
-  }, []);
+  useEffect(() => hear(element.current, { beforeinput }), []);
 
   const onKeyDown = (event: KeyboardEvent) => {
     // The Enter that takes over a word of an input method belongs to that word.

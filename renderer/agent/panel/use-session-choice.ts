@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useActiveSession, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
+import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
@@ -9,19 +10,13 @@ import { composerDrafts } from '../composer/composer-drafts.js';
 import type { ComposerEditorHandle } from '../composer/composer-editor.js';
 import { newSessionDraftKey } from '../composer/use-composer.js';
 
-export interface SessionChoice {
-  /** A new conversation is being written. It is created with its first message. */
-  drafting: boolean;
-  draftKey: string;
-  create(): void;
-  select(sessionId: string): void;
-  focusEditor(): void;
-}
+export type SessionChoice = ReturnType<typeof useSessionChoice>;
 
-export function useSessionChoice(editor: RefObject<ComposerEditorHandle | null>): SessionChoice {
+export function useSessionChoice(editor: RefObject<ComposerEditorHandle | null>) {
   const replica = useWorkspaceReplica();
   const sessionId = useActiveSession(({ id }) => id);
   const { view, navigation } = useWindowParts();
+  /** A new conversation is being written. It is created with its first message. */
   const drafting = useVevaviView(({ newSessionBeside }) => newSessionBeside === sessionId);
   const setDraftingBeside = (newSessionBeside?: string) => view.update({ newSessionBeside });
   // By whatever way another conversation was opened: who comes back to this one wants to see it.
@@ -50,7 +45,7 @@ export function useSessionChoice(editor: RefObject<ComposerEditorHandle | null>)
     draftKey,
     focusEditor,
     create,
-    select(selectedId) {
+    select(selectedId: string) {
       setDraftingBeside(undefined);
       if (selectedId === sessionId) return focusEditor();
       focusAfterSwitch.current = true;
@@ -66,15 +61,11 @@ function isUnused({ title, messages, runs }: ActiveSession, draftKey: string): b
 }
 
 function useNewConversationKey(create: () => void): void {
-  const onPressed = useEffectEvent(create);
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
-      if (!isCommand || pressedKey(event) !== 'n' || event.defaultPrevented || isModalLayerOpen()) return;
-      event.preventDefault();
-      onPressed();
-    };
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, []);
+  const keydown = useEffectEvent((event: KeyboardEvent) => {
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
+    if (!isCommand || pressedKey(event) !== 'n' || event.defaultPrevented || isModalLayerOpen()) return;
+    event.preventDefault();
+    create();
+  });
+  useEffect(() => hear(window, { keydown }), []);
 }

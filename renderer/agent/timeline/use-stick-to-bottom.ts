@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { afterFrames } from '../../app/ui/after-frames.js';
+import { hear } from '../../app/ui/hear.js';
 
 /** Pixels: whoever is no further away reads the end. */
 export const nearEnd = 48;
@@ -93,19 +94,14 @@ export function useStickToBottom(
     const child = new MutationObserver(watch);
     child.observe(element, { childList: true });
     watch();
-    const listening = new AbortController();
-    const passive = { passive: true, signal: listening.signal };
-    for (const type of ['wheel', 'touchmove'] as const) element.addEventListener(type, onInput, passive);
-    for (const type of ['pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const) {
-      element.addEventListener(type, onPointer, passive);
-    }
-    document.addEventListener('keydown', onKey, passive);
-    element.addEventListener('scroll', onScroll, passive);
-    element.addEventListener('click', onClick, passive);
+    const input = { wheel: onInput, touchmove: onInput, scroll: onScroll, click: onClick };
+    const pointer = { pointerdown: onPointer, pointermove: onPointer, pointerup: onPointer, pointercancel: onPointer };
+    const passive = { passive: true };
+    const stops = [hear(element, { ...input, ...pointer }, passive), hear(document, { keydown: onKey }, passive)];
     return () => {
       sizes.disconnect();
       child.disconnect();
-      listening.abort();
+      for (const stop of stops) stop();
     };
   }, [scroller, enabled, userCanLeave]);
 }

@@ -1,4 +1,5 @@
 import { type RefObject, type SyntheticEvent, useEffect, useEffectEvent } from 'react';
+import { hear } from './hear.js';
 
 interface DismissHandlers {
   onOutsideDismiss(): void;
@@ -13,14 +14,10 @@ export function useOutsideDismiss(
   options: DismissHandlers & { contains(target: Node): boolean },
 ): void {
   const capture = options.pointerCapture ?? false;
-  const onPointerDown = useEffectEvent(({ target }: PointerEvent) => {
+  const pointerdown = useEffectEvent(({ target }: PointerEvent) => {
     if (target instanceof Node && !options.contains(target)) options.onOutsideDismiss();
   });
-  useEffect(() => {
-    if (!enabled) return;
-    window.addEventListener('pointerdown', onPointerDown, capture);
-    return () => window.removeEventListener('pointerdown', onPointerDown, capture);
-  }, [enabled, capture]);
+  useEffect(() => (enabled ? hear(window, { pointerdown }, { capture }) : undefined), [enabled, capture]);
   useEscapeKey(() => (options.onEscapeDismiss ?? options.onOutsideDismiss)(), enabled);
 }
 
@@ -36,15 +33,11 @@ export function useContainerOutsideDismiss({
 }
 
 export function useEscapeKey(handler: (event: KeyboardEvent) => void, enabled = true): void {
-  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+  const keydown = useEffectEvent((event: KeyboardEvent) => {
     // While one composes a character, Escape belongs to the input method.
     if (event.key === 'Escape' && !event.isComposing) handler(event);
   });
-  useEffect(() => {
-    if (!enabled) return;
-    window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
-  }, [enabled]);
+  useEffect(() => (enabled ? hear(window, { keydown }) : undefined), [enabled]);
 }
 
 export function dismissOnBackdrop(event: SyntheticEvent, handler: () => void, enabled = true): void {

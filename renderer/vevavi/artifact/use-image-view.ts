@@ -1,5 +1,6 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import { hear } from '../../app/ui/hear.js';
 import { isPinch } from '../../app/ui/is-pinch.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import { type ImageView, type ImageViewSizes, imageViewerZoom } from './image-viewer-zoom.js';
@@ -40,17 +41,10 @@ const keySteps: Readonly<Record<string, ViewChange>> = {
   arrowdown: moveBy(0, -1),
 };
 
-export interface ImageViewControl {
-  view: ImageView;
-  scale: number;
-  /** The last change was a step and not a gesture, so the picture may glide to its new place. */
-  glides: boolean;
-  step(change: ViewChange): void;
-  panHandlers: PanHandlers;
-}
+export type ImageViewControl = ReturnType<typeof useImageView>;
 
 /** How a picture lies on its stage, and what wheel, pointer and keys do to it. */
-export function useImageView(stage: RefObject<HTMLElement | null>, natural: Size): ImageViewControl {
+export function useImageView(stage: RefObject<HTMLElement | null>, natural: Size) {
   const [{ view, glides }, setShown] = useState({ view: imageViewerZoom.initial, glides: false });
   const stageSize = useSizeOf(stage);
   const sizes = { ...natural, stageWidth: stageSize.width, stageHeight: stageSize.height };
@@ -62,17 +56,19 @@ export function useImageView(stage: RefObject<HTMLElement | null>, natural: Size
     });
 
   useWheel(stage, (factor, point) => change((view, sizes) => zoom({ view, sizes, factor, point }), false));
-  useWindowKeys((event) => {
+  const keydown = useEffectEvent((event: KeyboardEvent) => {
     const step = isBareKey(event) ? keySteps[pressedKey(event)] : undefined;
     if (!step) return;
     event.preventDefault();
     change(step, true);
   });
+  useEffect(() => hear(window, { keydown }), []);
   return {
     view,
     scale: imageViewerZoom.effectiveScale(view, sizes),
+    /** The last change was a step and not a gesture, so the picture may glide to its new place. */
     glides,
-    step: (next) => change(next, true),
+    step: (next: ViewChange) => change(next, true),
     panHandlers: usePan((travel) => change((view, sizes) => move(view, sizes, travel), false)),
   };
 }
@@ -89,29 +85,19 @@ function useSizeOf(element: RefObject<HTMLElement | null>): Size {
   return size;
 }
 
-function useWindowKeys(onKeyDown: (event: KeyboardEvent) => void): void {
-  const newest = useEffectEvent(onKeyDown);
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => newest(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
-  }, []);
-}
-
 function useWheel(stage: RefObject<HTMLElement | null>, onZoom: (factor: number, point: Point) => void): void {
   const newest = useEffectEvent(onZoom);
   useEffect(() => {
     const element = stage.current;
     if (!element) return;
-    const listener = (event: WheelEvent) => {
+    const wheel = (event: WheelEvent) => {
       event.preventDefault();
       const { left, top, width, height } = element.getBoundingClientRect();
       const point = { x: event.clientX - left - width / 2, y: event.clientY - top - height / 2 };
       newest(Math.exp(-event.deltaY * (isPinch(event) ? 0.01 : 0.0015)), point);
     };
     // React listens passively, and then the page would zoom as well.
-    element.addEventListener('wheel', listener, { passive: false });
-    return () => element.removeEventListener('wheel', listener);
+    return hear(element, { wheel }, { passive: false });
   }, [stage]);
 }
 

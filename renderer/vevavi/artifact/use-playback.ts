@@ -1,26 +1,19 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { hear } from '../../app/ui/hear.js';
 import { showScene } from '../../app/ui/show-scene.js';
 import { isBareKey } from './viewer-keys.js';
 
-export interface Playback {
-  playing: boolean;
-  /** Seconds. */
-  time: number;
-  /** 0 until the file has told. */
-  duration: number;
-  toggle(): void;
-  seek(time: number): void;
-  /** What the player itself has to call. */
-  handlers: Record<'onPlay' | 'onPause' | 'onTimeUpdate' | 'onLoadedMetadata' | 'onDurationChange', () => void>;
-}
+export type Playback = ReturnType<typeof usePlayback>;
 
 /** Follows a player that has no controls of its own. A film stands as a picture until it plays from its beginning. */
 export function usePlayback(
   player: RefObject<HTMLMediaElement | null>,
   { onLoad, plays }: { onLoad?(): void; plays?: boolean },
-): Playback {
+) {
   const [playing, setPlaying] = useState(false);
+  /** Seconds. */
   const [time, setTime] = useState(0);
+  /** 0 until the file has told. */
   const [duration, setDuration] = useState(0);
   const reached = useRef(0);
   const isPicture = useRef(false);
@@ -57,6 +50,7 @@ export function usePlayback(
     duration,
     seek,
     toggle,
+    /** What the player itself has to call. */
     handlers: {
       onPlay: () => setPlaying(true),
       onPause: () => setPlaying(false),
@@ -78,18 +72,14 @@ export function usePlayback(
 
 /** The space bar, which closes other viewers, plays and stops here, wherever in the viewer the focus is. */
 function useSpaceBar(toggle: () => void): void {
-  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+  const keydown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== ' ' || event.isComposing || event.shiftKey || !isBareKey(event)) return;
     // The viewer does not hear of it, and the focused button is not pressed.
     event.preventDefault();
     event.stopPropagation();
     if (!event.repeat) toggle();
   });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    document.addEventListener('keydown', listener, { capture: true });
-    return () => document.removeEventListener('keydown', listener, { capture: true });
-  }, []);
+  useEffect(() => hear(document, { keydown }, { capture: true }), []);
 }
 
 /** Players tell their time only four times a second, too seldom for a film of six. */

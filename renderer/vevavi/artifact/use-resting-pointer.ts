@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react';
+import { hear } from '../../app/ui/hear.js';
 
 const restMs = 2_500;
 
@@ -6,7 +7,6 @@ const restMs = 2_500;
 export function useRestingPointer(over: RefObject<HTMLElement | null>): boolean {
   const [resting, setResting] = useState(false);
   useEffect(() => {
-    const element = over.current;
     let timer: ReturnType<typeof setTimeout>;
     const wake = () => {
       clearTimeout(timer);
@@ -14,12 +14,10 @@ export function useRestingPointer(over: RefObject<HTMLElement | null>): boolean 
       setResting(false);
     };
     wake();
-    element?.addEventListener('pointermove', wake);
-    window.addEventListener('keydown', wake);
+    const stops = [hear(over.current, { pointermove: wake }), hear(window, { keydown: wake })];
     return () => {
       clearTimeout(timer);
-      element?.removeEventListener('pointermove', wake);
-      window.removeEventListener('keydown', wake);
+      for (const stop of stops) stop();
     };
   }, [over]);
   return resting;

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { hear } from '../../app/ui/hear.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { focusableSelector } from '../../app/ui/reachable-elements.js';
 import { dismissOnBackdrop, isPreviewCloseKey } from '../../app/ui/use-outside-dismiss.js';
@@ -78,19 +79,14 @@ export function ViewerFrame(props: ViewerFrameProps): ReactNode {
 }
 
 function useCloseKeys(enabled: boolean, onClose: () => void): void {
-  const onKeyDown = useEffectEvent((event: globalThis.KeyboardEvent) => {
+  const keydown = useEffectEvent((event: globalThis.KeyboardEvent) => {
     // The Escape that gives up a word of an input method belongs to that word.
     if (event.isComposing || !isPreviewCloseKey(event) || isTakenKey(event)) return;
     // Otherwise the space bar would also press the focused button.
     event.preventDefault();
     onClose();
   });
-  useEffect(() => {
-    if (!enabled) return;
-    const listener = (event: globalThis.KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
-  }, [enabled]);
+  useEffect(() => (enabled ? hear(window, { keydown }) : undefined), [enabled]);
 }
 
 /** Keeps the focus in the dialog: from the frame itself, where it begins, Shift+Tab would leave for the page behind. */

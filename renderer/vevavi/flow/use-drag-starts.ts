@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import { hear } from '../../app/ui/hear.js';
 
 /** How far the pointer may slip and still click. */
 const clickDistance = 2;
@@ -14,19 +15,12 @@ export const nodeDragThreshold = 0.01;
  */
 export function useDragStarts(): void {
   useEffect(() => {
-    const listening = new AbortController();
-    const options = { capture: true, signal: listening.signal };
     let pressed: (Point & { target: Element }) | undefined;
-    window.addEventListener(
-      'mousedown',
-      ({ button, target, clientX: x, clientY: y }) => {
+    const listeners = {
+      mousedown({ button, target, clientX: x, clientY: y }: MouseEvent) {
         pressed = button === 0 && target instanceof Element && isHoldOfCards(target) ? { target, x, y } : undefined;
       },
-      options,
-    );
-    window.addEventListener(
-      'mousemove',
-      (event) => {
+      mousemove(event: MouseEvent) {
         if (!pressed) return;
         const { target, x, y } = pressed;
         const [right, down] = [event.clientX - x, event.clientY - y];
@@ -44,9 +38,8 @@ export function useDragStarts(): void {
           new PointerEvent('mousemove', { ...beside, ...keys, buttons, view: window, bubbles: true }),
         );
       },
-      options,
-    );
-    return () => listening.abort();
+    };
+    return hear(window, listeners, { capture: true });
   }, []);
 }
 

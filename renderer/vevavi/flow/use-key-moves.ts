@@ -1,6 +1,7 @@
 import type { NodeChangeset } from '@xyflow/react';
 import { useCallback, useEffect, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import { hear } from '../../app/ui/hear.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
@@ -12,8 +13,6 @@ interface KeyMove {
   positions: Map<string, Point>;
   release(): void;
 }
-
-const ends = ['keyup', 'blur', 'pointerdown'] as const;
 
 /**
  * The graph view moves selected cards by the arrow keys, thirty times a second while one is held. The runtime hears of it
@@ -35,11 +34,10 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
       if (!current || !isStillOpen(context, current.start)) return;
       void sendMove(context, current.start, { positions: placesOf(current) });
     };
-    window.addEventListener('keydown', press, { capture: true });
-    for (const name of ends) window.addEventListener(name, finish, { capture: true });
+    const listeners = { keydown: press, keyup: finish, blur: finish, pointerdown: finish };
+    const stopHearing = hear(window, listeners, { capture: true });
     return () => {
-      window.removeEventListener('keydown', press, { capture: true });
-      for (const name of ends) window.removeEventListener(name, finish, { capture: true });
+      stopHearing();
       finish();
     };
   }, [context]);

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect } from 'react';
+import { hear } from '../../app/ui/hear.js';
 import { isPinch } from '../../app/ui/is-pinch.js';
 
 /** What a step of 100 does to the zoom in the graph view, in powers of two. On macOS it expects a pinch whenever Ctrl is held. */
@@ -10,9 +11,8 @@ const viewPowers = navigator.userAgent.includes('Mac') ? 2 : 0.2;
  */
 export function usePinchZoom(view: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
-    const element = view.current;
     const enlarged = new WeakSet<Event>();
-    const onWheel = (event: WheelEvent) => {
+    const wheel = (event: WheelEvent) => {
       if (enlarged.has(event) || !isPinch(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -23,7 +23,6 @@ export function usePinchZoom(view: RefObject<HTMLElement | null>): void {
       enlarged.add(larger);
       event.target?.dispatchEvent(larger);
     };
-    element?.addEventListener('wheel', onWheel, { capture: true, passive: false });
-    return () => element?.removeEventListener('wheel', onWheel, { capture: true });
+    return hear(view.current, { wheel }, { capture: true, passive: false });
   }, [view]);
 }

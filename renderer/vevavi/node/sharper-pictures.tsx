@@ -3,6 +3,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import { type PictureCopySide, pictureCopyScale, pictureCopySides } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
+import { hear } from '../../app/ui/hear.js';
 import { restingZoom } from './resting-zoom.js';
 
 /** Each lies over the one before, so nothing vanishes when one takes over from the other. */
@@ -33,12 +34,10 @@ export function SharperPictures({
       choose();
     });
     resized.observe(shown);
-    shown.addEventListener('load', choose, { capture: true });
-    const stop = restingZoom.subscribe(choose);
+    const stops = [hear(shown, { load: choose }, { capture: true }), restingZoom.subscribe(choose)];
     return () => {
       resized.disconnect();
-      shown.removeEventListener('load', choose, { capture: true });
-      stop();
+      for (const stop of stops) stop();
       setCount(0);
     };
   }, [tile, near]);

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { hasOpenList } from '../../app/ui/has-open-list.js';
+import { hear } from '../../app/ui/hear.js';
 import { reachableIn } from '../../app/ui/reachable-elements.js';
 
 /**
@@ -10,7 +11,7 @@ import { reachableIn } from '../../app/ui/reachable-elements.js';
 export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: string | null): void {
   useEffect(() => {
     if (nodeId === null) return;
-    const onKeyDown = (event: KeyboardEvent) => {
+    const keydown = (event: KeyboardEvent) => {
       const { current: element } = bar;
       const card = cardOf(nodeId);
       if (event.defaultPrevented || !element || !card) return;
@@ -29,8 +30,7 @@ export function useBarInTabOrder(bar: RefObject<HTMLElement | null>, nodeId: str
       event.preventDefault();
       target.focus({ preventScroll: true });
     };
-    document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
+    return hear(document, { keydown });
   }, [bar, nodeId]);
   useLayoutEffect(() => {
     const { current: element } = bar;

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import { hear } from '../../app/ui/hear.js';
 
 /** What the pointer drags since its button was pressed, and where it was last seen. */
 interface Drag extends Point {
@@ -20,55 +21,35 @@ export function isCalledOff(event: object): boolean {
  */
 export function useDragEnds(): void {
   useEffect(() => {
-    const listening = new AbortController();
-    const options = { capture: true, signal: listening.signal };
     let pointerId = 0;
     let held: Drag | undefined;
     const dragOf = ({ buttons, clientX: x, clientY: y }: MouseEvent, pressed?: Element) =>
       buttons ? { x, y, pressed, pointerId } : undefined;
-    window.addEventListener(
-      'pointerdown',
-      (event) => {
+    const listeners = {
+      pointerdown(event: PointerEvent) {
         pointerId = event.pointerId;
       },
-      options,
-    );
-    window.addEventListener(
-      'mousedown',
-      (event) => {
+      mousedown(event: MouseEvent) {
         held = dragOf(event, event.target instanceof Element ? event.target : undefined);
       },
-      options,
-    );
-    window.addEventListener(
-      'mouseup',
-      () => {
+      mouseup() {
         held = undefined;
       },
-      options,
-    );
-    window.addEventListener(
-      'mousemove',
-      (event) => {
+      mousemove(event: MouseEvent) {
         const last = held;
         held = last && dragOf(event, last.pressed);
         if (!last || held) return;
         event.stopImmediatePropagation();
         document.body.dispatchEvent(releaseOf(last));
       },
-      options,
-    );
-    window.addEventListener(
-      'keydown',
-      (event) => {
+      keydown(event: KeyboardEvent) {
         if (event.key !== 'Escape' || !held?.pressed?.closest('.react-flow')) return;
         // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same key.
         if (!held.pressed.matches('.react-flow__pane')) event.stopPropagation();
         callOff(held);
       },
-      options,
-    );
-    return () => listening.abort();
+    };
+    return hear(window, listeners, { capture: true });
   }, []);
 }
 

@@ -1,28 +1,20 @@
 import { useEffect, useRef, useState } from 'react';
 import { pageStorage } from '../../app/bridge/page-storage.js';
+import { hear } from '../../app/ui/hear.js';
 
 const storageKey = 'ambrel-agent-panel-width';
 export const agentPanelWidths = { minimum: 320, initial: 390, maximum: 640 } as const;
 /** What the sidebar and the narrowest canvas need beside the panel. */
 const otherColumns = 200 + 520;
 
-export interface AgentPanelWidth {
-  agentPanelWidth: number;
-  /** The widest that the panel can be in the present window. */
-  agentPanelMaximumWidth: number;
-  agentPanelResizing: boolean;
-  setAgentPanelResizing(resizing: boolean): void;
-  /** Shows a width without storing it. */
-  updateAgentPanelWidth(width: number): void;
-  finishAgentPanelResize(): void;
-  setAndPersistAgentPanelWidth(width: number): void;
-}
+export type AgentPanelWidth = ReturnType<typeof useAgentPanelWidth>;
 
-export function useAgentPanelWidth(): AgentPanelWidth {
+export function useAgentPanelWidth() {
   const [agentPanelWidth, setWidth] = useState(readAgentPanelWidth);
   const [agentPanelResizing, setAgentPanelResizing] = useState(false);
   // The end of a drag comes in the same event as its last move.
   const newest = useRef(agentPanelWidth);
+  /** Shows a width without storing it. */
   const updateAgentPanelWidth = (width: number) => {
     newest.current = clampAgentPanelWidth(width, window.innerWidth);
     setWidth(newest.current);
@@ -30,16 +22,16 @@ export function useAgentPanelWidth(): AgentPanelWidth {
 
   useEffect(() => {
     // From what the user has chosen: a window that was narrow for a moment gives the panel its width back.
-    const onResize = () => {
+    const resize = () => {
       newest.current = readAgentPanelWidth();
       setWidth(newest.current);
     };
-    window.addEventListener('resize', onResize);
-    return () => window.removeEventListener('resize', onResize);
+    return hear(window, { resize });
   }, []);
 
   return {
     agentPanelWidth,
+    /** The widest that the panel can be in the present window. */
     agentPanelMaximumWidth: maximumWidth(window.innerWidth),
     agentPanelResizing,
     setAgentPanelResizing,
@@ -48,7 +40,7 @@ export function useAgentPanelWidth(): AgentPanelWidth {
       setAgentPanelResizing(false);
       storeAgentPanelWidth(newest.current);
     },
-    setAndPersistAgentPanelWidth(width) {
+    setAndPersistAgentPanelWidth(width: number) {
       updateAgentPanelWidth(width);
       storeAgentPanelWidth(newest.current);
     },

@@ -4,6 +4,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
+import { hear } from '../../app/ui/hear.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import type { ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -28,16 +29,12 @@ const firstShownCards = 4;
 /** Turns what the user does on the canvas into view state and commands. */
 export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
   const { t } = useLocale();
-  const { vevaviId, nodes, edges } = useActiveVevavi((vevavi) => ({
-    vevaviId: vevavi.id,
-    nodes: vevavi.nodes,
-    edges: vevavi.edges,
-  }));
-  const { selectedNodeIds, selectedEdgeIds, interactionMode } = useVevaviView((state) => ({
-    selectedNodeIds: state.selectedNodeIds,
-    selectedEdgeIds: state.selectedEdgeIds,
-    interactionMode: state.interactionMode,
-  }));
+  const vevaviId = useActiveVevavi(({ id }) => id);
+  const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
+  const edges = useActiveVevavi((vevavi) => vevavi.edges);
+  const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
+  const selectedEdgeIds = useVevaviView((state) => state.selectedEdgeIds);
+  const interactionMode = useVevaviView((state) => state.interactionMode);
   useVevaviChange(context, vevaviId);
   useKeptWords(context);
   useHiddenNodesLeaveSelection(context, nodes);
@@ -144,8 +141,7 @@ function flowAriaLabels(t: Translate): Partial<AriaLabelConfig> {
  */
 function useOutsideFiles(context: VevaviContext): void {
   useEffect(() => {
-    const read = () => void showArrivals(context, () => context.refreshSnapshot());
-    window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
+    const focus = () => void showArrivals(context, () => context.refreshSnapshot());
+    return hear(window, { focus });
   }, [context]);
 }

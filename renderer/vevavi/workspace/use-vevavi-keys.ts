@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -46,17 +47,11 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     const forget = () => {
       intent.current = undefined;
     };
-    window.addEventListener('keydown', onKeyDownCapture, { capture: true });
-    window.addEventListener('keydown', onKeyDown);
-    window.addEventListener('keyup', onKeyUp);
-    window.addEventListener('pointerdown', onPointerDown, { capture: true });
-    window.addEventListener('blur', forget);
+    const first = hear(window, { keydown: onKeyDownCapture, pointerdown: onPointerDown }, { capture: true });
+    const others = hear(window, { keydown: onKeyDown, keyup: onKeyUp, blur: forget });
     return () => {
-      window.removeEventListener('keydown', onKeyDownCapture, { capture: true });
-      window.removeEventListener('keydown', onKeyDown);
-      window.removeEventListener('keyup', onKeyUp);
-      window.removeEventListener('pointerdown', onPointerDown, { capture: true });
-      window.removeEventListener('blur', forget);
+      first();
+      others();
     };
   }, [context, openNode]);
 

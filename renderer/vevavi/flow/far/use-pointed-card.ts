@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { hear } from '../../../app/ui/hear.js';
 import { isInside } from '../../rules/rectangles.js';
 import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
 
@@ -15,7 +16,7 @@ export function usePointedCard(
     const { domNode } = stores.optionsStore.getState();
     if (!isFar || !domNode) return;
     let pointedId: string | undefined;
-    const follow = ({ clientX, clientY }: PointerEvent) => {
+    const pointermove = ({ clientX, clientY }: PointerEvent) => {
       // A rubber band passes over cards without taking hold of any.
       if (stores.selectionStore.getState().userSelectionRect) return;
       const { left, top } = domNode.getBoundingClientRect();
@@ -35,7 +36,6 @@ export function usePointedCard(
       pointedId = pointed;
       onPointedNodeChange(pointed);
     };
-    domNode.addEventListener('pointermove', follow);
-    return () => domNode.removeEventListener('pointermove', follow);
+    return hear(domNode, { pointermove });
   }, [stores, isFar, onPointedNodeChange]);
 }
