@@ -78,10 +78,8 @@ function useListedSessions(): SessionSummary[] {
 function SessionList(props: AgentSessionSelectorProps): ReactNode {
   const { drafting } = props;
   const shownId = useActiveSession((session) => session.id);
-  const { busySessionIds, unreadCompletedSessionIds } = useWorkspace((state) => ({
-    busySessionIds: state.busySessionIds,
-    unreadCompletedSessionIds: state.unreadCompletedSessionIds,
-  }));
+  const busySessionIds = useWorkspace((state) => state.busySessionIds);
+  const unreadSessionIds = useWorkspace((state) => state.unreadCompletedSessionIds);
   const { t, locale } = useLocale();
   const listed = useListedSessions().toSorted(
     (left, right) => (Date.parse(right.updatedAt) || 0) - (Date.parse(left.updatedAt) || 0),
@@ -93,7 +91,7 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
         const title = sessionDisplayTitle(storedTitle, t);
         const isShown = !drafting && id === shownId;
         const isRunning = busySessionIds.has(id) || status === 'running';
-        const isUnread = unreadCompletedSessionIds.has(id) && !isShown;
+        const isUnread = unreadSessionIds.has(id) && !isShown;
         const state = isRunning
           ? t('agent.session.inProgress')
           : status === 'waiting_approval'

@@ -24,10 +24,8 @@ import { useSessionChoice } from './use-session-choice.js';
 export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitialPrompt }): ReactNode {
   const { t } = useLocale();
   const { agent } = useWindowParts();
-  const { libraryOpen, isReadingLibrary } = useMaterialLibraryState((library) => ({
-    libraryOpen: library.libraryOpen,
-    isReadingLibrary: library.libraryOpen && !library.workspaceContext,
-  }));
+  const libraryOpen = useMaterialLibraryState((library) => library.libraryOpen);
+  const isReadingLibrary = useMaterialLibraryState((library) => libraryOpen && !library.workspaceContext);
   const definition = agentDefinitionRegistry.get(libraryOpen ? 'material-library-agent' : 'vevavi-agent');
   const { ui } = definition;
   const nodes = useNamedNodes();

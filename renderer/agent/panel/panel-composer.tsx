@@ -55,11 +55,9 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   const { t } = useLocale();
   const { agent } = useWindowParts();
   const providers = useProviders();
-  const { sessionId, approvalMode, hasStandingApproval } = useActiveSession((session) => ({
-    sessionId: session.id,
-    approvalMode: session.approvalMode,
-    hasStandingApproval: session.hasStandingApproval,
-  }));
+  const sessionId = useActiveSession(({ id }) => id);
+  const approvalMode = useActiveSession((session) => session.approvalMode);
+  const hasStandingApproval = useActiveSession((session) => session.hasStandingApproval);
   const runs = useOpenRuns(choice.drafting);
   const { activeRun, approvalRun, interactionRun } = runs;
   // What asks for a single card is stopped there.

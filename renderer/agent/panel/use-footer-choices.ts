@@ -2,26 +2,20 @@ import { useState } from 'react';
 import { useActiveSession, useProviders } from '../../app/replica/use-workspace.js';
 import { type FooterSelection, footerSelection, modelOptions } from '../composer-footer/footer-selection.js';
 
-export type PanelMenu = 'sessions' | 'mode' | 'model';
+/** One at a time. */
+type PanelMenu = 'sessions' | 'mode' | 'model';
 
-export interface FooterChoices {
-  selection: FooterSelection;
-  select(selection: FooterSelection): void;
-  /** One menu at a time. */
-  openMenu?: PanelMenu;
-  setOpenMenu(menu?: PanelMenu): void;
-  /** Changes with everything that may change what the conversation can use. */
-  key: string;
-}
+export type FooterChoices = ReturnType<typeof useFooterChoices>;
 
 /** The model, and the menus of the footer, begin anew whenever the conversation or what it can use is another. */
-export function useFooterChoices(drafting: boolean): FooterChoices {
+export function useFooterChoices(drafting: boolean) {
   const providers = useProviders();
   const session = useActiveSession(({ id, modelId, thinkingLevel }) => ({ id, modelId, thinkingLevel }));
   // The newest run stands first.
   const runStatus = useActiveSession(({ runs }) => runs[0]?.status);
   const models = modelOptions(providers).map((option) => [option.id, option.thinking]);
   const given = [drafting, session, models, providers.tovin.model];
+  /** Changes with everything that may change what the conversation can use. */
   const key = JSON.stringify([...given, runStatus]);
   // What the shown conversation is at says nothing about the new one.
   const choiceKey = drafting ? JSON.stringify(given) : key;
@@ -38,7 +32,7 @@ export function useFooterChoices(drafting: boolean): FooterChoices {
     key,
     selection: current.selection,
     openMenu: current.openMenu,
-    select: (selection) => setState((now) => ({ choiceKey: now.choiceKey, selection })),
-    setOpenMenu: (menu) => setState((now) => ({ ...now, openMenu: menu })),
+    select: (selection: FooterSelection) => setState((now) => ({ choiceKey: now.choiceKey, selection })),
+    setOpenMenu: (menu?: PanelMenu) => setState((now) => ({ ...now, openMenu: menu })),
   };
 }

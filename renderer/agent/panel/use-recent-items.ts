@@ -8,21 +8,14 @@ const recentCount = 60;
 /** How far above the view older entries are drawn. */
 const margin = '1200px';
 
-export interface RecentItems<Item> {
-  shown: Item[];
-  /** How many of them were drawn later than younger ones. */
-  olderCount: number;
-  /** Stands before the first one while there are older ones. */
-  olderMark: RefObject<HTMLLIElement | null>;
-}
-
 /**
  * A long conversation begins at its end, and older entries are drawn as the user scrolls towards them, each time twice as
  * many. They stay while the user is among them, so that text can be selected, found and read aloud as on any page.
  */
-export function useRecentItems<Item>(items: Item[], scroller: RefObject<HTMLElement | null>): RecentItems<Item> {
+export function useRecentItems<Item>(items: Item[], scroller: RefObject<HTMLElement | null>) {
   const recentStart = Math.max(0, items.length - recentCount);
   const [{ start, begunAt }, setRange] = useState({ start: recentStart, begunAt: recentStart });
+  /** Stands before the first one while there are older ones. */
   const olderMark = useRef<HTMLLIElement>(null);
   const distanceToEnd = useRef<number>(undefined);
   const count = items.length - start;
@@ -65,5 +58,7 @@ export function useRecentItems<Item>(items: Item[], scroller: RefObject<HTMLElem
     });
   }, [count, recentStart, scroller]);
 
-  return { shown: start ? items.slice(start) : items, olderCount: begunAt - start, olderMark };
+  /** How many of them were drawn later than younger ones. */
+  const olderCount = begunAt - start;
+  return { shown: start ? items.slice(start) : items, olderCount, olderMark };
 }

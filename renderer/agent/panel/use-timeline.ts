@@ -25,12 +25,10 @@ export function useOpenRuns(drafting: boolean): OpenRuns {
 
 /** What was said and done. It changes with every word that the agent writes: whoever asks is drawn as often. */
 export function useTimeline(drafting: boolean, openRuns: OpenRuns): TimelineItem[] {
-  const { id, messages, agentActivity, runs } = useActiveSession((session) => ({
-    id: session.id,
-    messages: session.messages,
-    agentActivity: session.agentActivity,
-    runs: session.runs,
-  }));
+  const id = useActiveSession((session) => session.id);
+  const messages = useActiveSession((session) => session.messages);
+  const agentActivity = useActiveSession((session) => session.agentActivity);
+  const runs = useActiveSession((session) => session.runs);
   const transientActivity = useWorkspace(({ transientAgentFailures }) => transientAgentFailures.get(id));
   const isPaused = openRuns.activeRun?.status === 'queued';
   const pendingSince = (openRuns.activeRun ?? openRuns.approvalRun ?? openRuns.interactionRun)?.createdAt;

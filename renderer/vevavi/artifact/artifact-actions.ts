@@ -8,12 +8,7 @@ import { nodeOpenMode, pickArtifactItem } from '../rules/node-content.js';
 import { copyItem, saveItem } from './item-files.js';
 
 /** What the viewer's buttons do. False: it failed or was given up; a failure has been shown. */
-export interface ArtifactActions {
-  save(item: ArtifactItem, suggestedTitle?: string): Promise<boolean>;
-  copyToClipboard(item: ArtifactItem): Promise<boolean>;
-  setCurrentRevision(nodeId: string, revisionId: string): Promise<boolean>;
-  writeText(nodeId: string, text: string): Promise<boolean>;
-}
+export type ArtifactActions = ReturnType<typeof artifactActions>;
 
 /** Opens a card in the viewer, with its versions or without. Groups and most drafts have nothing to show there. */
 export function openNode(
@@ -26,19 +21,19 @@ export function openNode(
 }
 
 /** What the viewer can do with files. The actions read the context when they are called. */
-export function artifactActions(context: VevaviContext): ArtifactActions {
+export function artifactActions(context: VevaviContext) {
   return {
-    save: (item, suggestedTitle) => saveItem(context, item, suggestedTitle),
-    copyToClipboard: (item) => copyItem(context, item),
+    save: (item: ArtifactItem, suggestedTitle?: string) => saveItem(context, item, suggestedTitle),
+    copyToClipboard: (item: ArtifactItem) => copyItem(context, item),
 
-    async setCurrentRevision(nodeId, revisionId) {
+    async setCurrentRevision(nodeId: string, revisionId: string) {
       const { activeSessionId, invoke } = context;
       const { current: sessionId } = activeSessionId;
       if (!sessionId) return false;
       return Boolean(await invoke({ type: 'vevavi.node.revision.setCurrent', sessionId, nodeId, revisionId }));
     },
 
-    async writeText(nodeId, text) {
+    async writeText(nodeId: string, text: string) {
       const { conversation, invoke } = context;
       if (!conversation) return false;
       const sources = conversation.edges.filter(({ target }) => target === nodeId).map(({ source }) => source);

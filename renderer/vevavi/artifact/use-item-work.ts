@@ -5,21 +5,10 @@ import type { ArtifactActions } from './artifact-actions.js';
 
 type Work = 'saving' | 'copying';
 
-export interface ItemWork {
-  running?: Work;
-  /** How the last work with this very item ended. Nothing when the user changed their mind, or has been told why. */
-  outcome?: MessageKey;
-  save(): void;
-  copy(): void;
-  forgetOutcome(): void;
-}
+export type ItemWork = ReturnType<typeof useItemWork>;
 
 /** What can be done with the file that the viewer shows, one thing at a time. */
-export function useItemWork(
-  item: ArtifactItem | undefined,
-  actions: ArtifactActions,
-  suggestedTitle?: string,
-): ItemWork {
+export function useItemWork(item: ArtifactItem | undefined, actions: ArtifactActions, suggestedTitle?: string) {
   const [running, setRunning] = useState<Work>();
   const [last, setLast] = useState<{ itemId: string; outcome?: MessageKey }>();
   const run = async (
@@ -36,6 +25,7 @@ export function useItemWork(
   };
   return {
     running,
+    /** How the last work with this very item ended. Nothing when the user changed their mind, or has been told why. */
     outcome: last && last.itemId === item?.id ? last.outcome : undefined,
     save: () =>
       void run('saving', (shown) => actions.save(shown, suggestedTitle), { done: 'node.info.savedToLocation' }),

@@ -6,28 +6,16 @@ import { nodeDraft } from '../rules/node-content.js';
 /** Answers whether the card now holds the text. */
 export type WriteText = (nodeId: string, text: string) => Promise<boolean>;
 
-export interface NodeWriting {
-  text: string;
-  /** `changed-elsewhere`: the card has got another text since the user began to write. */
-  state: 'as-stored' | 'unsaved' | 'changed-elsewhere' | 'saving' | 'saved' | 'refused';
-  write(text: string): void;
-  save(): Promise<boolean>;
-  /** Saves what is unsaved before the editor closes. False: that failed, and the text is better looked at first. */
-  leave(): Promise<boolean>;
-  /** What was written earlier and never reached the card, which has changed since. */
-  earlier?: {
-    take(): void;
-    drop(): void;
-  };
-}
+export type NodeWriting = ReturnType<typeof useNodeWriting>;
 
 type Request = 'none' | 'saving' | 'saved' | 'refused';
+type State = 'as-stored' | 'unsaved' | 'changed-elsewhere' | Exclude<Request, 'none'>;
 
 /**
  * The text of a card while somebody writes it. It stays as typed whatever becomes of the card meanwhile, and is kept
  * outside the window until the card holds it.
  */
-export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWriting {
+export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
   const stored = node.data.description ?? nodeDraft(node)?.prompt ?? '';
   const [written, setWritten] = useState(() => keptFor(node.id, stored));
   const { writing, earlier } = written;
@@ -64,14 +52,19 @@ export function useNodeWriting(node: VevaviNode, onWriteText: WriteText): NodeWr
     state,
     write,
     save,
-    // Whoever asks again after a refusal wants to go. What has changed elsewhere is only replaced on purpose.
+    /**
+     * Saves what is unsaved before the editor closes. False: that failed, and the text is better looked at first. Whoever asks
+     * again then wants to go. What has changed elsewhere is only replaced on purpose.
+     */
     leave: async () => state !== 'unsaved' || save(),
-    ...(offered !== undefined && {
-      earlier: {
-        take: () => write(offered, writing && isUnsaved(writing) ? [...others, writing.text] : others),
-        drop: () => change({ text, over: writing?.over ?? stored.trim() }, others),
-      },
-    }),
+    /** What was written earlier and never reached the card, which has changed since. */
+    earlier:
+      offered === undefined
+        ? undefined
+        : {
+            take: () => write(offered, writing && isUnsaved(writing) ? [...others, writing.text] : others),
+            drop: () => change({ text, over: writing?.over ?? stored.trim() }, others),
+          },
   };
 }
 
@@ -88,10 +81,10 @@ function keptFor(nodeId: string, stored: string): Written {
   return { earlier: [...earlier, kept.text].filter((text) => text.trim() && text.trim() !== stored.trim()) };
 }
 
-function writingState(shown: Writing | undefined, stored: string, request: Request): NodeWriting['state'] {
+function writingState(shown: Writing | undefined, stored: string, request: Request): State {
   if (request === 'saving') return 'saving';
   if (!shown || !isUnsaved(shown)) return shown && request === 'saved' ? 'saved' : 'as-stored';
-  // That may be why the text was refused.
+  // The card has got another text since the user began to write. That may be why this one was refused.
   if (shown.over !== stored.trim()) return 'changed-elsewhere';
   return request === 'refused' ? 'refused' : 'unsaved';
 }

@@ -7,16 +7,6 @@ import {
 import { composerDrafts, type Typing } from '../../agent/composer/composer-drafts.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 
-export interface BarPrompt {
-  /** The prompt, with a token for each reference that it names. */
-  text: string;
-  caret: number;
-  write(text: string, caret: number, typing?: Typing): void;
-  undo(): boolean;
-  redo(): void;
-  insertReference(nodeId: string): void;
-}
-
 interface BarPromptInput {
   /** What the card itself asks for. */
   ownPrompt: string;
@@ -34,7 +24,7 @@ export function writeInBar(nodeId: string, text: string): void {
 }
 
 /** What the user writes at a card, until it is sent. Until then it begins with what the card asks for. */
-export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
+export function useBarPrompt(key: string, input: BarPromptInput) {
   const { ownPrompt, referenceIds } = input;
   const newest = useNewest(input);
   // Before the first letter can come.
@@ -48,12 +38,13 @@ export function useBarPrompt(key: string, input: BarPromptInput): BarPrompt {
     composerDrafts.write(key, { text: changed, caret, attachments: [] }, typing);
   };
   return {
+    /** The prompt, with a token for each reference that it names. */
     text,
     caret: draft.caret,
     write,
     undo: () => composerDrafts.undo(key),
     redo: () => composerDrafts.redo(key),
-    insertReference: (nodeId) => write(insertReferenceToken(text, nodeId)),
+    insertReference: (nodeId: string) => write(insertReferenceToken(text, nodeId)),
   };
 }
 

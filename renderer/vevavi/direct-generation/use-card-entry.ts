@@ -1,26 +1,20 @@
 import { useReducer } from 'react';
 import { keptTexts } from '../../app/bridge/kept-texts.js';
 
-export interface CardEntry<Values> {
-  values: Values;
-  change(changes: Partial<Values>): void;
-  /** Drops what was entered, once it has been carried out. */
-  forget(): void;
-}
-
 /**
  * What the user enters at a card, on top of what its bar begins with. It outlives the window, and a card that comes back
  * from the trash still has it.
  */
-export function useCardEntry<Values extends object>(cardKey: string, initial: Values): CardEntry<Values> {
+export function useCardEntry<Values extends object>(cardKey: string, initial: Values) {
   const [, redraw] = useReducer((changes: number) => changes + 1, 0);
   const { read, forget } = cardEntry<Values>(cardKey);
   return {
-    values: { ...initial, ...read() },
-    change(changes) {
+    values: { ...initial, ...read() } as Values,
+    change(changes: Partial<Values>) {
       keptTexts.keep(keyOf(cardKey), { ...read(), ...changes });
       redraw();
     },
+    /** Drops what was entered, once it has been carried out. */
     forget,
   };
 }

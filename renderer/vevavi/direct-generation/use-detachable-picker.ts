@@ -16,15 +16,6 @@ interface Frame {
   height: number;
 }
 
-export interface DetachablePicker {
-  /** The bar lies on the canvas, and no longer in its place under the card. */
-  isDetached: boolean;
-  expanded: boolean;
-  style?: CSSProperties;
-  toggleExpanded(): void;
-  resizeHandle: HTMLAttributes<HTMLElement>;
-}
-
 const least = { width: 320, height: 180 };
 /** What is free between the head of the window and its tools. */
 const margins = { side: 16, top: 64, bottom: 72 };
@@ -38,13 +29,11 @@ const resizeKeys: Readonly<Record<string, readonly [width: number, height: numbe
 };
 
 /** Lets a bar leave its place under the card: drawn larger by its corner, or over the whole canvas. */
-export function useDetachablePicker(
-  bar: RefObject<HTMLElement | null>,
-  onDetachedChange: (detached: boolean) => void,
-): DetachablePicker {
+export function useDetachablePicker(bar: RefObject<HTMLElement | null>, onDetachedChange: (detached: boolean) => void) {
   const [resized, setResized] = useState<Frame>();
   const [expanded, setExpanded] = useState(false);
   const drag = useRef<{ x: number; y: number; frame: Frame }>(undefined);
+  /** The bar lies on the canvas, and no longer in its place under the card. */
   const isDetached = expanded || resized !== undefined;
   useLayoutEffect(() => {
     onDetachedChange(isDetached);
@@ -98,7 +87,7 @@ export function useDetachablePicker(
         else return;
         event.preventDefault();
       },
-    },
+    } satisfies HTMLAttributes<HTMLElement>,
   };
 }
 

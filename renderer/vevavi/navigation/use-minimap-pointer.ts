@@ -14,20 +14,12 @@ export interface ShownArea {
   isHeld: boolean;
 }
 
-interface PointerHandlers {
-  onPointerDown(event: PointerEvent): void;
-  onPointerMove(event: PointerEvent): void;
-  onPointerUp(event: PointerEvent): void;
-  onPointerCancel(): void;
-  onWheel(event: WheelEvent): void;
-}
-
 /** How far a pointer may move on a click, in pixels: cards are small there, and no hand is quite still. */
 const tolerance = 2;
 const moveMs = 220;
 
 /** A drag on the minimap moves the view, a click goes to a card or a place, the wheel zooms. */
-export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nodeId: string) => void): PointerHandlers {
+export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nodeId: string) => void) {
   const flow = useReactFlow<ProjectedNode, DrawnEdge>();
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const focusNode = useNewest(onFocusNode);
@@ -44,7 +36,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
     };
 
     return {
-      onPointerDown(event) {
+      onPointerDown(event: PointerEvent) {
         if (event.button !== 0) return;
         event.currentTarget.setPointerCapture(event.pointerId);
         pressed = pointOf(event);
@@ -53,7 +45,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
           ? { x: view.x + view.width / 2 - pressed.x, y: view.y + view.height / 2 - pressed.y }
           : { x: 0, y: 0 };
       },
-      onPointerMove(event) {
+      onPointerMove(event: PointerEvent) {
         if (!pressed) return;
         const point = pointOf(event);
         const distance = Math.hypot(point.x - pressed.x, point.y - pressed.y) / shown.current.area.unit;
@@ -61,7 +53,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
         shown.current.isHeld = true;
         goTo({ x: point.x + grip.x, y: point.y + grip.y });
       },
-      onPointerUp(event) {
+      onPointerUp(event: PointerEvent) {
         const isClick = pressed && !shown.current.isHeld;
         const point = pointOf(event);
         letGo();
@@ -73,7 +65,7 @@ export function useMinimapPointer(shown: RefObject<ShownArea>, onFocusNode: (nod
         else goTo(point, prefersReducedMotion() ? 0 : moveMs);
       },
       onPointerCancel: letGo,
-      onWheel: ({ deltaY }) => void flow.zoomTo(flow.getZoom() * 2 ** (-deltaY / 100)),
+      onWheel: ({ deltaY }: WheelEvent) => void flow.zoomTo(flow.getZoom() * 2 ** (-deltaY / 100)),
     };
   }, [flow, stores, shown, focusNode]);
 }

@@ -9,12 +9,7 @@ import { nodeBars } from './node-bars.js';
 /** The bars of the one selected card. They lie beside the cards, none of which is drawn when they change. */
 export function SelectedCardBars({ context }: { context: VevaviContext }): ReactNode {
   const { nodes, edges } = useActiveVevavi((vevavi) => ({ nodes: vevavi.nodes, edges: vevavi.edges }));
-  const session = useActiveSession(({ id: sessionId, runs, openOrders, modelId }) => ({
-    sessionId,
-    runs,
-    openOrders,
-    modelId,
-  }));
+  const session = useActiveSession(({ id, runs, openOrders, modelId }) => ({ id, runs, openOrders, modelId }));
   const providers = useProviders();
   const balance = useWorkspace(({ authSnapshot }) => authSnapshot.account?.powerBalanceAmount ?? undefined);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
@@ -31,6 +26,6 @@ export function SelectedCardBars({ context }: { context: VevaviContext }): React
   const isDrawn = useNodesStore(({ nodeLookup }) => nodeLookup.has(nodeId));
   const node = isDrawn && !others.length && nodes.find(({ id }) => id === nodeId);
   if (!node) return null;
-  const scene = { ...session, nodes, edges, providers, activeAgentNodeIds, balance, view };
+  const scene = { ...session, sessionId: session.id, nodes, edges, providers, activeAgentNodeIds, balance, view };
   return <CardBars key={nodeId} node={node} bars={nodeBars({ context, scene, node })} />;
 }

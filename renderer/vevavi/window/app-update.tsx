@@ -7,26 +7,18 @@ import { trackTelemetry } from '../../app/replica/track-telemetry.js';
 import { useAppUpdateSnapshot } from '../../app/replica/use-app-update-snapshot.js';
 import { useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 
-export interface AppUpdate {
-  /** Only while there is something to tell. */
-  shown?: AppUpdateSnapshot;
-  installing: boolean;
-  install(): void;
-  dismiss(): void;
-}
-
-const AppUpdateContext = createContext<AppUpdate | undefined>(undefined);
+const AppUpdateContext = createContext<ReturnType<typeof useFollowedUpdate> | undefined>(undefined);
 
 /** Follows the application's updates for as long as the window is open, whatever it shows. */
 export function AppUpdateProvider({ children }: { children: ReactNode }): ReactNode {
   return <AppUpdateContext value={useFollowedUpdate()}>{children}</AppUpdateContext>;
 }
 
-export function useAppUpdate(): AppUpdate | undefined {
+export function useAppUpdate() {
   return useContext(AppUpdateContext);
 }
 
-function useFollowedUpdate(): AppUpdate {
+function useFollowedUpdate() {
   const { t } = useLocale();
   const { setError } = useWorkspaceReplica();
   const snapshot = useAppUpdateSnapshot();
@@ -49,6 +41,7 @@ function useFollowedUpdate(): AppUpdate {
     }
   };
   return {
+    /** Only while there is something to tell. */
     shown: key && (snapshot?.required || key !== dismissedKey) ? snapshot : undefined,
     installing,
     install: () => void install(),

@@ -21,11 +21,9 @@ type ChangePreferences = (change: Partial<VevaviPreferences>) => void;
 
 /** The graph view with the aids for finding one's way. */
 export function NavigableVevavi({ context }: { context: VevaviContext }): ReactNode {
-  const { vevaviId, directory, isEmpty } = useActiveVevavi((vevavi) => ({
-    vevaviId: vevavi.id,
-    directory: vevavi.directory,
-    isEmpty: !vevavi.nodes.length,
-  }));
+  const vevaviId = useActiveVevavi(({ id }) => id);
+  const directory = useActiveVevavi((vevavi) => vevavi.directory);
+  const isEmpty = useActiveVevavi(({ nodes }) => !nodes.length);
   const { preferences, setPreferences } = useVevaviPreferences(vevaviId);
   return (
     <>

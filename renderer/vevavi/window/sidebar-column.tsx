@@ -12,18 +12,14 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
   const parts = useWindowParts();
   const { replica, library, navigation, actions } = parts;
   const { invoke } = replica;
-  const { projectId, project, vevaviId, canvases, sessions } = useWorkspace(({ snapshot }) => ({
-    projectId: snapshot?.activeProjectId,
-    project: snapshot?.projects.find(({ id }) => id === snapshot.activeProjectId),
-    vevaviId: snapshot?.activeVevaviId,
-    canvases: snapshot?.canvases,
-    sessions: snapshot?.sessions,
-  }));
-  const { authSnapshot, busySessionIds, unreadCompletedSessionIds } = useWorkspace((state) => ({
-    authSnapshot: state.authSnapshot,
-    busySessionIds: state.busySessionIds,
-    unreadCompletedSessionIds: state.unreadCompletedSessionIds,
-  }));
+  const projectId = useWorkspace(({ snapshot }) => snapshot?.activeProjectId);
+  const project = useWorkspace(({ snapshot }) => snapshot?.projects.find(({ id }) => id === projectId));
+  const vevaviId = useWorkspace(({ snapshot }) => snapshot?.activeVevaviId);
+  const canvases = useWorkspace(({ snapshot }) => snapshot?.canvases);
+  const sessions = useWorkspace(({ snapshot }) => snapshot?.sessions);
+  const authSnapshot = useWorkspace((state) => state.authSnapshot);
+  const busySessionIds = useWorkspace((state) => state.busySessionIds);
+  const unreadSessionIds = useWorkspace((state) => state.unreadCompletedSessionIds);
   const libraryOpen = useMaterialLibraryState((state) => state.libraryOpen);
   if (!projectId || !canvases || !sessions) return null;
 
@@ -47,7 +43,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
       canvases={listed}
       sessions={sessions}
       busySessionIds={busySessionIds}
-      unreadSessionIds={unreadCompletedSessionIds}
+      unreadSessionIds={unreadSessionIds}
       activeVevaviId={vevaviId}
       libraryOpen={libraryOpen}
       profile={accountProfile(authSnapshot)}

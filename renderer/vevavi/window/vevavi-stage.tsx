@@ -131,10 +131,8 @@ function TrashPanel({ context }: { context: VevaviContext }): ReactNode {
 /** The menus that the canvas opens under the pointer: of cards, of its ground, and for a new card. */
 function VevaviMenus({ context }: { context: VevaviContext }): ReactNode {
   const { t } = useLocale();
-  const { contextMenu, createNodeRequest } = useVevaviView((state) => ({
-    contextMenu: state.contextMenu,
-    createNodeRequest: state.createNodeRequest,
-  }));
+  const contextMenu = useVevaviView((state) => state.contextMenu);
+  const createNodeRequest = useVevaviView((state) => state.createNodeRequest);
   // Nothing of the canvas while no menu is asked for.
   const vevavi = useActiveVevavi(({ nodes, vevaviHistory }) => (contextMenu ? { nodes, vevaviHistory } : undefined));
   useMenuDismissal();

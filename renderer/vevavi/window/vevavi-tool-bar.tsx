@@ -29,20 +29,15 @@ export function VevaviToolBar({
 }): ReactNode {
   const { view, library } = context;
   const { t } = useLocale();
-  const { newNodeOpen, interactionMode, trashOpen, trashLoading } = useVevaviView((state) => ({
-    // A menu that was opened on the canvas stands at the place where the card is to lie.
-    newNodeOpen: state.createNodeRequest !== undefined && !state.createNodeRequest.clientPoint,
-    interactionMode: state.interactionMode,
-    trashOpen: state.trashOpen,
-    trashLoading: state.trashLoading,
-  }));
+  // A menu that was opened on the canvas stands at the place where the card is to lie.
+  const newNodeOpen = useVevaviView(({ createNodeRequest: request }) => request !== undefined && !request.clientPoint);
+  const interactionMode = useVevaviView((state) => state.interactionMode);
+  const trashOpen = useVevaviView((state) => state.trashOpen);
+  const trashLoading = useVevaviView((state) => state.trashLoading);
   const [aligning, setAligning] = useState(false);
-  const { undoAvailable, redoAvailable, trashCount, canAlign } = useActiveVevavi((vevavi) => ({
-    undoAvailable: vevavi.vevaviHistory.undoAvailable,
-    redoAvailable: vevavi.vevaviHistory.redoAvailable,
-    trashCount: vevavi.trash.length,
-    canAlign: vevavi.nodes.findIndex(isContentNode) < vevavi.nodes.findLastIndex(isContentNode),
-  }));
+  const { undoAvailable, redoAvailable } = useActiveVevavi(({ vevaviHistory }) => vevaviHistory);
+  const trashCount = useActiveVevavi(({ trash }) => trash.length);
+  const canAlign = useActiveVevavi(({ nodes }) => nodes.findIndex(isContentNode) < nodes.findLastIndex(isContentNode));
 
   const onCanvas = (edit: Edit) => async () => {
     view.update({ trashOpen: false });

@@ -5,10 +5,8 @@ import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 /** Closes the menus of the canvas as soon as the user goes on elsewhere. */
 export function useMenuDismissal(): void {
   const { view } = useWindowParts();
-  const { hasContextMenu, hasNodeMenu } = useVevaviView(({ contextMenu, createNodeRequest }) => ({
-    hasContextMenu: contextMenu !== undefined,
-    hasNodeMenu: createNodeRequest !== undefined,
-  }));
+  const hasContextMenu = useVevaviView(({ contextMenu }) => contextMenu !== undefined);
+  const hasNodeMenu = useVevaviView(({ createNodeRequest }) => createNodeRequest !== undefined);
   useReturnedFocus(hasContextMenu || hasNodeMenu);
   useOutsideDismiss(hasContextMenu, {
     contains: (target) => target instanceof Element && target.closest('.vevavi-node-context-menu') !== null,

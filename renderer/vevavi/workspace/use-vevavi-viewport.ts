@@ -15,10 +15,8 @@ type ViewportHandlers = Required<
 export function useVevaviViewport(
   context: VevaviContext,
 ): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
-  const { vevaviId, viewport } = useActiveVevavi((vevavi) => ({
-    vevaviId: vevavi.id,
-    viewport: vevavi.vevaviView.viewport,
-  }));
+  const vevaviId = useActiveVevavi(({ id }) => id);
+  const viewport = useActiveVevavi(({ vevaviView }) => vevaviView.viewport);
   const left = useVevaviView(({ viewports }) => viewports.get(vevaviId));
   const [stored] = useState(() => new StoredViewports());
   const suppressed = useRef(false);
