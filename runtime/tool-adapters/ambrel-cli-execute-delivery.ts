@@ -31,6 +31,7 @@ import {
   normalizeAmbrelCliExecuteOutput,
 } from './ambrel-cli-execute-contract.js';
 import { ResultGoneError } from './ambrel-cli-execute-result.js';
+import type { askedSince } from './order-basis.js';
 
 export interface AmbrelCliDeliveryParts {
   database: SQLiteConnection;
@@ -44,6 +45,8 @@ export interface AmbrelCliDeliveryParts {
   /** The pause between questions to a service that is away. */
   pause?: OutageOptions['pause'];
   notifySnapshot(sessionId: string): void;
+  /** See `askedSince`. */
+  askedSince(order: { sessionId: string; input: AmbrelCliExecuteInput }): ReturnType<typeof askedSince>;
   conversationCopy: ConversationCopy;
   workspaceCopy: WorkspaceCopy;
 }
@@ -113,6 +116,7 @@ export async function stageAndDeliverMedia(
       sourceNodeIds: input.sourceNodeIds,
       leavesOutLostSources: true,
       targetNodeId: input.targetNodeId,
+      asksNext: () => parts.askedSince({ sessionId, input }),
       agentRunId,
       externalExecutionId: executionId,
       parameters: ambrelCliArtifactRecipeParameters(input),

@@ -1,4 +1,4 @@
-import type { VevaviNodeDraft } from '../../shared/contracts/vevavi.js';
+import type { VevaviNodeData, VevaviNodeDraft } from '../../shared/contracts/vevavi.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { hashToolJson } from '../kernel/tool-json.js';
 import type { VevaviDocumentNode } from '../modules/vevavi/domain/vevavi-document.js';
@@ -44,6 +44,21 @@ export function assertOrderBasis(
   }
 }
 
+/**
+ * What a card asks for, if that was changed after it was ordered: the result was not made from these words, so they are what
+ * comes next.
+ */
+export function askedSince(
+  services: Documents,
+  { vevaviId, input: { basis = [], targetNodeId } }: { vevaviId: string; input: AmbrelCliExecuteInput },
+): Pick<VevaviNodeData, 'prompt' | 'nextGeneration'> {
+  const card = targetNodeId && services.vevaviDocuments.findActiveDocumentNode(vevaviId, targetNodeId);
+  const ordered = basis.find(({ nodeId, aspect }) => nodeId === targetNodeId && aspect === 'request');
+  if (!card || stateOf(services, vevaviId, card, 'request') === ordered?.state) return {};
+  const { prompt, generation } = requestOf(card);
+  return { ...(prompt && { prompt, ...(generation && { nextGeneration: generation }) }) };
+}
+
 export const outdatedOrder = (message: string) => new DomainError('ambrel_order_outdated', message);
 
 export const madeMeanwhile = 'The user has made this picture meanwhile';
@@ -60,6 +75,10 @@ export function currentRevision({ vevaviDocuments }: Documents, { id, currentRev
     .listNodeRevisions([id])
     .get(id)
     ?.find((revision) => revision.id === currentRevisionId);
+}
+
+function requestOf({ data }: Pick<VevaviDocumentNode, 'data'>): Pick<VevaviNodeDraft, 'prompt' | 'generation'> {
+  return data.draft ?? { prompt: data.prompt, generation: data.nextGeneration };
 }
 
 function stateOf(
@@ -82,7 +101,7 @@ function stateOf(
       return sources.filter((source) => kinds.get(source) !== 'operation');
     },
     request() {
-      const { prompt = '', generation = {} } = (data.draft ?? {}) as VevaviNodeDraft;
+      const { prompt = '', generation = {} } = requestOf({ data });
       return [prompt.trim(), generation];
     },
   };

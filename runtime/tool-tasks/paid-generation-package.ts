@@ -10,7 +10,7 @@ import {
   type AmbrelCliExecuteOptions,
   createAmbrelCliExecuteEffectHandler,
 } from '../tool-adapters/ambrel-cli-execute-effect-handler.js';
-import { assertOrderBasis } from '../tool-adapters/order-basis.js';
+import { askedSince, assertOrderBasis } from '../tool-adapters/order-basis.js';
 import type { ToolReceiptSQLite } from '../tool-runtime/receipt-sqlite.js';
 import type { DurableToolPackage } from './bind-tool-package.js';
 
@@ -75,6 +75,8 @@ export function createPaidGenerationPackage({
         services.vevaviFileScan.scan(vevaviId);
         assertOrderBasis(services, { vevaviId, ...order });
       },
+      askedSince: ({ sessionId, input }) =>
+        askedSince(services, { vevaviId: services.vevaviDocumentIdentity.resolveVevaviId(sessionId), input }),
     },
     adapter,
   );

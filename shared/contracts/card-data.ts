@@ -102,7 +102,9 @@ export const cardMembers = {
   description: { test: anyText, reach: 'anywhere', of: 'content' },
   eyebrow: { test: anyText, reach: 'anywhere', of: 'content' },
   badge: { test: anyText, reach: 'anywhere', of: 'content' },
+  // What comes next at a finished card, where it is not what the card was made with.
   prompt: { test: anyText, reach: 'anywhere', of: 'content' },
+  nextGeneration: { test: leftToService(generationSpec, isReadableGeneration), reach: 'anywhere', of: 'content' },
   width: { test: length, reach: 'anywhere', of: 'card' },
   height: { test: length, reach: 'anywhere', of: 'card' },
   resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere', of: 'card' },

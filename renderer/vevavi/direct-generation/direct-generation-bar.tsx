@@ -29,7 +29,7 @@ import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from '
 import { pictureOf, References } from './reference-chips.js';
 import type { GenerationSettings } from './store-entries.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
-import { useCardEntry } from './use-card-entry.js';
+import { cardEntry, useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
 import { useLeaving } from './use-leaving.js';
 import { useSentOrder } from './use-sent-order.js';
@@ -47,6 +47,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const firstModel = initialModel(node, candidates);
   const entryKey = barKey(node.id);
   const entry = useCardEntry<GenerationSettings>(entryKey, {});
+  const settings = cardEntry<GenerationSettings>(entryKey);
   const { model: chosen, parameters } = entry.values;
   const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;
   const change = (id: string, changed?: Record<string, string>) => {
@@ -57,9 +58,11 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     order.begin();
     // What is paid for is what the card asks for.
     await props.onEntered();
+    const sent = { words: composerDrafts.read(entryKey).text, settings: settings.read() };
     if (await props.onGenerate(request)) {
-      entry.forget();
-      composerDrafts.forget(entryKey);
+      // What was entered since comes next.
+      if (settings.read() === sent.settings) settings.forget();
+      if (composerDrafts.read(entryKey).text === sent.words) composerDrafts.forget(entryKey);
     }
     order.end();
   };

@@ -1,4 +1,4 @@
-import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNode, VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { legacyManagedAssetStatusDescriptions } from '../../../shared/copy/legacy-workspace-copy.js';
 import { supportedLocales } from '../../../shared/copy/locale.js';
 import { persistedWorkspaceCopy } from '../../../shared/copy/persisted-workspace-copy.js';
@@ -34,8 +34,12 @@ export function candidateModels(node: VevaviNode, referenceNodes: VevaviNode[]):
   return directImageModels.filter((model) => model.acceptsImages || model === agreed);
 }
 
+/** What a draft asks for, and a finished card whose prompt was changed after its picture had been ordered. */
+const askedSettings = (node: VevaviNode): VevaviNodeGenerationSpec | undefined =>
+  nodeDraft(node)?.generation ?? node.data.nextGeneration;
+
 function modelOfDraft(node: VevaviNode): DirectModel | undefined {
-  const wanted = nodeDraft(node)?.generation?.model;
+  const wanted = askedSettings(node)?.model;
   return wanted ? generationModel(wanted) : undefined;
 }
 
@@ -119,7 +123,7 @@ export function modelParameters(
     const value = recipeArgument(recipe, `--${name}`);
     return value === undefined ? [] : [[name, value]];
   });
-  const sources = [entered, draftParameters(nodeDraft(node)?.generation), Object.fromEntries(made)];
+  const sources = [entered, draftParameters(askedSettings(node)), Object.fromEntries(made)];
   const valueFor = (option: DirectModelOption) =>
     sources.map((source) => parameterFor(option, source)).find(Boolean) ??
     (option.name === 'aspect-ratio' ? closestAspectRatio([node, ...references], option.values) : undefined) ??

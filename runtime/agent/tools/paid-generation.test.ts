@@ -356,6 +356,23 @@ it('brings home what was paid for when its download has failed, without paying a
   expect(cards()).toHaveLength(1);
 });
 
+it('keeps what was written at a card after its order as what comes next, until that is made, too', async () => {
+  const answers = [delivered, delivered, delivered.replace('-1', '-2')];
+  const written = { prompt: 'A boat and a kite', generation: { kind: 'image', model: 'z-image' } } as const;
+  const { generate, media, services, vevaviId, cards } = openGeneration(...answers);
+  const draft = { requestedKind: 'image', initial: { prompt: 'A boat' } } as const;
+  const nodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, ...draft });
+  media.mockRejectedValueOnce(new Error('The disk is locked'));
+  await expect(generate({ ...order, targetNodeId: nodeId })).rejects.toThrow('The disk is locked');
+  services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, ...written }] });
+  await generate({ mode: 'execute', args: ['status', 'remote-1'], targetNodeId: nodeId });
+  const { prompt, generation: nextGeneration } = written;
+  expect(cards()).toMatchObject([{ data: { items: [{}], prompt, nextGeneration } }]);
+  await generate({ args: ['z-image', '--prompt', prompt], targetNodeId: nodeId });
+  expect(cards()[0]!.data).not.toHaveProperty('prompt');
+  expect(cards()[0]!.data).not.toHaveProperty('nextGeneration');
+});
+
 it('fetches what was paid for as something that costs nothing, also where only the user generates', async () => {
   const { call, asked, answer, context, generate, media } = openGeneration(delivered, delivered);
   media.mockImplementationOnce(async () => new Response('gone', { status: 404 }));

@@ -43,6 +43,8 @@ export interface AgentCollectionDeliveryOptions {
   targetNodeId?: string;
   /** Where the first item goes, a target too. Asked when nothing else can change the canvas any more. */
   choosePlace?: () => Point | undefined;
+  /** What the target goes on asking for, instead of what it has asked for before. Asked as late. */
+  asksNext?: () => Pick<VevaviNodeData, 'prompt' | 'nextGeneration'>;
   /** See `VevaviChangeSteps`. */
   undoneWith?: string;
   /** Set when the new title counts although the target has one. */
@@ -330,7 +332,9 @@ export class PiArtifactCollectionDeliveryService {
     const { documents } = this.#deps;
     const target = documents.findActiveDocumentNode(vevaviId, nodeId);
     if (!target) throw new Error('Target Node does not exist');
-    const data = this.#nodeData(options, item, target.data);
+    const { prompt, nextGeneration, ...others } = target.data;
+    const kept = options.asksNext ? { ...others, ...options.asksNext() } : target.data;
+    const data = this.#nodeData(options, item, kept);
     documents.updateNodeDocument(vevaviId, nodeId, { ...target, ...place, kind: 'artifact', data });
   }
 

@@ -42,9 +42,9 @@ export function semanticPrompt(node: VevaviNode, sourceIds: readonly string[] = 
   const generationPrompt = normalizedVevaviGenerationProvenance(recipe)?.effectivePrompt;
   // A note says itself what it asks for.
   const note = node.kind === 'instruction' ? node.data.description : undefined;
-  const asked = draftOf(node)?.prompt;
+  const asked = draftOf(node)?.prompt || node.data.prompt;
   if (asked) return cutWords(promptForAgent(asked, sourceIds), maxWords);
-  return cutWords(node.data.prompt || generationPrompt || recipePrompt || note, maxWords);
+  return cutWords(generationPrompt || recipePrompt || note, maxWords);
 }
 
 export function nodeModality(node: VevaviNode): string {

@@ -152,7 +152,7 @@ function inspectedNode(node: VevaviNode, graph: InspectedGraph, includeItems: bo
     title: compactText(data.title, 160),
     description: semanticDescription(node),
     prompt: semanticPrompt(node, graph.sourcesOf(id)),
-    generation: draftOf(node)?.generation ?? data.generation,
+    generation: draftOf(node)?.generation ?? data.nextGeneration ?? data.generation,
     badge: compactText(data.badge, 120),
     groupMemberCount: groupMemberCount as number | undefined,
     currentRevision: revision && {

@@ -322,7 +322,7 @@ function newData(
   }
   return new Map(
     cards.map(({ id, source: { data }, items }) => {
-      const { referenceArtifactItemId, draft, ...kept } = data;
+      const { referenceArtifactItemId, draft, prompt, ...kept } = data;
       const reference = itemIds.get(referenceArtifactItemId) ?? (isElsewhere ? undefined : referenceArtifactItemId);
       return [
         id,
@@ -331,6 +331,7 @@ function newData(
           ...(items && { items }),
           ...(items?.length && badge && { eyebrow: referenceSet(items.length), badge }),
           ...(reference !== undefined && { referenceArtifactItemId: reference }),
+          ...(prompt !== undefined && { prompt: rename(prompt) }),
           ...(draft !== undefined && { draft: draftFor(draft, { versionIds, rename, isElsewhere }) }),
         },
       ];
