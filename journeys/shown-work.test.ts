@@ -33,19 +33,22 @@ test('what the agent makes is seen at once and can be read, also after the proje
   await user.openProject('Bakery');
   await expect.poll(() => look(user)).toEqual(all);
 
-  // What can be seen already is no reason to move the view.
+  // From too far away to read anything.
   await user.page.locator('.vevavi-flow').hover();
   await user.page.keyboard.down('Control');
-  for (let turn = 0; turn < 3; turn += 1) await user.page.mouse.wheel(0, 200);
+  for (let turn = 0; turn < 10; turn += 1) await user.page.mouse.wheel(0, 200);
   await user.page.keyboard.up('Control');
-  await expect.poll(async () => (await look(user)).letterHeight).toBeLessThan(7);
-  const readView = () => user.page.locator('.react-flow__viewport').getAttribute('style');
-  const view = await readView();
+  await expect.poll(async () => (await look(user)).letterHeight).toBeLessThan(4);
   await user.say('Tidy up the canvas');
+  // The view comes as close as needed to read the cards, and no closer.
+  await expect.poll(() => look(user)).toEqual({ cards: 10, seen: 10, letterHeight: 7 });
+
+  // Its first picture is shown in full size, and the cards around it stay in sight.
   await user.say('Make a picture of a red fox in the snow');
   await user.press('agent.interaction.createAutomatic');
   await user.press('agent.approval.allowOnce');
   await user.cards('a red fox in the snow').locator('img').waitFor({ timeout: 40_000 });
-  expect(await readView()).toBe(view);
+  const around = { letterHeight: 13, seen: expect.toSatisfy((seen: number) => seen > 1) };
+  await expect.poll(() => look(user)).toMatchObject(around);
   expect(application.readTroubles()).toEqual([]);
 });

@@ -3,7 +3,6 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
-import { isInView } from './fit-cards.js';
 
 const stage = { clientWidth: 1_000, clientHeight: 800 } as HTMLElement;
 const at = (x: number, y: number, width = 200, height = 100): Rectangle => ({ x, y, width, height });
@@ -44,6 +43,7 @@ function viewOf(cards: Record<string, Rectangle>) {
 const work = (change: Partial<AgentWork>): AgentWork => ({
   added: [],
   rewritten: [],
+  filled: [],
   arranged: [],
   hasRemoved: false,
   isNewTask: false,
@@ -63,26 +63,12 @@ test('the view comes back as soon as the work of the agent takes less room', asy
   expect(flow.getZoom()).toBe(1);
 });
 
-test('what comes in sight moves nothing, however small it is', async () => {
+test('a first picture is shown in full size at most, where it is', async () => {
   const flow = viewOf({ old: at(600, 300), picture: at(900, 700, 130, 130) });
-  const viewport = { x: 0, y: 0, zoom: 0.4 };
-  await flow.setViewport(viewport);
+  await flow.setViewport({ x: 0, y: 0, zoom: 0.6 });
   const view = new AgentWorkView();
   view.begin(flow);
-  await view.show(flow, stage, work({ added: ['picture'], rewritten: ['old'], arranged: ['old', 'picture'] }));
-  await view.show(flow, stage, work({ rewritten: ['picture'], hasStopped: true }));
-  expect(flow.getViewport()).toEqual(viewport);
-});
-
-test('who looks at other cards meanwhile stays there, and who sees none is taken to the new ones', async () => {
-  const flow = viewOf({ old: at(600, 300), far: at(5_000, 300) });
-  const view = new AgentWorkView();
-  view.begin(flow);
-  const elsewhere = { x: -100, y: 0, zoom: 1 };
-  await flow.setViewport(elsewhere);
-  await view.show(flow, stage, work({ added: ['far'], hasStopped: true }));
-  expect(flow.getViewport()).toEqual(elsewhere);
-  await flow.setViewport({ x: -1_500, y: 0, zoom: 1 });
-  await view.show(flow, stage, work({ added: ['far'], hasStopped: true }));
-  expect(isInView(flow, stage, 'far')).toBe(true);
+  await view.show(flow, stage, work({ added: ['picture'], filled: ['picture'] }));
+  const { x, y, zoom } = flow.getViewport();
+  expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.6, 765 * 0.6, 1]);
 });

@@ -3,73 +3,129 @@ import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
 import { bringIntoView, fitCards, fitVevavi, isInView, isSomethingInView, zoomToSee } from './fit-cards.js';
 
+const duration = 240;
+const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
+/** How large a picture is shown that has to be judged, in pixels of the screen, and below what size nobody can. */
+const judgedSize = 240;
+const tooSmallToJudge = 160;
+/** The view comes no closer for that: the user would lose sight of all else. */
+const closestResult = 1;
 
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
 
-/**
- * Goes to what the agent makes and puts in order where that is out of sight, until the user looks elsewhere. It may have to
- * go back for that, but never comes closer than the user was.
- */
+/** Keeps in view what the agent makes and puts in order, until the user looks elsewhere. */
 export class AgentWorkView {
   readonly #made = new Set<string>();
   /** How close the user was before the view had to go back for more and more cards. */
-  #userZoom = 1;
+  #firstZoom = 1;
   #left?: VevaviViewport;
+  /** Whether the view is as far as it is because all of the work had to fit in. */
+  #hasGoneBack = false;
+  #hasShownResult = false;
 
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
-    const isEmpty = () => !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge);
-    if (!this.#isWhereItWasLeft(flow)) {
-      if (this.#left && !isEmpty()) return;
-      this.begin(flow);
+    const { added, hasRemoved } = work;
+    const isFollowing = this.#isWhereItWasLeft(flow);
+    if (added.length > 0 && !isFollowing) {
+      this.forget();
+      this.#firstZoom = Math.max(readableZoom, flow.getZoom());
     }
-    const { added, rewritten, arranged, hasRemoved, hasStopped } = work;
-    const isHidden = (id: string) => !isInView(flow, stage, id);
-    // A single card that has moved may hang on the user's hand.
-    const isTidied = arranged.length > 1 && arranged.some(isHidden);
-    for (const id of [...added, ...(isTidied ? arranged : [])]) this.#made.add(id);
+    for (const id of added) this.#made.add(id);
     for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
-    const made = [...this.#made];
-    if (isTidied || (hasStopped && (made.some(isHidden) || this.#isFartherThanNeeded(flow, stage)))) {
-      await fitCards(flow, made, this.#view, 'clear of tool bars');
-    } else if (added.some(isHidden)) {
-      const isReadable = zoomToSee(flow, stage, made) >= Math.min(readableZoom, this.#userZoom);
-      const isAll = made.length === flow.getNodes().length;
-      await bringIntoView(flow, stage, isReadable || isAll ? made : added, this.#view);
-    } else if (rewritten.length > 0 && rewritten.every(isHidden)) {
-      await bringIntoView(flow, stage, rewritten, this.#view);
+    const zoomBefore = flow.getZoom();
+    if (isFollowing) await this.#follow(flow, stage, work);
+    else await this.#showNew(flow, stage, work);
+    if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) {
+      await fitVevavi(flow, this.#view);
     }
-    if (hasRemoved && isEmpty()) await fitVevavi(flow, this.#view);
-    this.#left = flow.getViewport();
+    this.#hasGoneBack ||= flow.getZoom() < zoomBefore;
+    if (isFollowing || this.#made.size > 0) this.#left = flow.getViewport();
+  }
+
+  async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
+    const { filled, arranged, hasStopped } = work;
+    const isSeen = (nodeIds: Iterable<string>) => [...nodeIds].every((id) => isInView(flow, stage, id));
+    // A single card that has moved may hang on the user's hand.
+    const isTidied =
+      arranged.length > 1 &&
+      (arranged.filter((id) => this.#made.has(id)).length > 1 || flow.getZoom() < readableZoom || !isSeen(arranged));
+    if (isTidied) for (const id of arranged) this.#made.add(id);
+    const isFirstResult = !this.#hasShownResult && filled.length > 0;
+    if (isFirstResult) this.#hasShownResult = true;
+    const isTooSmall = sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge && flow.getZoom() < closestResult;
+    if (isFirstResult && isTooSmall) await this.#showResult(flow, stage, filled);
+    else if (isTidied || (hasStopped && (!isSeen(this.#made) || this.#isFartherThanNeeded(flow, stage)))) {
+      await this.#fit(flow, [...this.#made]);
+    } else await this.#showNew(flow, stage, work);
+  }
+
+  /** Shows new cards and new words where none of them can be seen. */
+  async #showNew(flow: FlowControl, stage: HTMLElement, { added, rewritten }: AgentWork): Promise<void> {
+    const made = [...this.#made];
+    const isHidden = (id: string) => !isInView(flow, stage, id);
+    if (added.length > 0 && made.length === flow.getNodes().length) await this.#fit(flow, made);
+    else if (added.some(isHidden)) {
+      const isReadable = zoomToSee(flow, stage, made) >= readableZoom;
+      await this.#goTo(flow, stage, isReadable ? made : added);
+    } else if (rewritten.length > 0 && rewritten.every(isHidden)) await this.#goTo(flow, stage, rewritten);
+  }
+
+  /** Goes close enough to judge it; with all that belongs to the work, if that is possible. */
+  async #showResult(flow: FlowControl, stage: HTMLElement, filled: string[]): Promise<void> {
+    const size = sizeOf(flow, filled);
+    const all = [...new Set([...this.#made, ...filled])];
+    const shown = zoomToSee(flow, stage, all) * size < tooSmallToJudge ? filled.slice(0, 1) : all;
+    this.#firstZoom = Math.max(this.#firstZoom, Math.min(closestResult, judgedSize / size));
+    const zoom = Math.min(this.#firstZoom, zoomToSee(flow, stage, shown));
+    await bringIntoView(flow, stage, shown, { ...this.#view, zoom });
+  }
+
+  /** What was made may take less room in the end than on the way. */
+  #isFartherThanNeeded(flow: FlowControl, stage: HTMLElement): boolean {
+    if (!this.#hasGoneBack || this.#made.size === 0) return false;
+    const needed = Math.min(this.#firstZoom, zoomToSee(flow, stage, [...this.#made]));
+    return needed > flow.getZoom() * 1.2;
   }
 
   /** The agent begins a task where the user is looking. */
   begin(flow: FlowControl): void {
     this.forget();
-    this.#userZoom = flow.getZoom();
+    this.#hasShownResult = false;
+    this.#firstZoom = Math.max(readableZoom, flow.getZoom());
     this.#left = flow.getViewport();
   }
 
   forget(): void {
     this.#made.clear();
     this.#left = undefined;
+    this.#hasGoneBack = false;
   }
 
-  /** What was made may take less room in the end than on the way. */
-  #isFartherThanNeeded(flow: FlowControl, stage: HTMLElement): boolean {
-    if (this.#made.size === 0) return false;
-    const needed = Math.min(this.#userZoom, zoomToSee(flow, stage, [...this.#made]));
-    return needed > flow.getZoom() * 1.2;
+  async #fit(flow: FlowControl, nodeIds: string[]): Promise<void> {
+    if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
+  }
+
+  /** Goes to the cards, and closer to them from far away. */
+  async #goTo(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): Promise<void> {
+    if (flow.getZoom() < readableZoom) await this.#fit(flow, nodeIds);
+    else await bringIntoView(flow, stage, nodeIds, this.#view);
   }
 
   get #view() {
-    return { minZoom: 0.05, maxZoom: this.#userZoom, duration: 240 };
+    return { minZoom: leastZoom, maxZoom: this.#firstZoom, duration };
   }
 
   #isWhereItWasLeft(flow: FlowControl): boolean {
     const { x, y, zoom } = flow.getViewport();
     return this.#left?.x === x && this.#left.y === y && this.#left.zoom === zoom;
   }
+}
+
+/** The longer side of the first. */
+function sizeOf(flow: FlowControl, [nodeId]: readonly string[]): number {
+  const { width, height } = flow.getNodesBounds(nodeId === undefined ? [] : [nodeId]);
+  return Math.max(width, height);
 }

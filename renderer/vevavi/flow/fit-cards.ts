@@ -64,19 +64,24 @@ export function clearView(flow: FlowControl, { clientWidth, clientHeight }: HTML
   };
 }
 
-/** Moves the view no further than is needed to see these cards, and goes back only where they do not fit. */
+/**
+ * Moves the view no further than is needed to see these cards, and goes back only where they do not fit. With another zoom
+ * they stay where they are on the screen, and what lies around them stays around them.
+ */
 export async function bringIntoView(
   flow: FlowControl,
   stage: HTMLElement,
   nodeIds: string[],
-  view: FitView,
+  { zoom = flow.getZoom(), ...view }: FitView & { zoom?: number },
 ): Promise<void> {
-  const { x, y, zoom } = flow.getViewport();
   if (zoomToSee(flow, stage, nodeIds) < zoom || zoom > view.maxZoom) {
     await fitCards(flow, nodeIds, view, 'clear of tool bars');
     return;
   }
   const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
+  const before = flow.getViewport();
+  const x = before.x + (cards.x + cards.width / 2) * (before.zoom - zoom);
+  const y = before.y + (cards.y + cards.height / 2) * (before.zoom - zoom);
   const { clientWidth, clientHeight } = stage;
   const { side, top, bottom } = clearOf;
   // A draft grows to this width when somebody writes in it.

@@ -125,6 +125,13 @@ test('only what happens while the agent is at work is its doing', () => {
   const opened = look(nothingSeen, [old], 'run');
   expect(opened.work).toBeUndefined();
   expect(look(opened.seen, [old, made], 'run').work).toMatchObject({ added: ['made'], hasStopped: false });
+  const filled = { ...old, data: { ...old.data, items: [{ id: 'fox' }] } } as typeof old;
+  expect(look(opened.seen, [filled], 'run').work).toMatchObject({ filled: ['old'] });
+  const revisions = [{ id: 'r2', origin: 'external' }];
+  const edited = { ...filled, file: { vevaviRelativePath: 'old.png', currentRevisionId: 'r2', revisions } };
+  expect(look(opened.seen, [edited as VevaviNode], 'run').work).toMatchObject({ filled: [] });
+  const atCard = { sessionId: 's', runId: 'run', isAtCard: true, nodes: [filled], activeAgentNodeIds: [] };
+  expect(agentWorkSince(opened.seen, atCard).work).toMatchObject({ filled: [] });
   expect(look(opened.seen, [moved], 'run').work).toMatchObject({ arranged: ['old'], rewritten: [] });
   expect(look(opened.seen, [written, made], 'run').work).toMatchObject({ rewritten: ['old'], hasRemoved: false });
   expect(look(opened.seen, [made], 'run').work).toMatchObject({ hasRemoved: true, isNewTask: false });

@@ -10,9 +10,9 @@ const quietMs = 120;
 
 /** Brings into view what the agent adds, arranges and writes, and never leaves the user before an empty part. */
 export function useAgentWorkView(context: VevaviContext): void {
-  const { sessionId, runId } = useActiveSession(({ id, runs }) => {
+  const { sessionId, runId, isAtCard } = useActiveSession(({ id, runs }) => {
     const run = runs.find(({ kernel, status }) => kernel === 'pi' && (status === 'queued' || status === 'running'));
-    return { sessionId: id, runId: run?.id };
+    return { sessionId: id, runId: run?.id, isAtCard: run?.vevaviNodeId !== undefined };
   });
   const nodes = useActiveVevavi((vevavi) => vevavi.nodes);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
@@ -36,6 +36,7 @@ export function useAgentWorkView(context: VevaviContext): void {
     const next = agentWorkSince(seen.current, {
       sessionId,
       runId,
+      isAtCard,
       nodes,
       activeAgentNodeIds: activeAgentNodeIds ?? [],
     });
@@ -55,16 +56,17 @@ export function useAgentWorkView(context: VevaviContext): void {
         if (flow && stage.current) await view.show(flow, stage.current, all);
       });
     });
-  }, [sessionId, runId, nodes, activeAgentNodeIds, context, view]);
+  }, [sessionId, runId, isAtCard, nodes, activeAgentNodeIds, context, view]);
 }
 
 function together(work: AgentWork[], counts: (nodeId: string) => boolean): AgentWork {
-  const all = (member: 'added' | 'rewritten' | 'arranged') => [
+  const all = (member: 'added' | 'rewritten' | 'filled' | 'arranged') => [
     ...new Set(work.flatMap((part) => part[member]).filter(counts)),
   ];
   return {
     added: all('added'),
     rewritten: all('rewritten'),
+    filled: all('filled'),
     arranged: all('arranged'),
     hasRemoved: work.some(({ hasRemoved }) => hasRemoved),
     isNewTask: work.some(({ isNewTask }) => isNewTask),
