@@ -12,7 +12,8 @@ import { type AnswerPieces, answerInPieces } from './paced-answer.js';
  * `ModelRefusal`.
  */
 export interface ChatModel {
-  catalog(): Promise<ModelCatalog>;
+  /** `language` is what the caller wants to read, as browsers say it. */
+  catalog(language: string): Promise<ModelCatalog>;
   answer(chat: ChatRequest, gone: AbortSignal): Promise<AnswerPieces>;
 }
 
@@ -76,7 +77,9 @@ export function modelGatewayRoutes({ account, signIns, model, wordDelayMs }: Mod
       service: 'model-catalog',
       method: 'GET',
       path: '/v1/llm/models',
-      answer: (request) => refuseStranger(request) ?? orRefusal(async () => ({ body: await model.catalog() })),
+      answer: (request) =>
+        refuseStranger(request) ??
+        orRefusal(async () => ({ body: await model.catalog(request.headers['accept-language'] ?? '') })),
     },
     chatRoute('openai-completions', '/v1/llm/chat/completions'),
     chatRoute('anthropic-messages', '/v1/llm/v1/messages'),

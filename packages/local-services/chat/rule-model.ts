@@ -8,14 +8,12 @@ import type { ChatRequest } from './chat-request.js';
 import { catalogOf } from './model-catalog.js';
 import type { ChatModel } from './model-gateway.js';
 
-/** The language of this machine counts, as the catalog has only one. */
-const { LC_ALL, LC_MESSAGES, LANG } = process.env;
-const systemLocale = LC_ALL || LC_MESSAGES || LANG || Intl.DateTimeFormat().resolvedOptions().locale;
-const name = systemLocale.startsWith('zh') ? '简单规则' : 'Simple rules';
-
 /** Answers by simple rules, whichever model is asked. */
 export const ruleModel = (pictures: PictureMaker): ChatModel => ({
-  catalog: async () => catalogOf([{ id: 'simple-rules', name }], 'anthropic-messages'),
+  async catalog(language) {
+    const name = language.startsWith('zh') ? '简单规则' : 'Simple rules';
+    return catalogOf([{ id: 'simple-rules', name }], 'anthropic-messages');
+  },
   answer: async (request) => piecesOf(await answer(request, pictures)),
 });
 

@@ -892,7 +892,7 @@ it('talks in the language of the latest words that show one, and gives a title w
   const canvas = new PracticeCanvas();
   const talk = ['Hello!', 'Wie geht es dir?', 'OK', 'Merci !', '谢谢'].map((words) => canvas.say(words));
   expect(talk.map((answer) => answer.slice(0, 9))).toEqual(
-    ['Hello! Wh', 'Sehr gut,', 'Ich kann ', 'Avec plai', '不客气！接下来想做'].map((start) =>
+    ['Hello! Wh', 'Sehr gut,', 'Ich bin n', 'Avec plai', '不客气！接下来想做'].map((start) =>
       expect.stringContaining(start),
     ),
   );

@@ -77,7 +77,7 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
     if (reply === say.declined) return [{ text: reply }];
     const isVague = latest && 'said' in latest && lacksSubject(wishes, current);
     const isOnlyNamed = wishes.some((wish) => !isOrdered(wish, language));
-    const question = isOnlyNamed ? say.unsure : isVague ? say.aboutWhat : doubtAbout(wishes, current);
+    const question = isOnlyNamed ? say.unsure() : isVague ? say.aboutWhat : doubtAbout(wishes, current);
     const isAsked = grammar.question.test(words) && !grammar.asking.test(words);
     if (question) return [{ text: isAsked ? say.noAnswer : question }];
     const next = inTurn(wishes, current);
@@ -88,8 +88,10 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
   const { selection } = task.canvas;
   const isReady = selection.length > 0 && selection.every(({ isDraft }) => isDraft);
-  const offer = isReady ? say.mediaReady : offerFor(words, task);
-  return [{ text: reply === say.noAnswer ? [reply, offer].join(blankIn(language)) : (reply ?? offer) }];
+  if (reply !== say.noAnswer && (reply || isReady)) return [{ text: reply ?? say.mediaReady }];
+  const offer = offerFor(words, task);
+  if (reply) return [{ text: [reply, offer].join(blankIn(language)) }];
+  return [{ text: task.pictures.unknownIn(words, language.code) ? say.unsure(offer) : offer }];
 }
 
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */

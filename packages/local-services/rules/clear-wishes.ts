@@ -71,7 +71,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
     const isWhole = clauses.every(
       (clause) => orders.includes(clause) || subject?.includes(bare(clause)) || (subject && clause.includes(subject)),
     );
-    if (!isWhole || orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure;
+    if (!isWhole || orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure();
     const unknown = pictures.unknownIn(topic, code);
     if (unknown) return [say.noShape(unknown), offerFor(said, { language, pictures })].join(blankIn(language));
   }

@@ -69,7 +69,7 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   const shot = goal === 'edit' ? undefined : readShot(task, wish);
   if (Array.isArray(shot)) return shot;
   const order = readOrder(task, goal, wish, shot);
-  if (!order) return [{ text: say.unsure }];
+  if (!order) return [{ text: say.unsure() }];
   const { kind, model, title, prompt, sources } = order;
   const isSpoken = !wishOfPage(wish) && task.events.every((event) => 'said' in event);
   const [source] = kind === 'image' ? sources : [];

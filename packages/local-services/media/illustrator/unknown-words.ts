@@ -14,11 +14,7 @@ const things = [
 ].join('|');
 const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
-const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的]*[\\s\\d'()-]*$`, 'i');
-const thingBeforeVerb = new RegExp(
-  `^(?:[一两三四五几]?\\p{L})?(?:.{1,6}的)?(?:${nounWords.map(({ pattern }) => pattern.source).join('|')})[在正和]`,
-  'iu',
-);
+const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧啊呀哦]*[\\s\\d'()-]*$`, 'i');
 const styleAtEnd = new RegExp(`[\\u4e00-\\u9fff](?:${patternsOf(({ kind }) => kind === 'finish')})$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
@@ -40,7 +36,7 @@ const living = nouns.slice(
 /** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
 const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')}) )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
 const phraseEnd = new RegExp(
-  String.raw`[,.;:!?，。；：！？、\n]|送?给|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
+  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=[在正])|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
   'i',
 );
 
@@ -95,6 +91,6 @@ function isKnown(phrase: string, isFirst: boolean): boolean {
   // Whoever says more tells something.
   if (phrase.trim().split(' ').length > mostWords) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
-  // "一只猫在睡觉" names a cat, but "一只猫的价格" does not.
-  return thingBeforeVerb.test(phrase) || (thing.test(phrase) && styleAtEnd.test(phrase));
+  // "一只猫|在睡觉" is about a cat.
+  return /^[在正]/.test(phrase) || (thing.test(phrase) && styleAtEnd.test(phrase));
 }

@@ -240,7 +240,8 @@ export const chinese: Language = {
     noShape: (words) => `“${words}”没有对应的剪纸图形，画出来看不到。`,
     cannotSet: (setting) => `这一项无法设置：${setting}`,
     cannotSee: '我只按几条简单的规则工作，看不到图片，所以写不出它的提示词。',
-    unsure: '我没有完全听懂，因为这里只有几条简单的规则在工作。请一次只说一件事，比如“画一座夜晚的灯塔”。',
+    unsure: (next = '请一次只说一件事，比如“画一座夜晚的灯塔”。') =>
+      `我没有完全听懂，因为这里只有几条简单的规则在工作。${next}`,
     noAnswer: '这个我回答不了，因为这里只有几条简单的规则在工作。',
     anyTopic: '新的尝试',
     topic: '主题',

@@ -231,8 +231,8 @@ export const english: Language = {
     noShape: (words) => `I know no shape for “${words}”, so a picture would not show it.`,
     cannotSet: (setting) => `This cannot be ordered: ${setting}`,
     cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',
-    unsure:
-      'I am not sure what you mean, because only a few simple rules are at work here. Tell me one thing at a time, such as “Draw a lighthouse at night”.',
+    unsure: (next = 'Tell me one thing at a time, such as “Draw a lighthouse at night”.') =>
+      `I am not sure what you mean, because only a few simple rules are at work here. ${next}`,
     noAnswer: 'I cannot answer that, because only a few simple rules are at work here.',
     anyTopic: 'something new',
     topic: 'Topic',

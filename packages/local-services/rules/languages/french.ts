@@ -167,8 +167,8 @@ export const french: Language = {
       'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
     cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,
     cannotSee: 'Je suis des règles simples et je ne vois pas les images : je ne peux donc pas décrire celle-ci.',
-    unsure:
-      'Je ne suis pas sûr de comprendre, car seules quelques règles simples travaillent ici. Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».',
+    unsure: (next = 'Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».') =>
+      `Je ne suis pas sûr de comprendre, car seules quelques règles simples travaillent ici. ${next}`,
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
     anyTopic: 'quelque chose de nouveau',
     topic: 'Sujet',

@@ -165,8 +165,8 @@ export const german: Language = {
     noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
     cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
     cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',
-    unsure:
-      'Ich bin nicht sicher, was du meinst, denn hier arbeiten nur ein paar einfache Regeln. Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.',
+    unsure: (next = 'Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.') =>
+      `Ich bin nicht sicher, was du meinst, denn hier arbeiten nur ein paar einfache Regeln. ${next}`,
     noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',
     anyTopic: 'etwas Neues',
     topic: 'Thema',

@@ -117,7 +117,7 @@ export interface Language {
     cannotSet(setting: string): string;
     cannotSee: string;
     /** Said in place of guessing what is worth points. */
-    unsure: string;
+    unsure(next?: string): string;
     /** The answer to a question that rules cannot answer. */
     noAnswer: string;
 

@@ -165,8 +165,8 @@ export const spanish: Language = {
       'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
     cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
     cannotSee: 'Sigo reglas sencillas y no veo las imágenes, así que no puedo describir esta.',
-    unsure:
-      'No estoy seguro de entenderte, porque aquí solo trabajan unas pocas reglas sencillas. Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».',
+    unsure: (next = 'Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».') =>
+      `No estoy seguro de entenderte, porque aquí solo trabajan unas pocas reglas sencillas. ${next}`,
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
     anyTopic: 'algo nuevo',
     topic: 'Tema',
