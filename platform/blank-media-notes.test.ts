@@ -1,7 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { blankMediaNotes } from './blank-media-notes.js';
+import { blankMediaNotes, mediumWithoutNotes } from './blank-media-notes.js';
 import { temporaryFolder } from './temporary-folder.js';
 
 const words = (...values: number[]) => {
@@ -52,8 +53,32 @@ it('takes the way of the camera out of a film, between whose pictures it lies', 
   expect(sent.includes('52.')).toBe(false);
   expect(sent.toString('latin1').match(/vide|free|udta|meta/g)).toEqual(['vide', 'free', 'free']);
 
-  const picture = Buffer.concat([box('ftyp', Buffer.from('heic')), box('meta', Buffer.from('where its pixels are'))]);
+  const picture = Buffer.concat([box('ftyp', Buffer.from('heic')), box('meta', words(0), box('pitm', words(1)))]);
   writeFileSync(path, picture);
   blankMediaNotes(path);
   expect(readFileSync(path)).toEqual(picture);
+});
+
+it('takes the place out of photos that stay as they are, and the words that some programs write behind a sound', async () => {
+  const plain = { create: { width: 40, height: 40, channels: 3, background: '#2468ac' } } as const;
+  const photo = await sharp(plain)
+    .withExif({ IFD0: { Artist: 'Mei Lin' } })
+    .withXmp('<x>Mei Lin</x>')
+    .avif()
+    .toBuffer();
+  const sent = mediumWithoutNotes(photo);
+  expect([photo.includes('Mei Lin'), Buffer.from(sent).includes('Mei Lin')]).toEqual([true, false]);
+  expect(await sharp(sent).raw().toBuffer()).toEqual(await sharp(photo).raw().toBuffer());
+
+  const title = Buffer.from('\x07\0\0\0\0\0\0\0Title\0Mei Lin', 'latin1');
+  const footer = Buffer.alloc(32);
+  footer.write('APETAGEX');
+  footer.writeUInt32LE(title.length + 32, 12);
+  const sound = Buffer.from('fffb9064 736f756e64'.replace(' ', ''), 'hex');
+  const last = Buffer.alloc(128);
+  last.write('TAG');
+  for (const end of [[], [last]]) {
+    const clean = Buffer.from(mediumWithoutNotes(Buffer.concat([sound, title, footer, ...end])));
+    expect(clean.toString('latin1').replaceAll('\0', '')).toBe(sound.toString('latin1'));
+  }
 });

@@ -1,5 +1,6 @@
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { formatOfBytes } from '../shared/files/media-formats.js';
+import { flacNotes, notesOfOgg } from './blank-ogg-notes.js';
 import { type ByteSource, lookInto, sourceOf } from './byte-source.js';
 import { boxesOf, elementsOf, type FilmPart, findPart, webmParts } from './film-containers.js';
 
@@ -12,8 +13,8 @@ interface Changes {
 }
 
 /**
- * Makes a film or a sound forget where, when and by whom it was taken. Everything stays in its place, because films tell by
- * numbers where their pictures lie. What is neither stays as it is.
+ * Makes a film, a sound or a photo of an iPhone forget where, when and by whom it was taken. Everything stays in its place,
+ * because such files tell by numbers where their pictures lie. All else stays as it is.
  */
 export function blankMediaNotes(path: string): void {
   const { blank, writes } = lookInto(path, findNotes);
@@ -46,6 +47,7 @@ function findNotes(source: ByteSource): Changes {
   if (header.slice(4, 8) === 'ftyp') return notesOfFilm(source);
   if (header.startsWith('\x1a\x45\xdf\xa3')) return notesOfWebm(source);
   if (header.startsWith('fLaC')) return notesOfFlac(source);
+  if (header.startsWith('OggS')) return { blank: [], writes: notesOfOgg(source) };
   if (/^(?:RIFF|RF64).{4}WAVE/s.test(header)) return notesOfWave(source);
   return formatOfBytes('audio', source.read(0, 12)) ? notesOfMp3(source) : { blank: [], writes: [] };
 }
@@ -73,6 +75,47 @@ function notesOfFilm(source: ByteSource): Changes {
   const whole = { start: 0, end: source.size };
   // Pictures can come in such containers, too, and have their index where films have notes.
   if (find(source, whole, 'moov')) search(whole);
+  else found.blank.push(...notesOfPicture(source, find(source, whole, 'meta')));
+  return found;
+}
+
+/** The index lists the parts of the picture, and beside them, by the same numbers, where each lies. */
+function notesOfPicture(source: ByteSource, index: Range | undefined): Range[] {
+  if (!index) return [];
+  const content = { ...index, start: index.start + 4 };
+  const [list, places, data] = ['iinf', 'iloc', 'idat'].map((type) => find(source, content, type));
+  if (!list || !places) return [];
+  const isLong = source.read(list.start, 1)[0]! > 0;
+  const ofNotes = new Set<number>();
+  for (const { start } of boxesOf(source, { ...list, start: list.start + (isLong ? 8 : 6) })) {
+    const entry = source.read(start, 14);
+    const idSize = entry[0] === 3 ? 4 : 2;
+    const type = entry.toString('latin1', 6 + idSize, 10 + idSize);
+    if (['Exif', 'mime'].includes(type)) ofNotes.add(entry.readUIntBE(4, idSize));
+  }
+
+  const bytes = source.read(places.start, places.end - places.start);
+  let at = 6;
+  const next = (size: number) => {
+    at += size;
+    return size === 8 ? Number(bytes.readBigUInt64BE(at - 8)) : size && bytes.readUIntBE(at - size, size);
+  };
+  const version = bytes[0]!;
+  const [offsetSize, lengthSize] = [bytes[4]! >> 4, bytes[4]! & 15];
+  const [baseSize, indexSize] = [bytes[5]! >> 4, version > 0 ? bytes[5]! & 15 : 0];
+  const found: Range[] = [];
+  for (let items = next(version < 2 ? 2 : 4); items > 0; items -= 1) {
+    const isNote = ofNotes.has(next(version < 2 ? 2 : 4));
+    const isInIndex = version > 0 && (next(2) & 15) === 1;
+    next(2);
+    const base = next(baseSize) + (isInIndex ? (data?.start ?? 0) : 0);
+    for (let parts = next(2); parts > 0; parts -= 1) {
+      next(indexSize);
+      const start = base + next(offsetSize);
+      const end = Math.min(start + next(lengthSize), source.size);
+      if (isNote && start < end) found.push({ start, end });
+    }
+  }
   return found;
 }
 
@@ -104,9 +147,6 @@ function emptyElement(size: number): Buffer {
   bytes[0] = 0xec;
   return bytes;
 }
-
-/** What programs add, the words about the sound, and its pictures. */
-const flacNotes = [2, 4, 6];
 
 function notesOfFlac(source: ByteSource): Changes {
   const found: Changes = { blank: [], writes: [] };
@@ -151,7 +191,15 @@ function notesOfMp3(source: ByteSource): Changes {
     blank.push({ start: 5, end: 6 }, { start: 10, end: Math.min(10 + size, source.size) });
   }
   const last = { start: source.size - 128, end: source.size };
-  if (last.start > 0 && source.read(last.start, 3).toString('latin1') === 'TAG') blank.push(last);
+  const hasLast = last.start > 0 && source.read(last.start, 3).toString('latin1') === 'TAG';
+  if (hasLast) blank.push(last);
+  // Other programs write theirs before that, and say at the end how long they are.
+  const end = hasLast ? last.start : source.size;
+  const footer = source.read(Math.max(0, end - 32), 32);
+  if (footer.toString('latin1', 0, 8) === 'APETAGEX') {
+    const header = footer[23]! >= 128 ? 32 : 0;
+    blank.push({ start: Math.max(0, end - footer.readUInt32LE(12) - header), end });
+  }
   return { blank, writes: [] };
 }
 

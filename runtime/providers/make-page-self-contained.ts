@@ -38,7 +38,7 @@ export async function makePageSelfContained(
   const document = parse(text, { sourceCodeLocationInfo: true, scriptingEnabled: false });
   const elements = elementsOf(document);
   const faults = new Set(elements.flatMap(faultsOf));
-  const places = elements.flatMap(placesOf).sort((one, other) => one.start - other.start);
+  const places = [...elements.flatMap(placesOf), ...commentsOf(document)].sort((one, other) => one.start - other.start);
 
   const data = new Map<string, string>();
   for (const address of new Set(places.flatMap(({ addresses }) => addresses))) {
@@ -72,18 +72,27 @@ function refusal(faults: readonly string[]): Error {
   return new Error(`${reason}. Mend this, and publish it again:${list.join('')}`);
 }
 
-function elementsOf(document: DefaultTreeAdapterTypes.Document): Element[] {
-  const elements: Element[] = [];
+function parentsOf(document: DefaultTreeAdapterTypes.Document): DefaultTreeAdapterTypes.ParentNode[] {
   const parents: DefaultTreeAdapterTypes.ParentNode[] = [document];
   for (const parent of parents) {
     if ('content' in parent) parents.push(parent.content);
-    for (const node of parent.childNodes) {
-      if (!('childNodes' in node)) continue;
-      elements.push(node);
-      parents.push(node);
-    }
+    for (const node of parent.childNodes) if ('childNodes' in node) parents.push(node);
   }
-  return elements;
+  return parents;
+}
+
+const elementsOf = (document: DefaultTreeAdapterTypes.Document): Element[] =>
+  parentsOf(document).filter((parent): parent is Element => 'tagName' in parent);
+
+/** Nobody sees them, and they may say anything of the work. */
+function commentsOf(document: DefaultTreeAdapterTypes.Document): Place[] {
+  return parentsOf(document).flatMap(({ childNodes }) =>
+    childNodes.flatMap((node) => {
+      const { startOffset: start, endOffset: end } = node.sourceCodeLocation ?? {};
+      const isComment = node.nodeName === '#comment' && start !== undefined && end !== undefined;
+      return isComment ? [{ start, end, addresses: [], write: () => '' }] : [];
+    }),
+  );
 }
 
 const unfitElements: Readonly<Record<string, string>> = {
@@ -100,6 +109,7 @@ const unfitElements: Readonly<Record<string, string>> = {
 function faultsOf({ tagName, attrs }: Element): string[] {
   const faults = attrs.flatMap(({ name, value }) => {
     if (name.startsWith('on')) return `${name} in <${tagName}>: pages run no scripts`;
+    if (name === 'href' && /^\s*file:/i.test(value)) return `${value.slice(0, 200)}: others do not have this file`;
     const isScript = name === 'href' && /^\s*(?:java|vb)script:/i.test(value);
     if (isScript) return `${value.slice(0, 40)}: pages run no scripts`;
     const leadsAway = tagName === 'meta' && name === 'http-equiv' && /refresh/i.test(value);
@@ -251,7 +261,7 @@ async function embed({ name, bytes }: PageFile): Promise<string> {
 /** Drawing programs write into the file who has drawn it, and where on their machine it lies. It may hold photos, too. */
 async function drawingWithoutNotes(bytes: Uint8Array): Promise<Uint8Array> {
   const drawing = Buffer.from(bytes).toString('latin1');
-  const notes = /<metadata[\s>].*?<\/metadata>|\s(?:inkscape|sodipodi):[\w-]+=(?:"[^"]*"|'[^']*')/gs;
+  const notes = /<!--.*?-->|<metadata[\s>].*?<\/metadata>|\s(?:inkscape|sodipodi):[\w-]+=(?:"[^"]*"|'[^']*')/gs;
   return Buffer.from(await copyWrittenOutFiles(drawing.replace(notes, '')), 'latin1');
 }
 

@@ -78,7 +78,7 @@ it('puts the pictures into a page that has a card already', async () => {
 
 it('takes along films and drawings without what stands in them for their owner alone', async () => {
   const { write, publish, read } = open();
-  const names = ['sea.mp4', 'sea.webm', 'sea.mp3', 'sea.wav', 'sea.flac'];
+  const names = ['sea.mp4', 'sea.webm', 'sea.mp3', 'sea.wav', 'sea.flac', 'sea.ogg', 'sea.opus'];
   const input = ['-f', 'lavfi', '-i', 'testsrc=d=1:s=64x48', '-f', 'lavfi', '-i', 'sine=d=1'];
   const media = await runFfmpegForAll(
     {},
@@ -89,10 +89,12 @@ it('takes along films and drawings without what stands in them for their owner a
   const photoInDrawing = `<image href="data:image/jpeg;base64,${photo.toString('base64')}"/>`;
   write(
     'pages/sea.svg',
-    `<svg inkscape:export-filename="/home/${owner}/sea.png"><metadata>${owner}</metadata>${photoInDrawing}</svg>`,
+    `<svg inkscape:export-filename="/home/${owner}/sea.png"><metadata>${owner}</metadata><!-- ${owner} -->${photoInDrawing}</svg>`,
   );
-  write('pages/film.html', [...names, 'sea.svg'].map((name) => `<img src="${name}">`).join(''));
+  const shown = [...names, 'sea.svg'].map((name) => `<img src="${name}">`).join('');
+  write('pages/film.html', `<!-- ${owner} wants more for it -->${shown}<template><!-- ${owner} --></template>`);
   const { projectFile } = await publish('pages/film.html');
+  expect(read(projectFile.projectRelativePath)).not.toContain(owner);
   const files = [...read(projectFile.projectRelativePath).matchAll(/data:([\w/+]+);base64,([\w+/=]+)/g)];
   const sent = files.map(([, , data]) => Buffer.from(data!, 'base64'));
   const drawing = sent.pop()!.toString();
@@ -100,7 +102,7 @@ it('takes along films and drawings without what stands in them for their owner a
   await picturesIn(drawing);
 
   const played = (name: string, bytes: Buffer) =>
-    runFfmpeg({ [name]: bytes }, ['-xerror', '-i', name, '-f', 'md5'], 'sum').then(String);
+    runFfmpeg({ [name]: bytes }, ['-xerror', '-err_detect', 'crccheck', '-i', name, '-f', 'md5'], 'sum').then(String);
   for (const [index, name] of names.entries()) {
     const [before, after] = [media[index]!, sent[index]!];
     expect([name, before.includes(owner), after.includes(owner)]).toEqual([name, true, false]);
