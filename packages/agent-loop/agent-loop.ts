@@ -2,11 +2,12 @@ import type { AgentSessionEvent } from './agent-session.js';
 import type { AgentTool } from './agent-tool.js';
 import { callModel, type ModelCaller, type ModelCallObserver } from './call-model.js';
 import { planCompaction, summariseEarlierMessages } from './compaction.js';
-import { estimateContextTokens } from './context-size.js';
+import { estimateContextTokens, estimateInstructionTokens } from './context-size.js';
 import { errorText } from './error-text.js';
 import { type AgentMessage, type AssistantMessage, toolCallsOf } from './messages.js';
 import type { StreamOptions } from './model.js';
-import { modelView, viewedMessages } from './model-view.js';
+import { type ModelView, modelView, viewedMessages } from './model-view.js';
+import { withResultsInReach } from './results-in-reach.js';
 import type { SessionManager } from './session-manager.js';
 import { withoutOldImages } from './without-old-images.js';
 
@@ -35,6 +36,8 @@ export class AgentLoop {
   readonly #options: AgentLoopOptions;
   #compactionFailed = false;
   #mayCallTools = true;
+  /** What the results of one answer may take of the room that instructions and the next answer leave. */
+  #resultShare = 2 / 3;
 
   constructor(options: AgentLoopOptions) {
     this.#options = options;
@@ -81,22 +84,25 @@ export class AgentLoop {
   }
 
   async #answer(tools: readonly AgentTool[]): Promise<AssistantMessage> {
-    const { model, settings } = this.#options;
+    const { model } = this.#options;
     // A history with calls is refused by some services unless their tools are described, also when none may be called.
     const offered = (tools.length > 0 ? tools : this.#options.knownTools()).map(describeTool);
     this.#mayCallTools = tools.length > 0;
-    const reserve = Math.min(settings.compaction.reserveTokens, model.contextWindow / 4);
-    if (this.#contextTokens(offered) > model.contextWindow - reserve) await this.#compact(offered);
+    if (this.#contextTokens(offered) > model.contextWindow - this.#reserve) await this.#compact(offered);
 
     const answer = await this.#callModel(offered);
     // The service's limit may be lower than what is known of the model. What was shown once must not be answered anew.
     const isUnseen = answer.stopReason === 'error' && answer.content.length === 0;
     const refused = isUnseen && tooLongForModel.test(answer.errorMessage ?? '');
-    return refused && (await this.#compact(offered)) ? this.#callModel(offered) : answer;
+    if (!refused) return answer;
+    const tokens = this.#contextTokens(offered);
+    this.#resultShare /= 4;
+    const isShorter = this.#contextTokens(offered) < tokens;
+    return (await this.#compact(offered)) || isShorter ? this.#callModel(offered) : answer;
   }
 
   async #callModel(tools: ReturnType<typeof describeTool>[]): Promise<AssistantMessage> {
-    const { model, systemPrompt, session, thinking, emit } = this.#options;
+    const { model, systemPrompt, thinking, emit } = this.#options;
     const observer: ModelCallObserver = {
       onUpdate: (update) => emit({ type: 'message_update', message: update.message, update }),
       onRetryStart: (retry) => emit({ type: 'auto_retry_start', ...retry }),
@@ -105,7 +111,7 @@ export class AgentLoop {
     // Question and answer share the model's window.
     const room = model.contextWindow - this.#contextTokens(tools);
     const maxTokens = Math.min(model.maxTokens, Math.max(smallestAnswerTokens, Math.floor(room)));
-    const messages = withoutOldImages(viewedMessages(modelView(session.activeBranch())));
+    const messages = withoutOldImages(viewedMessages(this.#view(tools)));
     const answer = await callModel(
       this.#options,
       { systemPrompt, messages, tools },
@@ -117,15 +123,28 @@ export class AgentLoop {
   }
 
   #contextTokens(tools: ReturnType<typeof describeTool>[]): number {
-    const { session, systemPrompt } = this.#options;
-    return estimateContextTokens(modelView(session.activeBranch()), { systemPrompt, tools });
+    const { systemPrompt } = this.#options;
+    return estimateContextTokens(this.#view(tools), { systemPrompt, tools });
+  }
+
+  /** What the model is to read next. */
+  #view(tools: ReturnType<typeof describeTool>[]): ModelView {
+    const { session, systemPrompt, model } = this.#options;
+    const room = model.contextWindow - this.#reserve - estimateInstructionTokens({ systemPrompt, tools });
+    return withResultsInReach(modelView(session.activeBranch()), Math.max(0, room) * this.#resultShare);
+  }
+
+  /** Room for the next answer. */
+  get #reserve(): number {
+    const { model, settings } = this.#options;
+    return Math.min(settings.compaction.reserveTokens, model.contextWindow / 4);
   }
 
   /** A conversation that cannot be condensed goes on as it is; the model's answer tells what is wrong. */
   async #compact(tools: ReturnType<typeof describeTool>[]): Promise<boolean> {
     const { session, settings, emit, taskBeganAt } = this.#options;
     if (!settings.compaction.enabled || this.#compactionFailed) return false;
-    const plan = planCompaction(modelView(session.activeBranch()), this.#options, taskBeganAt);
+    const plan = planCompaction(this.#view(tools), this.#options, taskBeganAt);
     if (!plan) return false;
     const tokensBefore = this.#contextTokens(tools);
     emit({ type: 'compaction_start' });

@@ -381,6 +381,30 @@ describe('a long conversation', () => {
     expect(said).toEqual([expect.stringContaining('A summary'), 'British spelling, please', 'And never the word cosy']);
   });
 
+  it('goes on when the results of one answer are together too long for the model', async () => {
+    const read = testTool('read', {
+      execute: async (id) => textResult(`${id} begins. ${'x '.repeat(2_000)} ${id} ends.`),
+    });
+    const { service, session } = await open({ customTools: [read], settings, model: { contextWindow: 8_000 } });
+    const calls = (count: number) => ({ parts: Array.from({ length: count }, () => ({ call: 'read' })) });
+    service.script(calls(12), { refusal: { status: 400, body: 'prompt is too long' } }, calls(1), {
+      parts: [{ text: 'All read' }],
+    });
+    await session.prompt('Read all twelve');
+    expect(session.lastAssistantText()).toBe('All read');
+    const [first, afterRefusal, next] = service.requests.slice(1).map(({ body }) => body.messages);
+    const shownWhole = (messages: typeof first) =>
+      messages[2].content.map(({ content }: { content: { text: string }[] }) => {
+        expect(content[0]!.text).toMatch(/ begins\..* ends\.$/s);
+        return !content[0]!.text.includes('Left out');
+      });
+    expect(shownWhole(first)).toEqual([true, true, true, ...Array(9).fill(false)]);
+    expect(shownWhole(afterRefusal)).toEqual(Array(12).fill(false));
+    expect(shownWhole(next)).toEqual(shownWhole(afterRefusal));
+    // The user still finds all of it.
+    expect(JSON.stringify(session.messages)).not.toContain('Left out');
+  });
+
   it('leaves out its oldest pictures when all of them are too much for one request', async () => {
     const data = 'A'.repeat(5 * 1024 * 1024);
     const look = testTool('look', {

@@ -1,3 +1,4 @@
+import { bothEnds } from './both-ends.js';
 import { callModel, type ModelCaller } from './call-model.js';
 import { estimateMessageTokens, estimateTokens } from './context-size.js';
 import { type AgentMessage, messageText, toolCallsOf } from './messages.js';
@@ -109,24 +110,21 @@ async function summarise(summary: string, part: string, caller: ModelCaller): Pr
 /** Indented, so that no line of a file can pass for the name of a speaker, and what follows it for the user's words. */
 function quoteMessage(message: AgentMessage): string {
   const speaker = message.role === 'toolResult' ? `Result of ${message.toolName}` : message.role;
-  const calls = toolCallsOf(message).map((call) => `Calls ${call.name} with ${clip(JSON.stringify(call.arguments))}`);
+  const calls = toolCallsOf(message).map(
+    (call) => `Calls ${call.name} with ${bothEnds(JSON.stringify(call.arguments), longestQuotedData)}`,
+  );
   const text = messageText(message);
-  const said = [message.role === 'user' ? clipCarriedData(text) : clip(text), ...calls].join('\n');
+  const said = [message.role === 'user' ? clipCarriedData(text) : bothEnds(text, longestQuotedData), ...calls].join(
+    '\n',
+  );
   return `[${speaker}]\n${said.replace(/^/gm, '  ')}`;
 }
 
 /** Behind the words of the user may stand blocks such as `[SELECTION]` … `[/SELECTION]`, which nobody has written. */
 function clipCarriedData(text: string): string {
   const blocks = text.search(/\n\n\[([A-Z_]+)\]\n.*\n\[\/\1\](?:\n|$)/s);
-  if (blocks < 0) return clip(text, longestQuotedWords);
-  return clip(text.slice(0, blocks), longestQuotedWords) + clip(text.slice(blocks));
-}
-
-/** Keeps both ends: results often name their outcome last. */
-function clip(text: string, longest = longestQuotedData): string {
-  if (text.length <= longest) return text;
-  const half = longest / 2;
-  return `${text.slice(0, half)}\n[…]\n${text.slice(-half)}`;
+  if (blocks < 0) return bothEnds(text, longestQuotedWords);
+  return bothEnds(text.slice(0, blocks), longestQuotedWords) + bothEnds(text.slice(blocks), longestQuotedData);
 }
 
 function joinUpTo(texts: readonly string[], maxTokens: number): string[] {

@@ -33,8 +33,11 @@ export function estimateContextTokens(view: ModelView, context: Omit<ModelContex
   if (last?.role === 'assistant') {
     return last.usage.totalTokens + sum(messages.slice(counted + 1).map(estimateMessageTokens));
   }
-  const instructions = estimateTokens(context.systemPrompt) + estimateTokens(JSON.stringify(context.tools));
-  return instructions + sum(viewedMessages(view).map(estimateMessageTokens));
+  return estimateInstructionTokens(context) + sum(viewedMessages(view).map(estimateMessageTokens));
+}
+
+export function estimateInstructionTokens({ systemPrompt, tools }: Omit<ModelContext, 'messages'>): number {
+  return estimateTokens(systemPrompt) + estimateTokens(JSON.stringify(tools));
 }
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0);
