@@ -83,9 +83,9 @@ const { workspace, database, publisher, projects, closeTargets } = await telling
   }),
 );
 
-const models = new ModelCapabilityRegistry({ credentials, authTokenClient });
-const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const { services } = workspace.store;
+const models = new ModelCapabilityRegistry({ credentials, authTokenClient, language: services.getAppLocale });
+const taskScope = new TaskScope({ owner: 'runtime.lifecycle' });
 const commands = composeProjectShell(launch, services, findBundledPrograms(launch));
 const generation = composeGeneration(launch, services, { ...commands, authTokenClient, publisher });
 const structuredSkillScripts = composeSkillScripts(launch, commands);
@@ -184,6 +184,7 @@ const handleCommand: HandleCommand = createHandleCommand({
     // The sample project follows, unless somebody has worked in it.
     services.sampleWorkspaceBootstrap.run();
     publisher.notifySnapshot();
+    void lifecycle.triggerModelCatalogRefresh();
   },
   handlers: composeCommandHandlers(parts, engine, lifecycle),
 });

@@ -73,7 +73,7 @@ describe('what the models can do', () => {
   it('is known from the first refresh on, and stays so when a later one fails', async () => {
     const { services, authTokenClient, tokens } = await openTestGateway();
     const credentials = loadCredentials({ TOVIN_AI_MODEL: '' });
-    const registry = new ModelCapabilityRegistry({ credentials, authTokenClient });
+    const registry = new ModelCapabilityRegistry({ credentials, authTokenClient, language: () => 'zh-CN' });
     expect(registry.modelOptions()).toEqual([]);
     expect(registry.snapshot()).toMatchObject([
       { role: 'agent', model: 'deepseek-v4-flash', inputModalities: [], toolUse: false, catalogVerified: false },

@@ -16,17 +16,20 @@ const catalogTimeoutMs = 15_000;
 export async function fetchTovinModelCatalog(input: {
   openApiBaseUrl: string;
   accessToken: string;
+  /** What the names of the models are to be written in. */
+  language: string;
   fetch?: FetchFunction;
   signal?: AbortSignal;
 }): Promise<ModelCatalog> {
   const {
     openApiBaseUrl,
     accessToken,
+    language,
     fetch: request = catalogNetworkFetch,
     signal = AbortSignal.timeout(catalogTimeoutMs),
   } = input;
   const response = await request(`${openApiBaseUrl}/v1/llm/models`, {
-    headers: { Authorization: `Bearer ${accessToken}` },
+    headers: { Authorization: `Bearer ${accessToken}`, 'Accept-Language': language },
     signal,
   });
   if (response.ok) return readModelCatalog(await response.json());
@@ -38,14 +41,17 @@ export async function fetchTovinModelCatalog(input: {
 export class ModelCapabilityRegistry {
   readonly #credentials: AgentModelCredentials;
   readonly #authTokenClient: Pick<RuntimeAuthTokenClient, 'runWithCredential'>;
+  readonly #language: () => string;
   #capabilities: ReadonlyMap<string, CatalogCapability> = new Map();
 
   constructor(options: {
     credentials: AgentModelCredentials;
     authTokenClient: Pick<RuntimeAuthTokenClient, 'runWithCredential'>;
+    language(): string;
   }) {
     this.#credentials = options.credentials;
     this.#authTokenClient = options.authTokenClient;
+    this.#language = options.language;
   }
 
   /** A failure leaves everything as it was. */
@@ -53,7 +59,7 @@ export class ModelCapabilityRegistry {
     const { visionModel, capabilities } = await this.#authTokenClient.runWithCredential(
       'ambrel-api',
       ({ accessToken, openApiBaseUrl }) =>
-        fetchTovinModelCatalog({ accessToken, openApiBaseUrl, fetch: fetchFunction }),
+        fetchTovinModelCatalog({ accessToken, openApiBaseUrl, language: this.#language(), fetch: fetchFunction }),
     );
     this.#capabilities = capabilities;
     // Verification, image inspection and recovery read it from the same record.

@@ -33,3 +33,8 @@ it('condenses a conversation to what the user said', async () => {
     '## Goal\n- Tea\n- Add a card\n- Thanks',
   );
 });
+
+it('has a name in the language of whoever asks', async () => {
+  const nameIn = async (language: string) => (await ruleModel(illustrator).catalog(language)).data[0]?.display_name;
+  expect([await nameIn('zh-CN'), await nameIn('en-US')]).toEqual(['简单规则', 'Simple rules']);
+});
