@@ -2,6 +2,7 @@ import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { ActiveVevavi, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { askHost } from '../../app/errors/ask-host.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { type ContextMenuProps, contextMenuPosition, type MenuAction } from '../../app/ui/vevavi-node-context-menu.js';
 import { openNode } from '../artifact/artifact-actions.js';
@@ -98,11 +99,12 @@ export function contextMenuActions(context: VevaviContext, shown: ShownMenu): Me
   // The agent has taken the card away: the hand that was going to press an entry must not find another one there.
   const isGone = shown.request.nodeId !== undefined && !target.node;
   if (isGone) return [];
-  const actions = target.batch
+  const offers = target.batch
     ? selectionActions(context, shown, target)
     : target.node
       ? nodeActions(context, shown, target, target.node)
       : vevaviActions(context, shown);
+  const actions = offers.filter((offer) => offer !== false);
   return actions.map((action, index) => ({
     ...action,
     dividerBefore: index > 0 && action.dividerBefore,
@@ -113,49 +115,67 @@ export function contextMenuActions(context: VevaviContext, shown: ShownMenu): Me
   }));
 }
 
-function selectionActions(context: VevaviContext, { t, nodes }: ShownMenu, target: NodeMenuTarget): MenuAction[] {
-  const { downloadableItems, texts, fileNodes, selectedNodes } = target;
-  const selectedIds = selectedNodes.map(({ id }) => id);
-  const group: MenuAction = {
-    id: 'group-many',
-    label: t('vevavi.createGroup'),
-    icon: 'collection',
-    onSelect: () => void groupCards(context, selectedIds),
-  };
+type Looks = Omit<MenuAction, 'id' | 'label' | 'onSelect'> & { label: MessageKey };
+
+/** What each entry says, and how it looks. */
+const looks = {
+  'group-many': { label: 'vevavi.createGroup', icon: 'collection' },
+  'copy-many': { label: 'vevavi.menu.copyMany', icon: 'copy' },
+  'save-many': { label: 'vevavi.menu.saveMany', icon: 'download' },
+  'reveal-many': { label: 'vevavi.menu.revealMany', icon: 'library' },
+  'delete-many': { label: 'vevavi.menu.moveManyToTrash', icon: 'close', intent: 'danger', dividerBefore: true },
+
+  'version-history': { label: 'artifact.versionHistory', icon: 'history' },
+  rename: { label: 'common.rename', icon: 'edit' },
+  inspect: { label: 'vevavi.menu.viewEdit', icon: 'file' },
+  'reverse-prompt': { label: 'vevavi.menu.reversePrompt', icon: 'file' },
+  'camera-angle': { label: 'cameraAngle.label', icon: 'sparkle' },
+  mask: { label: 'vevavi.menu.maskEdit', icon: 'image' },
+  collect: { label: 'vevavi.menu.collect', icon: 'library', dividerBefore: true },
+  copy: { label: 'vevavi.menu.copy', icon: 'copy', shortcut: '⌘ / Ctrl + C' },
+  'save-as': { label: 'vevavi.menu.saveAs', icon: 'download' },
+  'reveal-file': { label: 'vevavi.menu.revealInFolder', icon: 'library' },
+  ungroup: { label: 'vevavi.menu.ungroup', icon: 'collection', dividerBefore: true },
+  split: { label: 'imageTools.tab.split', icon: 'collection' },
+  delete: { label: 'node.info.moveToTrash', icon: 'close', intent: 'danger', dividerBefore: true },
+
+  upload: { label: 'vevavi.menu.uploadAssets', icon: 'import' },
+  'add-node': { label: 'vevavi.newNode', icon: 'plus' },
+  'add-group': { label: 'vevavi.menu.createEmptyGroup', icon: 'collection' },
+  undo: { label: 'common.undo', icon: 'history', shortcut: '⌘ / Ctrl + Z', dividerBefore: true },
+  redo: { label: 'vevavi.menu.redo', icon: 'history', shortcut: '⌘ / Ctrl + Y' },
+  paste: { label: 'vevavi.menu.paste', icon: 'file', shortcut: '⌘ / Ctrl + V', dividerBefore: true },
+  'export-vevavi': { label: 'vevavi.menu.export', icon: 'download', dividerBefore: true },
+  'import-vevavi': { label: 'vevavi.menu.import', icon: 'import' },
+} satisfies Record<string, Looks>;
+
+const entriesIn =
+  (t: Translate) =>
+  (id: keyof typeof looks, onSelect: () => void, state: Partial<MenuAction> = {}): MenuAction => ({
+    ...looks[id],
+    id,
+    label: t(looks[id].label),
+    onSelect,
+    ...state,
+  });
+
+/** Without the entries that make no sense there. */
+type Offers = (MenuAction | false)[];
+
+function selectionActions(context: VevaviContext, { t, nodes }: ShownMenu, target: NodeMenuTarget): Offers {
+  const { downloadableItems: items, texts, fileNodes, selectedNodes } = target;
+  const ids = selectedNodes.map(({ id }) => id);
+  const entry = entriesIn(t);
   return [
-    ...(canBeGrouped(selectedIds, nodes) ? [group] : []),
-    {
-      id: 'copy-many',
-      label: t('vevavi.menu.copyMany'),
-      icon: 'copy',
-      onSelect: () => void copyNodes(context, selectedIds),
-    },
-    {
-      id: 'save-many',
-      label: t('vevavi.menu.saveMany'),
-      icon: 'download',
-      disabled: downloadableItems.length + texts.length === 0,
-      onSelect: () => void saveItems(context, downloadableItems, texts),
-    },
-    {
-      id: 'reveal-many',
-      label: t('vevavi.menu.revealMany'),
-      icon: 'library',
-      disabled: fileNodes.length === 0,
-      onSelect: () => void revealFiles(context, fileNodes),
-    },
-    {
-      id: 'delete-many',
-      label: t('vevavi.menu.moveManyToTrash'),
-      icon: 'close',
-      intent: 'danger',
-      dividerBefore: true,
-      onSelect: () => void removeNodes(context, selectedIds),
-    },
+    canBeGrouped(ids, nodes) && entry('group-many', () => void groupCards(context, ids)),
+    entry('copy-many', () => void copyNodes(context, ids)),
+    entry('save-many', () => void saveItems(context, items, texts), { disabled: items.length + texts.length === 0 }),
+    entry('reveal-many', () => void revealFiles(context, fileNodes), { disabled: fileNodes.length === 0 }),
+    entry('delete-many', () => void removeNodes(context, ids)),
   ];
 }
 
-function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuTarget, node: VevaviNode): MenuAction[] {
+function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuTarget, node: VevaviNode): Offers {
   const { view, agent } = context;
   const { transformImage: image, downloadableItems } = target;
   const isGroup = node.kind === 'group';
@@ -163,175 +183,43 @@ function nodeActions(context: VevaviContext, { t }: ShownMenu, target: NodeMenuT
   const title = image?.name ?? '';
   const source = { sourceNodeId: node.id, title, previewUrl: previewUrl ?? '' };
   const { width = 0, height = 0 } = image ?? {};
-  const versionId = image?.assetRef?.versionId ?? '';
-  const isTooLarge = isTooLargeForService(image);
+  const mask = { ...source, versionId: image?.assetRef?.versionId ?? '', width, height };
+  // Where it is missing, nobody finds out why.
+  const barred = isTooLargeForService(image) ? { disabled: true, note: t('vevavi.pictureTooLarge') } : {};
   const ask = (prompt: string) => () => void agent.sendPrompt({ prompt, selectedNodeIds: [node.id] });
-  const entries: (MenuAction & { when: boolean })[] = [
-    {
-      id: 'version-history',
-      label: t('artifact.versionHistory'),
-      icon: 'history',
-      when: (node.file?.revisions.length ?? 0) > 1,
-      onSelect: () => openNode(context, node, { historyOnly: true }),
-    },
-    {
-      id: 'rename',
-      label: t('common.rename'),
-      icon: 'edit',
-      when: isGroup,
-      onSelect: () => view.update({ renamingGroupId: node.id }),
-    },
-    {
-      id: 'inspect',
-      label: t('vevavi.menu.viewEdit'),
-      icon: 'file',
-      when: !isGroup && nodeOpenMode(node) === 'preview',
-      onSelect: () => openNode(context, node),
-    },
-    {
-      id: 'reverse-prompt',
-      label: t('vevavi.menu.reversePrompt'),
-      icon: 'file',
-      when: image !== undefined,
-      onSelect: ask(t('vevavi.ask.reversePrompt')),
-    },
-    {
-      id: 'camera-angle',
-      label: t('cameraAngle.label'),
-      icon: 'sparkle',
-      when: previewUrl !== undefined,
-      onSelect: () => view.update({ cameraAngle: source }),
-    },
-    {
-      id: 'mask',
-      label: t('vevavi.menu.maskEdit'),
-      icon: 'image',
-      // Where it is missing, nobody finds out why.
-      disabled: isTooLarge,
-      ...(isTooLarge && { note: t('vevavi.pictureTooLarge') }),
-      when: Boolean(previewUrl) && width > 0 && height > 0,
-      onSelect: () => view.update({ vevaviMask: { ...source, versionId, width, height } }),
-    },
-    {
-      id: 'collect',
-      label: t('vevavi.menu.collect'),
-      icon: 'library',
-      dividerBefore: true,
-      when: image !== undefined,
-      onSelect: ask(t('vevavi.ask.collect', { name: withoutFileEnding(title) })),
-    },
-    {
-      id: 'copy',
-      label: t('vevavi.menu.copy'),
-      icon: 'copy',
-      shortcut: '⌘ / Ctrl + C',
-      dividerBefore: image === undefined,
-      when: true,
-      onSelect: () => void copyNodes(context, [node.id]),
-    },
-    {
-      id: 'save-as',
-      label: t('vevavi.menu.saveAs'),
-      icon: 'download',
-      when: downloadableItems.length > 0,
-      onSelect: () => void saveItems(context, downloadableItems),
-    },
-    {
-      id: 'reveal-file',
-      label: t('vevavi.menu.revealInFolder'),
-      icon: 'library',
-      when: target.fileNodes.length > 0,
-      onSelect: () => void revealFiles(context, [node]),
-    },
-    {
-      id: 'ungroup',
-      label: t('vevavi.menu.ungroup'),
-      icon: 'collection',
-      dividerBefore: true,
-      when: isGroup,
-      onSelect: () => void ungroup(context, node.id),
-    },
-    {
-      id: 'split',
-      label: t('imageTools.tab.split'),
-      icon: 'collection',
-      when: (node.data.items?.length ?? 0) > 1,
-      onSelect: () => void splitItems(context, node.id),
-    },
-    {
-      id: 'delete',
-      label: t('node.info.moveToTrash'),
-      icon: 'close',
-      intent: 'danger',
-      dividerBefore: true,
-      when: true,
-      onSelect: () => void removeNodes(context, [node.id]),
-    },
+  const hasVersions = (node.file?.revisions.length ?? 0) > 1;
+  const isPreviewed = !isGroup && nodeOpenMode(node) === 'preview';
+  const entry = entriesIn(t);
+  return [
+    hasVersions && entry('version-history', () => openNode(context, node, { historyOnly: true })),
+    isGroup && entry('rename', () => view.update({ renamingGroupId: node.id })),
+    isPreviewed && entry('inspect', () => openNode(context, node)),
+    image !== undefined && entry('reverse-prompt', ask(t('vevavi.ask.reversePrompt'))),
+    previewUrl !== undefined && entry('camera-angle', () => view.update({ cameraAngle: source })),
+    Boolean(previewUrl && width && height) && entry('mask', () => view.update({ vevaviMask: mask }), barred),
+    image !== undefined && entry('collect', ask(t('vevavi.ask.collect', { name: withoutFileEnding(title) }))),
+    entry('copy', () => void copyNodes(context, [node.id]), { dividerBefore: image === undefined }),
+    downloadableItems.length > 0 && entry('save-as', () => void saveItems(context, downloadableItems)),
+    target.fileNodes.length > 0 && entry('reveal-file', () => void revealFiles(context, [node])),
+    isGroup && entry('ungroup', () => void ungroup(context, node.id)),
+    (node.data.items?.length ?? 0) > 1 && entry('split', () => void splitItems(context, node.id)),
+    entry('delete', () => void removeNodes(context, [node.id])),
   ];
-  return entries.flatMap(({ when, ...action }) => (when ? action : []));
 }
 
-function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: ShownMenu): MenuAction[] {
-  const { view } = context;
+function vevaviActions(context: VevaviContext, { request, vevaviHistory, t }: ShownMenu): Offers {
   const { clientPoint, position } = request;
   const { undoAvailable, redoAvailable } = vevaviHistory;
+  const entry = entriesIn(t);
   return [
-    {
-      id: 'upload',
-      label: t('vevavi.menu.uploadAssets'),
-      icon: 'import',
-      onSelect: () => void importNodes(context),
-    },
-    {
-      id: 'add-node',
-      label: t('vevavi.newNode'),
-      icon: 'plus',
-      onSelect: () => view.update({ createNodeRequest: { clientPoint, position } }),
-    },
-    {
-      id: 'add-group',
-      label: t('vevavi.menu.createEmptyGroup'),
-      icon: 'collection',
-      onSelect: () => void createGroup(context, [], position),
-    },
-    {
-      id: 'undo',
-      label: t('common.undo'),
-      icon: 'history',
-      shortcut: '⌘ / Ctrl + Z',
-      dividerBefore: true,
-      disabled: !undoAvailable,
-      onSelect: () => void undo(context),
-    },
-    {
-      id: 'redo',
-      label: t('vevavi.menu.redo'),
-      icon: 'history',
-      shortcut: '⌘ / Ctrl + Y',
-      disabled: !redoAvailable,
-      onSelect: () => void redo(context),
-    },
-    {
-      id: 'paste',
-      label: t('vevavi.menu.paste'),
-      icon: 'file',
-      shortcut: '⌘ / Ctrl + V',
-      dividerBefore: true,
-      onSelect: () => void pasteNodes(context, position),
-    },
-    {
-      id: 'export-vevavi',
-      label: t('vevavi.menu.export'),
-      icon: 'download',
-      dividerBefore: true,
-      onSelect: () => void exportVevavi(context),
-    },
-    {
-      id: 'import-vevavi',
-      label: t('vevavi.menu.import'),
-      icon: 'import',
-      onSelect: () => void importVevavi(context),
-    },
+    entry('upload', () => void importNodes(context)),
+    entry('add-node', () => context.view.update({ createNodeRequest: { clientPoint, position } })),
+    entry('add-group', () => void createGroup(context, [], position)),
+    entry('undo', () => void undo(context), { disabled: !undoAvailable }),
+    entry('redo', () => void redo(context), { disabled: !redoAvailable }),
+    entry('paste', () => void pasteNodes(context, position)),
+    entry('export-vevavi', () => void exportVevavi(context)),
+    entry('import-vevavi', () => void importVevavi(context)),
   ];
 }
 
