@@ -166,7 +166,7 @@ function listVevaviManifests(
     });
 }
 
-function readIfValid(
+export function readIfValid(
   projectRoot: string,
   directory: string,
   reading: ManifestReading,

@@ -1,6 +1,6 @@
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
 import { Person } from './person-fixture.js';
@@ -163,6 +163,40 @@ it('shows a picture that a colleague has thrown away in the trash alone, also be
   const sessionId = mine.findLatestVevaviSessionId(vevaviId)!;
   const { runtimeLocator } = runtimeAssetAccess.resolveArtifactAccess(sessionId, item!.id, item!.assetRef!);
   expect(readFileSync(runtimeLocator, 'utf8')).toBe('blue');
+});
+
+it.each<[string, { isOpen: boolean; isEdited?: boolean; isRemoved?: boolean; minutes?: number }]>([
+  ['renamed', { isOpen: true }],
+  ['edited and renamed', { isOpen: true, isEdited: true }],
+  ['deleted', { isOpen: true, isRemoved: true }],
+  ['renamed some time ago, with the application closed,', { isOpen: false, minutes: 6 }],
+])('takes over at once what was done in a project of which a file was %s in the file manager', (_change, options) => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const title = 'Untitled canvas';
+  const { app } = atStudio;
+  const { id: vevaviId } = canvasOf(app, projectId, title);
+  const nodeId = app.addText(vevaviId, 'Shot', 'Rain');
+  handOver(atStudio, atHome);
+  const { filePath } = app.services.vevaviDocuments.findDocumentNode(vevaviId, nodeId)!;
+  const folder = app.services.vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot;
+  const path = join(folder, filePath!);
+  if (options.isRemoved) rmSync(path);
+  look(app, projectId);
+  say(app, projectId, title, 'Bluer');
+  app.services.projectPackageSchedule.flush();
+  if (options.isEdited) writeFileSync(path, 'Fog');
+  if (options.isEdited) look(app, projectId);
+  if (!options.isRemoved) renameSync(path, join(folder, 'Take.md'));
+  const files = readdirSync(folder);
+  const now = options.isOpen ? look(app, projectId) : { [title]: ['Brief', 'Take', 'Bluer'] };
+
+  // There, the files of the cards may come first.
+  cpSync(atStudio.root, atHome.root, { recursive: true, preserveTimestamps: true });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + (options.minutes ?? 0) * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  handOver(atStudio, atHome);
+  expect(look(atHome.app, projectId)).toEqual(now);
+  expect(readdirSync(folder.replace(atStudio.root, atHome.root)).toSorted()).toEqual(files.toSorted());
 });
 
 it('shows the newer state of its folders after an older database was put back', () => {

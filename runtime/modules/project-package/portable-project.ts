@@ -11,6 +11,7 @@ import {
   type PortableVevaviManifest,
   type PortableVevaviNode,
   provenVevaviManifest,
+  readIfValid,
   readPortableVevaviManifest,
   startManifestReading,
   vevaviManifestFileName,
@@ -106,8 +107,8 @@ export function readProjectOfPackage(
   const reading = startManifestReading(projectRoot);
   const known = vevaviManifestsInCheckpoint(projectRoot, manifest);
   const vevavies = manifest.canvases.map((vevavi): PortableVevavi => {
-    const { id, directory } = vevavi;
-    return { ...vevavi, manifest: provenVevaviManifest(projectRoot, directory, known.get(id), reading) };
+    const ofPackage = provenVevaviManifest(projectRoot, vevavi.directory, known.get(vevavi.id), reading);
+    return { ...vevavi, manifest: withLaterPlaces(projectRoot, vevavi, { ofPackage, manifest, reading }) };
   });
   const state = readPortableProjectState(projectRoot, manifest, {
     vevavies: vevavies.map((vevavi) => vevavi.manifest),
@@ -133,18 +134,44 @@ export function readProjectOfPackage(
 }
 
 /**
+ * Other programs may have renamed and edited files since the package was written. Its writer has noted that in the folder of
+ * the canvas, if it was open then.
+ */
+function withLaterPlaces(
+  projectRoot: string,
+  { id, directory, updatedAt = '' }: PortableProjectVevavi,
+  written: { ofPackage: PortableVevaviManifest; manifest: ProjectManifestWithPackage; reading: ManifestReading },
+): PortableVevaviManifest {
+  const { ofPackage, manifest, reading } = written;
+  const isHere = ({ path, trashedAt }: PortableVevaviNode) =>
+    !path || trashedAt !== undefined || existsSync(join(projectRoot, directory, path));
+  if (ofPackage.nodes.every(isHere)) return ofPackage;
+  const present = readIfValid(projectRoot, directory, reading);
+  const isLater = present?.id === id && present.writtenBy === manifest.package.writtenBy;
+  if (!isLater || (present.updatedAt ?? '') <= updatedAt) return ofPackage;
+  const laterNodes = new Map(present.nodes.filter(isHere).map((node) => [node.id, node]));
+  return {
+    ...ofPackage,
+    nodes: ofPackage.nodes.map((node) => (isHere(node) ? node : (laterNodes.get(node.id) ?? node))),
+  };
+}
+
+/**
  * The files that the project has and the folder lacks, or has as they were before: it gets one after the other where it is
  * synchronised.
  */
-function missingFiles({ projectRoot, vevavies }: PortableProject, deliveredFiles: readonly string[]): string[] {
+function missingFiles({ projectRoot, vevavies, state }: PortableProject, deliveredFiles: readonly string[]): string[] {
   const budget = new ReadingBudget();
+  // The writer of the package had none for these either.
+  const withoutFile = new Set(state.nodes.filter((row) => row.file_mtime_ms === null).map(({ id }) => id));
   const isHere = (path: string) => existsSync(join(projectRoot, path));
   const filesOf = (directory: string, node: PortableVevaviNode) => {
     const { path, trashPath, trashedAt, revisions = [] } = node;
     const place = trashedAt ? trashPath : path && `${directory}/${path}`;
     const copies = revisions.map(({ availability, locator }) => (availability === 'managed' ? locator : undefined));
     const missing = copies.filter(isText).filter((copy) => !isHere(copy));
-    const isAsItIs = !place || (isHere(place) && !holdsOtherVersion(join(projectRoot, place), node, budget));
+    if (!place || withoutFile.has(node.id)) return missing;
+    const isAsItIs = isHere(place) && !holdsOtherVersion(join(projectRoot, place), node, budget);
     return isAsItIs ? missing : [...missing, place];
   };
   const named = vevavies.flatMap(({ directory, manifest }) =>

@@ -1,4 +1,4 @@
-import { lstatSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import { inPlaceOf } from '../../project-folder/project-files.js';
@@ -17,11 +17,13 @@ export interface CardPlace {
  * before it took the old ones away. Left there, these would count as new files of the user.
  */
 export function removeLeftFiles(projectRoot: string, before: readonly CardPlace[], now: readonly CardPlace[]): void {
-  const present = new Set(now.map(({ nodeId }) => nodeId));
+  const places = new Map(now.map(({ nodeId, path }) => [nodeId, join(projectRoot, path)]));
   const inUse = new Set(now.map(({ path }) => path));
   const budget = new ReadingBudget();
   for (const { nodeId, path: relativePath, contentHash } of before) {
-    if (!present.has(nodeId) || inUse.has(relativePath)) continue;
+    const place = places.get(nodeId);
+    // Without a file there, this one may be the card's own, which somebody has renamed since.
+    if (place === undefined || inUse.has(relativePath) || !existsSync(place)) continue;
     const path = join(projectRoot, relativePath);
     try {
       const status = lstatSync(path, { throwIfNoEntry: false });

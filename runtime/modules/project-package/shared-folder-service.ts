@@ -1,5 +1,7 @@
+import { statSync } from 'node:fs';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
-import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
+import { type ProjectPackageDescriptor, projectManifestRelativePath } from '../../project-folder/project-package.js';
+import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { ProjectManifestWithPackage } from '../../project-folder/project-state-reader.js';
 import { findProjectPackage } from '../../project-folder/require-project-folder.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
@@ -27,6 +29,11 @@ export interface SharedFolderDependencies {
 /** How long the rest of a package may take to arrive. */
 const patienceMs = 5 * 60_000;
 const restMs = 2_000;
+
+/** When the package came into the folder. Whatever brings it keeps the time at which it was written. */
+function arrivalOf(projectRoot: string): number {
+  return statSync(resolveProjectPath(projectRoot, projectManifestRelativePath)).ctimeMs;
+}
 
 /**
  * Lets several machines use the folder of one project: what somebody else has written there is taken over or kept, before
@@ -95,7 +102,7 @@ export class SharedFolderService {
     try {
       const manifest = readPortableProjectManifest(projectRoot) as ProjectManifestWithPackage;
       const { project, missing } = readProjectOfPackage(projectRoot, manifest);
-      if (this.#mayCome(projectRoot, missing)) return undefined;
+      if (this.#mayCome(projectRoot, missing, arrivalOf(projectRoot))) return undefined;
       this.#leftAloneUntil.delete(projectId);
       return { project, manifest };
     } catch (error) {
@@ -117,10 +124,10 @@ export class SharedFolderService {
    * Whether one of these files may still be on its way. What does not come for long may never do, as where somebody
    * synchronises no films.
    */
-  #mayCome(projectRoot: string, missing: readonly string[]): boolean {
+  #mayCome(projectRoot: string, missing: readonly string[], expectedSince = this.#deps.nowMs()): boolean {
     const now = this.#deps.nowMs();
     const before = this.#missing.get(projectRoot);
-    const since = new Map(missing.map((path) => [path, before?.get(path) ?? now]));
+    const since = new Map(missing.map((path) => [path, before?.get(path) ?? Math.min(now, expectedSince)]));
     this.#missing.set(projectRoot, since);
     return [...since.values()].some((time) => now - time < patienceMs);
   }
