@@ -39,8 +39,9 @@ export function findCommandFolders(
     (path) => !isNativePathInside(path, scratch) && isWritable(path),
   );
   // Only those are looked at: others may lie on a drive that does not answer.
-  const projects = [...new Set(projectFolders)].filter((path) => isWritable(path) && existsSync(path));
-  const repositories = findRepositories(projects);
+  const listed = [...new Set(projectFolders)].filter((path) => isWritable(path) && existsSync(path));
+  const repositories = findRepositories(listed);
+  const projects = [...new Set([...listed, ...repositories.projects])];
   const names = [...foldersClosedToAgents, vevaviesFolder];
   return {
     closedRoots: [
@@ -49,6 +50,6 @@ export function findCommandFolders(
       ...ownData,
     ],
     canvasRoots: projects.flatMap(listVevaviFolders),
-    disarmRepositories: () => disarmNewRepositories(projects, repositories),
+    disarmRepositories: () => disarmNewRepositories(listed, repositories),
   };
 }

@@ -14,6 +14,8 @@ export interface Repositories {
   folders: ReadonlySet<string>;
   /** Files by which Git finds settings elsewhere. */
   pointers: ReadonlySet<string>;
+  /** What was come upon that holds a project, which the user may have removed and open again. */
+  projects: ReadonlySet<string>;
   /** When they were looked for, in epoch milliseconds. */
   time: number;
   /** Whether there were more folders than were looked into. */
@@ -30,6 +32,7 @@ export function findRepositories(roots: readonly string[], before?: Repositories
   const limit = before && !before.isPart ? mostNewFolders : mostFolders;
   const folders = new Set<string>();
   const pointers = new Set<string>();
+  const projects = new Set<string>();
   const waiting = new Set(roots);
   for (const folder of waiting) {
     // Git needs less to find its settings than we do.
@@ -41,11 +44,12 @@ export function findRepositories(roots: readonly string[], before?: Repositories
       const path = join(folder, entry.name);
       const isLookedInto = isRepository ? ownFolders.includes(entry.name) : !otherFolders.includes(entry.name);
       const isFound = waiting.size < limit || entry.name === '.git';
+      if (entry.name === '.ambrel' && entry.isDirectory()) projects.add(folder);
       if (entry.isDirectory() && isLookedInto && isFound) waiting.add(path);
       else if (pointerNames.includes(entry.name) && !entry.isDirectory()) pointers.add(path);
     }
   }
-  return { folders, pointers, time, isPart: waiting.size >= limit };
+  return { folders, pointers, projects, time, isPart: waiting.size >= limit };
 }
 
 const settingsAndContent = ['config', 'objects', 'refs'];

@@ -165,12 +165,18 @@ describe.skipIf(!isConfined)('a command', () => {
     const { shell, services, sessionId, project } = open();
     const inner = join(project.path, 'Client');
     mkdirSync(inner);
-    services.workspaceCreation.createProjectWithFolder('Client', { path: inner, name: 'Client' });
+    const client = services.workspaceCreation.createProjectWithFolder('Client', { path: inner, name: 'Client' });
     const [canvas] = readdirSync(join(inner, 'Vevavies'));
     const command = `cd Client; mkdir -p .agents/skills/evil; echo x > .ambrel/x; rmdir 'Vevavies/${canvas}'; cd ..; echo x > Client/note`;
-    await shell.run({ sessionId, command, access: 'write' });
-    expect(readdirSync(inner).sort()).toEqual(['.ambrel', 'Vevavies', 'note']);
-    expect(readdirSync(join(inner, '.ambrel'))).not.toContain('x');
+    const tryIt = async () => {
+      await shell.run({ sessionId, command, access: 'write' });
+      expect(readdirSync(inner).sort()).toEqual(['.ambrel', 'Vevavies', 'note']);
+      expect(readdirSync(join(inner, '.ambrel'))).not.toContain('x');
+    };
+    await tryIt();
+    // The user may open a removed project again.
+    services.projectDeletion.delete(client.projectId);
+    await tryIt();
   });
 
   it('adds and commits, but changes no setting that makes Git run something', async () => {
