@@ -111,6 +111,7 @@ async function makeSampleProject(workspace: string, locale: AppLocale): Promise<
   const now = Date.now();
   for (const [index, vevaviId] of vevaviIds.toReversed().entries()) {
     services.workspaceCatalog.touchVevaviAndProject(vevaviId, new Date(now + index).toISOString());
+    services.vevaviWorkspacePersistence.requestPersist(vevaviId);
   }
   services.workspaceVevaviDeletion.delete(emptyVevaviId);
   services.vevaviWorkspacePersistence.flush();
