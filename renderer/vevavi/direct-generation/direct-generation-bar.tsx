@@ -31,6 +31,7 @@ import type { GenerationSettings } from './store-entries.js';
 import { barKey, useBarPrompt } from './use-bar-prompt.js';
 import { cardEntry, useCardEntry } from './use-card-entry.js';
 import { useDetachablePicker } from './use-detachable-picker.js';
+import { useIsWriting } from './use-is-writing.js';
 import { useLeaving } from './use-leaving.js';
 import { useSentOrder } from './use-sent-order.js';
 
@@ -47,6 +48,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   const firstModel = initialModel(node, candidates);
   const entryKey = barKey(node.id);
   const entry = useCardEntry<GenerationSettings>(entryKey, {});
+  const isWriting = useIsWriting(node.id);
   const settings = cardEntry<GenerationSettings>(entryKey);
   const { model: chosen, parameters } = entry.values;
   const model = candidates.find(({ id }) => chosen?.insteadOf === firstModel.id && id === chosen.id) ?? firstModel;
@@ -70,9 +72,9 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval {...props} run={run} />;
   }
-  if (order.state !== 'sent' && (order.state === 'taken' || isUnderWay(run))) {
-    return <PaidRunProgress {...props} label={model.label} run={run} />;
-  }
+  const isBeingMade = order.state !== 'sent' && (order.state === 'taken' || isUnderWay(run));
+  const progress = isBeingMade && <PaidRunProgress {...props} label={model.label} run={run} />;
+  if (progress && !(isWriting && order.state === undefined)) return progress;
   return (
     <>
       <GenerationForm
@@ -82,12 +84,12 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
         entryKey={entryKey}
         candidates={candidates}
         model={model}
-        isSending={order.state === 'sent'}
+        isSending={order.state === 'sent' || isBeingMade}
         parameters={modelParameters(node, model, { entered: parameters, references: referenceNodes })}
         onSettingsChange={change}
         onGenerate={(request) => void generate(request)}
       />
-      <DirectGenerationFailureStrip {...props} run={run} />
+      {progress || <DirectGenerationFailureStrip {...props} run={run} />}
     </>
   );
 }

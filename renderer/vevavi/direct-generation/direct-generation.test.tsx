@@ -115,7 +115,7 @@ function show(input: Partial<DirectGenerationBarInput> = {}) {
   const onGiveUpPaid = vi.fn(async () => {});
   const node = card(`draft-${Math.random()}`, { draft: { requestedKind: 'image', prompt: 'A boat' } });
   const bar = (changed: Partial<DirectGenerationBarInput>) => (
-    <div className="node-bar">
+    <div className="node-bar" data-id={node.id}>
       <DirectGenerationBar
         node={node}
         referenceNodes={[]}
@@ -360,6 +360,15 @@ test('the form stays until the question takes its place, and sends nothing twice
   const agreed = await order();
   await act(async () => vi.advanceTimersByTime(1_000));
   expect(agreed.text()).toContain('Running');
+});
+
+test('who writes keeps the form while something else is made for the card', async () => {
+  const { text, change } = show();
+  const editor = document.querySelector<HTMLElement>('[contenteditable]')!;
+  await act(async () => editor.focus());
+  change({ generationRun: run('running', 1) });
+  expect(text()).toContain('Running');
+  expect(document.activeElement).toBe(editor);
 });
 
 test('what was paid for and did not arrive is fetched without a word of its price', () => {

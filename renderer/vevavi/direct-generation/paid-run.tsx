@@ -186,7 +186,8 @@ export function DirectGenerationFailureStrip({
   const failure =
     run?.status === 'failed' ? presentAgentError(run.detail ?? t('node.status.failed'), 'system') : undefined;
   // Such an error only says that nobody knew what would become of the order. By now the order tells.
-  const isOnlyLate = failure?.category === 'submission_unknown';
+  const isOnlyLate =
+    failure?.category === 'submission_unknown' || (isFetchable && failure?.category === 'result_unavailable');
   const saysWhy = failure && !isOnlyLate && (failure.category !== 'unknown' || failure.detail !== undefined);
   const saysLast = run?.order && (finalStates.has(run.order.is) || (isOnlyLate && run.order.is === 'unsent'));
   const lastWord = failure && saysLast ? orderCopy(run.order!, t) : undefined;

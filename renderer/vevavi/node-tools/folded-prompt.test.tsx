@@ -11,23 +11,27 @@ import { FoldedTextPrompt } from './folded-prompt.js';
 
 type CardData = Omit<VevaviNode['data'], 'title'>;
 
-function show(data: CardData, change: Partial<TextGenerationBarInput> = {}) {
-  const input = {
-    node: sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data } }),
-    busy: false,
-    ...change,
+function show(first: CardData, change: Partial<TextGenerationBarInput> = {}) {
+  const bar = (data: CardData) => {
+    const node = sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data } });
+    return (
+      <div className="node-bar" data-id="a">
+        <FoldedTextPrompt input={{ node, busy: false, ...change } as TextGenerationBarInput}>
+          <form className="generation-bar">
+            The whole bar
+            <textarea />
+          </form>
+        </FoldedTextPrompt>
+      </div>
+    );
   };
-  const { container } = renderPage(
-    <div className="node-bar">
-      <FoldedTextPrompt input={input as TextGenerationBarInput}>
-        <form className="generation-bar">
-          The whole bar
-          <textarea />
-        </form>
-      </FoldedTextPrompt>
-    </div>,
-  );
-  return { container, user: pageUser(container), text: () => container.textContent };
+  const { container, rerender } = renderPage(bar(first));
+  return {
+    container,
+    user: pageUser(container),
+    text: () => container.textContent,
+    fill: (data: CardData) => rerender(bar(data)),
+  };
 }
 
 test('the prompt of a finished card is one line until somebody presses it', async () => {
@@ -41,6 +45,13 @@ test('who writes in the moment after pressing the prompt writes there, and gives
   const { container } = show({ description: 'Open at nine', prompt: 'A note for the door' });
   act(() => container.querySelector('button')?.click());
   expect(document.activeElement?.tagName).toBe('TEXTAREA');
+});
+
+test.each([true, false])('the prompt folds when the card is filled, unless somebody writes there: %s', (isWriting) => {
+  const { container, text, fill } = show({ draft: { requestedKind: 'text' } });
+  if (isWriting) act(() => container.querySelector('textarea')?.focus());
+  fill({ description: 'Open at nine', prompt: 'A note for the door' });
+  expect(text()).toBe(isWriting ? 'The whole bar' : 'A note for the door');
 });
 
 test.each<[string, CardData, Partial<TextGenerationBarInput>]>([

@@ -11,6 +11,7 @@ import { initialPrompt } from '../direct-generation/direct-generation-model.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { barKey } from '../direct-generation/use-bar-prompt.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
+import { useIsWriting } from '../direct-generation/use-is-writing.js';
 import { partlyMadeBy } from '../rules/direct-generation-runs.js';
 import { currentRevision, nodeDraft } from '../rules/node-content.js';
 import { initialTextPrompt } from './text-prompt.js';
@@ -77,7 +78,10 @@ function FoldedPrompt({
 }): ReactNode {
   const { t } = useLocale();
   const [isOpen, setOpen] = useState(false);
+  const isWriting = useIsWriting(node.id);
   if (isOpen || isNeeded || nodeDraft(node)) return children;
+  // The picture has come while the user goes on in its prompt.
+  if (isWriting) setOpen(true);
   const line = replaceReferenceTokens(words, () => '').trim() || t(`directGeneration.${kind}Placeholder`);
   return (
     <button
