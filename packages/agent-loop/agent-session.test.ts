@@ -123,6 +123,16 @@ describe('a prompt', () => {
     expect(runs).toBe(1);
   });
 
+  it('hears what else there is to tell after each call, also one that failed', async () => {
+    const news = () => 'The user has moved a card';
+    const fail = () => Promise.reject(new Error('No such card'));
+    const { service, session } = await open({ customTools: [testTool('move', { execute: fail, news })] });
+    service.script({ parts: [{ call: 'move' }] }, { parts: [{ text: 'I see' }] });
+    await session.prompt('Move it');
+    const { content } = service.requests.at(-1)!.body.messages.at(-1).content[0];
+    expect(content.map(({ text }: { text: string }) => text)).toEqual(['No such card', news()]);
+  });
+
   it('offers only active tools that somebody supplied', async () => {
     const customTools = [testTool('look', { promptGuidelines: ['Look twice.'] }), testTool('idle')];
     const { service, session } = await open({ customTools, tools: ['look', 'bash'] });

@@ -31,6 +31,8 @@ export interface AgentTool {
     onUpdate?: (partial: AgentToolResult) => void,
     context?: AgentToolContext,
   ): Promise<AgentToolResult>;
+  /** Asked after each call, whatever came of it, for what else the model is to hear. */
+  news?(): string | undefined;
 }
 
 /** The code of a call that was stopped, or never began. */

@@ -44,17 +44,25 @@ export async function executeToolCalls(calls: readonly ToolCallContent[], run: T
 async function executeToolCall(call: ToolCallContent, tool: AgentTool | undefined, run: ToolRun): Promise<void> {
   const named = { toolCallId: call.id, toolName: call.name };
   run.emit({ type: 'tool_execution_start', ...named, args: call.arguments });
-  const outcome = await outcomeOf(call, tool, run);
+  let outcome = await outcomeOf(call, tool, run);
   // A tool that failed because it was stopped has no result yet: an approval may still be given after a restart, an effect
   // may turn out to be done. The transcript keeps the place free for what is found then.
   const isOpen = outcome.isError && run.signal.aborted && !run.isStoppedForGood();
-  if (!isOpen) recordResult(call, outcome, run);
+  if (!isOpen) {
+    outcome = withNews(outcome, tool?.news?.());
+    recordResult(call, outcome, run);
+  }
   run.emit({ type: 'tool_execution_end', ...named, ...outcome });
 }
 
 interface ToolOutcome {
   result: AgentToolResult;
   isError: boolean;
+}
+
+function withNews({ result, isError }: ToolOutcome, text: string | undefined): ToolOutcome {
+  if (text === undefined) return { result, isError };
+  return { result: { ...result, content: [...result.content, { type: 'text', text }] }, isError };
 }
 
 function recordResult({ id, name }: ToolCallContent, { result, isError }: ToolOutcome, run: ToolRun): void {

@@ -175,6 +175,26 @@ it('leaves cards where the user has just put them, and names their places', asyn
   expect(card(nodeId).position).toEqual({ x: 100, y: 500 });
 });
 
+it('does the rest of a call without the cards that the user has just deleted, and restores none', async () => {
+  const { call, card, services, vevaviId, hear } = openConversation();
+  const [gone, left] = [
+    await call('vevavi_create_node', { text: 'Tea' }),
+    await call('vevavi_create_node', { text: 'Milk' }),
+  ];
+  services.vevaviNodeTrash.remove(vevaviId, [gone.nodeId]);
+  const [deletedByUser, ids] = [[gone.nodeId], [gone.nodeId, left.nodeId]];
+  const positions = ids.map((nodeId) => ({ nodeId, x: 100, y: 500 }));
+  expect(await call('vevavi_move_nodes', { positions })).toMatchObject({ movedNodeIds: [left.nodeId], deletedByUser });
+  const updates = ids.map((nodeId) => ({ nodeId, text: 'Cold' }));
+  expect(await call('vevavi_update_nodes', { updates })).toMatchObject({
+    updatedNodeIds: [left.nodeId],
+    deletedByUser,
+  });
+  expect(card(left.nodeId).data.description).toBe('Cold');
+  await expect(call('vevavi_update_nodes', { updates: [updates[0]] })).rejects.toThrow('The user has deleted');
+  expect(hear()).toContain('deleted "Tea"');
+});
+
 it('publishes over a page only when the agent knows what stands there', async () => {
   const { call, context, projectRoot, card, services, vevaviId, hear } = openConversation();
   const publish = (text: string, more = {}) => {

@@ -275,6 +275,16 @@ export class KnownCards {
     return [...this.#look(nodeIds)].map(([nodeId, { card }]) => ({ nodeId, title: card.title }));
   }
 
+  /** Tells which cards the user has deleted since the agent last heard of them. */
+  findDeletedByUser(nodeIds: readonly string[]): string[] {
+    const present = this.#look(nodeIds);
+    const deleted = nodeIds.filter((id) => this.#heard?.has(id) && !present.has(id));
+    if (deleted.length > 0 && deleted.length === nodeIds.length) {
+      throw new Error(`The user has deleted ${deleted.join(', ')}. Go on without`);
+    }
+    return deleted;
+  }
+
   /** Tells where cards stand that the user has moved since the agent last heard of them. */
   takeMovedByUser(nodeIds: readonly string[]): VevaviNodeMove[] {
     return [...this.#look(nodeIds)].flatMap(([nodeId, { card }]) => {

@@ -114,12 +114,10 @@ const fileWriters = ['bash', 'shell_exec', 'skill_script', 'edit', 'write'];
 function tellingNews({ knownCards }: PiRunContext, tool: AgentTool): AgentTool {
   return {
     ...tool,
-    async execute(...call) {
-      const act = async () => tool.execute(...call);
-      const result = await (fileWriters.includes(tool.name) ? knownCards.noteOwnFiles(act) : act());
-      const news = knownCards.tellNews();
-      return news === undefined ? result : { ...result, content: [...result.content, { type: 'text', text: news }] };
-    },
+    ...(fileWriters.includes(tool.name) && {
+      execute: (...call) => knownCards.noteOwnFiles(async () => tool.execute(...call)),
+    }),
+    news: () => knownCards.tellNews(),
   };
 }
 

@@ -118,9 +118,17 @@ function moveNodes(
   { services, vevaviId, knownCards }: PiRunContext,
   wished: readonly VevaviNodeMove[],
   reason: string,
-): { movedNodeIds: string[]; movedByUser?: VevaviNodeMove[]; overlapping?: [string, string][] } & PlacedElsewhere {
-  const movedByUser = knownCards.takeMovedByUser(wished.map(({ nodeId }) => nodeId));
-  const positions = wished.filter(({ nodeId }) => !movedByUser.some((moved) => moved.nodeId === nodeId));
+): {
+  movedNodeIds: string[];
+  movedByUser?: VevaviNodeMove[];
+  deletedByUser?: string[];
+  overlapping?: [string, string][];
+} & PlacedElsewhere {
+  const wishedIds = wished.map(({ nodeId }) => nodeId);
+  const deletedByUser = knownCards.findDeletedByUser(wishedIds);
+  const movedByUser = knownCards.takeMovedByUser(wishedIds);
+  const isLeft = new Set([...deletedByUser, ...movedByUser.map(({ nodeId }) => nodeId)]);
+  const positions = wished.filter(({ nodeId }) => !isLeft.has(nodeId));
   const move = { sessionOrVevaviId: vevaviId, positions, reason, isArrangement: true };
   const { movedNodeIds, placedElsewhere } =
     positions.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
@@ -129,6 +137,7 @@ function moveNodes(
     movedNodeIds,
     ...(placedElsewhere && { placedElsewhere }),
     ...(movedByUser.length > 0 && { movedByUser }),
+    ...(deletedByUser.length > 0 && { deletedByUser }),
     ...(overlapping.length > 0 && { overlapping }),
   };
 }

@@ -40,7 +40,9 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
           100,
         ),
       }),
-      change({ updates }) {
+      change({ updates: wished }) {
+        const deletedByUser = knownCards.findDeletedByUser(wished.map(({ nodeId }) => nodeId));
+        const updates = wished.filter(({ nodeId }) => !deletedByUser.includes(nodeId));
         const withText = updates.filter(({ text }) => text !== undefined);
         const unknown = knownCards.findUnknown(withText.map(({ nodeId }) => nodeId));
         const known = updates.filter(({ nodeId }) => !unknown?.nodeIds.includes(nodeId));
@@ -58,7 +60,11 @@ export function createVevaviNodeTools(context: PiRunContext): AgentTool[] {
               revision: { origin: 'agent', agentRunId, ...(nodeWork && { sourceNodeIds: contextualSources(context) }) },
             }),
         );
-        return { ...updated, ...(unknown && { notUpdated: unknown.reason }) };
+        return {
+          ...updated,
+          ...(unknown && { notUpdated: unknown.reason }),
+          ...(deletedByUser.length > 0 && { deletedByUser }),
+        };
       },
     }),
     fillTextTool(context),
