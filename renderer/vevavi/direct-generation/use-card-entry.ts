@@ -8,12 +8,19 @@ import { keptTexts } from '../../app/bridge/kept-texts.js';
 export function useCardEntry<Values extends object>(cardKey: string, initial: Values) {
   const [, redraw] = useReducer((changes: number) => changes + 1, 0);
   const { read, forget } = cardEntry<Values>(cardKey);
+  const values: Values = { ...initial, ...read() };
+  const change = (changes: Partial<Values>) => {
+    keptTexts.keep(keyOf(cardKey), { ...read(), ...changes });
+    redraw();
+  };
   return {
-    values: { ...initial, ...read() } as Values,
-    change(changes: Partial<Values>) {
-      keptTexts.keep(keyOf(cardKey), { ...read(), ...changes });
-      redraw();
-    },
+    values,
+    change,
+    /** One of the values, as its field asks for it. */
+    field: <Name extends keyof Values>(name: Name) => ({
+      value: values[name],
+      onChange: (value: Values[Name]) => change({ [name]: value } as unknown as Partial<Values>),
+    }),
     /** Drops what was entered, once it has been carried out. */
     forget,
   };

@@ -146,26 +146,38 @@ export function Choice<Value extends string | number>({
   value,
   options,
   onChange,
-  width,
+  place,
 }: {
   label: MessageKey;
   value: Value;
   options: readonly (readonly [value: Value, text: string, disabled?: boolean])[];
   onChange(value: Value): void;
-  /** A field has one of the bar's four columns, a wide one two and a wider one three. */
-  width?: 'wide' | 'wider';
+  /** A field has one of the bar's four columns, a wide one two and a wider one three. At the foot a choice says itself what it is. */
+  place?: 'wide' | 'wider' | 'foot';
 }): ReactNode {
   const { t } = useLocale();
+  const id = useId();
+  const isAtFoot = place === 'foot';
+  const select = (
+    <select
+      id={id}
+      className={isAtFoot ? 'btn btn--small' : 'input'}
+      aria-label={isAtFoot ? t(label) : undefined}
+      value={value}
+      onChange={({ target }) => onChange(options[target.selectedIndex]![0])}
+    >
+      {options.map(([option, text, disabled]) => (
+        <option key={option} value={option} disabled={disabled}>
+          {text}
+        </option>
+      ))}
+    </select>
+  );
+  if (isAtFoot) return select;
   return (
-    <label className={width}>
+    <label htmlFor={id} className={place}>
       {t(label)}
-      <select className="input" value={value} onChange={({ target }) => onChange(options[target.selectedIndex]![0])}>
-        {options.map(([option, text, disabled]) => (
-          <option key={option} value={option} disabled={disabled}>
-            {text}
-          </option>
-        ))}
-      </select>
+      {select}
     </label>
   );
 }

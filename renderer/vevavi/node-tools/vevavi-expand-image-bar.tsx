@@ -10,9 +10,8 @@ import { Choice, PixelField } from './tool-bar.js';
 export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
   const { entryKey, sourceItem } = props;
   const { t } = useLocale();
-  const { values: settings, change, forget } = useCardEntry(entryKey, initialExpandImageSettings(sourceItem));
+  const { values: settings, field, forget } = useCardEntry(entryKey, initialExpandImageSettings(sourceItem));
   const { request, problem } = expandImageRequest(settings, sourceItem);
-  const { width, height, placement, fillLeft, fillTop, batch } = settings;
   return (
     <PaidTool
       {...props}
@@ -25,26 +24,21 @@ export function VevaviExpandImageBar(props: ExpandImageBarInput): ReactNode {
       }}
     >
       <div className="tool-bar__fields">
-        <PixelField label="imageTools.width" value={width} onChange={(value) => change({ width: value })} />
-        <PixelField label="imageTools.height" value={height} onChange={(value) => change({ height: value })} />
+        <PixelField label="imageTools.width" {...field('width')} />
+        <PixelField label="imageTools.height" {...field('height')} />
         <Choice
-          width="wide"
+          place="wide"
           label="expandImage.placement"
-          value={placement}
           options={(['center', 'custom'] as const).map((place) => [place, t(`expandImage.placement.${place}`)])}
-          onChange={(value) => change({ placement: value })}
+          {...field('placement')}
         />
-        {placement === 'custom' && (
+        {settings.placement === 'custom' && (
           <>
-            <PixelField
-              label="expandImage.fillLeft"
-              value={fillLeft}
-              onChange={(value) => change({ fillLeft: value })}
-            />
-            <PixelField label="expandImage.fillTop" value={fillTop} onChange={(value) => change({ fillTop: value })} />
+            <PixelField label="expandImage.fillLeft" {...field('fillLeft')} />
+            <PixelField label="expandImage.fillTop" {...field('fillTop')} />
           </>
         )}
-        <BatchChoice value={batch} onChange={(value) => change({ batch: value })} />
+        <BatchChoice {...field('batch')} />
       </div>
     </PaidTool>
   );

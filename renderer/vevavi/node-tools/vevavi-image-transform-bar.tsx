@@ -24,8 +24,6 @@ const formats = [
   ['webp', 'WebP'],
 ] as const;
 
-type Change = (changes: Partial<ImageToolSettings>) => void;
-
 /** Resizes, crops, splits, enlarges or turns a picture on this machine, which costs nothing. */
 export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNode {
   const { entryKey, sourceNode, sourceItem, transform, run, onGenerate, onStop, onDismiss, onCancel } = props;
@@ -35,7 +33,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   const [sending, setSending] = useState(false);
   // Files that came by themselves do not know their size.
   const source = { ...sourceItem, ...measured };
-  const { values: settings, change, forget } = useCardEntry(entryKey, initialImageToolSettings(source));
+  const { values: settings, change, field, forget } = useCardEntry(entryKey, initialImageToolSettings(source));
   const plan = planImageTransform(mode, settings, source);
   const title = t(nodeToolTitles[mode]);
 
@@ -49,20 +47,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
         problem={plan.problem}
         choice={
           // There it has a place among the fields, because the note is long.
-          mode !== 'upscale' && (
-            <select
-              className="btn btn--small"
-              aria-label={t('imageTools.format')}
-              value={settings.format}
-              onChange={({ target }) => change({ format: formats[target.selectedIndex]![0] })}
-            >
-              {formats.map(([format, name]) => (
-                <option key={format} value={format}>
-                  {name}
-                </option>
-              ))}
-            </select>
-          )
+          mode !== 'upscale' && <Choice place="foot" label="imageTools.format" options={formats} {...field('format')} />
         }
         note={noteOf(mode, plan, sourceItem.isMoving || sourceItem.name.toLowerCase().endsWith('.gif'), t)}
         submit={
@@ -94,7 +79,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           />
         )}
         <div className="tool-bar__fields">
-          <ModeFields mode={mode} settings={settings} source={source} change={change} />
+          <ModeFields mode={mode} source={source} field={field} />
         </div>
         {settings.format !== 'png' && (
           <div className="tool-bar__fields">
@@ -129,46 +114,38 @@ function noteOf(mode: ImageToolMode, plan: ImageToolPlan, isMoving: boolean, t: 
 
 interface ModeFieldsProps {
   mode: ImageToolMode;
-  settings: ImageToolSettings;
   source: Partial<Size>;
-  change: Change;
+  field: ReturnType<typeof useCardEntry<ImageToolSettings>>['field'];
 }
 
-function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactNode {
+function ModeFields({ mode, source, field }: ModeFieldsProps): ReactNode {
   const { t } = useLocale();
   switch (mode) {
     case 'resize':
       return (
         <>
-          <PixelField label="imageTools.width" value={settings.width} onChange={(width) => change({ width })} />
-          <PixelField label="imageTools.height" value={settings.height} onChange={(height) => change({ height })} />
+          <PixelField label="imageTools.width" {...field('width')} />
+          <PixelField label="imageTools.height" {...field('height')} />
           <Choice
-            width="wide"
+            place="wide"
             label="imageTools.fit"
-            value={settings.fit}
             options={(['inside', 'contain', 'cover'] as const).map((fit) => [fit, t(`imageTools.fit.${fit}`)])}
-            onChange={(fit) => change({ fit })}
+            {...field('fit')}
           />
         </>
       );
     case 'crop':
       return (['cropLeft', 'cropTop', 'cropWidth', 'cropHeight'] as const).map((edge) => (
-        <PixelField
-          key={edge}
-          label={`imageTools.${edge}`}
-          value={settings[edge]}
-          onChange={(value) => change({ [edge]: value })}
-        />
+        <PixelField key={edge} label={`imageTools.${edge}`} {...field(edge)} />
       ));
     case 'split':
       return (['splitRows', 'splitColumns'] as const).map((side) => (
         <Choice
           key={side}
-          width="wide"
+          place="wide"
           label={`imageTools.${side}`}
-          value={settings[side]}
           options={[2, 3, 4].map((count) => [count, String(count)])}
-          onChange={(count) => change({ [side]: count })}
+          {...field(side)}
         />
       ));
     case 'upscale': {
@@ -177,23 +154,16 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
         <>
           <Choice
             label="imageTools.upscaleTargets"
-            value={settings.upscaleTarget}
             options={upscaleTargets.map((target) => [target, `${target / 1_024}K`, target <= longerSide])}
-            onChange={(upscaleTarget) => change({ upscaleTarget })}
+            {...field('upscaleTarget')}
           />
           <Choice
-            width="wide"
+            place="wide"
             label="imageTools.kernel"
-            value={settings.kernel}
             options={(['lanczos3', 'cubic', 'nearest'] as const).map((name) => [name, t(`imageTools.kernel.${name}`)])}
-            onChange={(kernel) => change({ kernel })}
+            {...field('kernel')}
           />
-          <Choice
-            label="imageTools.format"
-            value={settings.format}
-            options={formats}
-            onChange={(format) => change({ format })}
-          />
+          <Choice label="imageTools.format" options={formats} {...field('format')} />
         </>
       );
     }
@@ -202,21 +172,19 @@ function ModeFields({ mode, settings, source, change }: ModeFieldsProps): ReactN
         <>
           <Choice
             label="imageTools.rotate"
-            value={settings.rotate}
             options={([0, 90, 180, 270] as const).map((angle) => [angle, `${angle}°`])}
-            onChange={(rotate) => change({ rotate })}
+            {...field('rotate')}
           />
           <div className="tool-bar__checks wider">
-            {(['flipHorizontal', 'flipVertical'] as const).map((flip) => (
-              <label key={flip} className="check">
-                <input
-                  type="checkbox"
-                  checked={settings[flip]}
-                  onChange={(event) => change({ [flip]: event.target.checked })}
-                />
-                {t(`imageTools.${flip}`)}
-              </label>
-            ))}
+            {(['flipHorizontal', 'flipVertical'] as const).map((flip) => {
+              const { value, onChange } = field(flip);
+              return (
+                <label key={flip} className="check">
+                  <input type="checkbox" checked={value} onChange={(event) => onChange(event.target.checked)} />
+                  {t(`imageTools.${flip}`)}
+                </label>
+              );
+            })}
           </div>
         </>
       );

@@ -16,8 +16,8 @@ import { Choice, PixelField } from './tool-bar.js';
 export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): ReactNode {
   const { entryKey, sourceItem, maskNode, maskCandidates, onMaskChange } = props;
   const { t } = useLocale();
-  const { values: settings, change, forget } = useCardEntry(entryKey, initialRemoveBackgroundSettings);
-  const { maskType, background, color, presetId, batch } = settings;
+  const { values: settings, change, field, forget } = useCardEntry(entryKey, initialRemoveBackgroundSettings);
+  const { maskType, background, color } = settings;
   const masks = fittingMasks(maskCandidates, sourceItem);
   const mask = maskNode && masks.includes(maskNode) ? maskNode : undefined;
   const { request, problem } = removeBackgroundRequest(settings, mask);
@@ -33,19 +33,18 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
     >
       <div className="tool-bar__fields">
         <Choice
-          width="wider"
+          place="wider"
           label="removeBackground.maskType"
-          value={maskType}
           options={[
             ['autoSubjectSegment', t('removeBackground.mask.auto')],
             ['custom', t('removeBackground.mask.custom')],
           ]}
-          onChange={(value) => change({ maskType: value })}
+          {...field('maskType')}
         />
-        <BatchChoice value={batch} onChange={(value) => change({ batch: value })} />
+        <BatchChoice {...field('batch')} />
         {maskType === 'custom' && (
           <Choice
-            width="wide"
+            place="wide"
             label="removeBackground.customMask"
             value={mask?.id ?? ''}
             options={[
@@ -56,11 +55,10 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
           />
         )}
         <Choice
-          width="wide"
+          place="wide"
           label="removeBackground.backgroundType"
-          value={background}
           options={(['hex', 'preset'] as const).map((type) => [type, t(`removeBackground.background.${type}`)])}
-          onChange={(value) => change({ background: value })}
+          {...field('background')}
         />
         {background === 'hex' ? (
           <label className="wide">
@@ -83,11 +81,7 @@ export function VevaviRemoveBackgroundBar(props: RemoveBackgroundBarInput): Reac
             </span>
           </label>
         ) : (
-          <PixelField
-            label="removeBackground.backgroundId"
-            value={presetId}
-            onChange={(value) => change({ presetId: value })}
-          />
+          <PixelField label="removeBackground.backgroundId" {...field('presetId')} />
         )}
       </div>
     </PaidTool>

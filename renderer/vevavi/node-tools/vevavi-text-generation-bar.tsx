@@ -12,7 +12,7 @@ import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { useLeaving } from '../direct-generation/use-leaving.js';
 import { currentRevision } from '../rules/node-content.js';
 import { initialTextModel, initialTextPrompt } from './text-prompt.js';
-import { PaidSubmit, ToolBar } from './tool-bar.js';
+import { Choice, PaidSubmit, ToolBar } from './tool-bar.js';
 
 /** Has the agent write a text card. */
 export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNode {
@@ -40,21 +40,16 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
         label={`${t('directGeneration.label')} · ${t('node.draftKind.text')}`}
         references={<References {...props} />}
         choice={
-          <select
-            className="btn btn--small"
-            aria-label={t('directGeneration.modelPicker')}
+          <Choice
+            place="foot"
+            label="directGeneration.modelPicker"
             value={modelId}
-            onChange={(event) => {
-              entry.change({ prompt, modelId: event.target.value });
+            options={models.map(({ id, label }) => [id, label])}
+            onChange={(chosen) => {
+              entry.change({ prompt, modelId: chosen });
               void props.onEntered();
             }}
-          >
-            {models.map(({ id, label }) => (
-              <option key={id} value={id}>
-                {label}
-              </option>
-            ))}
-          </select>
+          />
         }
         note={t('directGeneration.requiresPower')}
         submit={<PaidSubmit disabled={!prompt.trim() || !modelId} />}
