@@ -11,10 +11,8 @@ const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly 
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 const animation = /^animate\s/i;
 const somethingNew = /^(?:(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
-/** "Make a film of it" says nothing itself. */
 const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const onlyForm = /^[\s\d一两三四五几张个幅竖横版屏]*$/;
 const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想]|设计|制作|生成|策划)/;
 
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
@@ -56,13 +54,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
-    const told = clauses.flatMap((clause) => {
-      if (!orders.includes(clause)) return clause;
-      if (!named || refersBack.test(clause)) return [];
-      const rest = clause.replace(forWhom, '').replace(grammar.asking, '');
-      return onlyForm.test(rest.replace(work, '')) ? (forWhom.exec(clause)?.groups?.whom ?? rest) : rest;
-    });
-    const seen = told.length > 0 ? told.join(' ') : (subject ?? '');
+    // "Make a film of it" says nothing itself.
+    const told = clauses.filter((clause) => !orders.includes(clause) || (named && !refersBack.test(clause)));
+    const seen = told.map((clause) => clause.replace(grammar.asking, '')).join(' ') || (subject ?? '');
     const topic = seen.replace(
       new RegExp(`^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`, 'i'),
       blankIn(language),
