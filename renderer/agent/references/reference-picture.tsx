@@ -1,8 +1,8 @@
-import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import { showScene } from '../../app/ui/show-scene.js';
+import { filmHandlers } from '../../app/ui/show-scene.js';
 import type { ComposerReference } from './composer-reference.js';
 
 const kindIcons: Readonly<Record<NonNullable<ComposerReference['previewKind']>, IconName>> = {
@@ -21,15 +21,10 @@ export function ReferencePicture({
 }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const isPicture = previewKind === 'image' || previewKind === 'video';
-  const { src, failed, triesAgain, onLoad, onError } = usePreview(
-    isPicture ? { id: previewItemId, previewUrl } : undefined,
-    element,
-    { copy: smallestPictureCopy },
-  );
-  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
-    onLoad();
-    showScene(currentTarget);
-  };
+  const preview = usePreview(isPicture ? { id: previewItemId, previewUrl } : undefined, element, {
+    copy: smallestPictureCopy,
+  });
+  const { src, failed, triesAgain, onLoad, onError } = preview;
   return (
     <span ref={element} className="chip__kind">
       {(!isPicture || !previewUrl || failed || triesAgain) && (
@@ -37,7 +32,7 @@ export function ReferencePicture({
       )}
       {src && previewKind === 'image' && <img src={src} alt="" draggable={false} onLoad={onLoad} onError={onError} />}
       {src && previewKind === 'video' && (
-        <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} onError={onError} />
+        <video src={src} muted playsInline preload="metadata" {...filmHandlers(preview)} />
       )}
     </span>
   );

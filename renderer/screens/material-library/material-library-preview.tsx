@@ -1,11 +1,11 @@
-import type { ReactNode, SyntheticEvent } from 'react';
+import type { ReactNode } from 'react';
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import type { MediaKind } from '../../../shared/contracts/foundation.js';
 import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import { showScene } from '../../app/ui/show-scene.js';
+import { filmHandlers } from '../../app/ui/show-scene.js';
 
 const icons: Readonly<Partial<Record<MediaKind, IconName>>> = { image: 'image', video: 'video', audio: 'audio' };
 
@@ -18,21 +18,19 @@ export function MaterialLibraryPreview({ item }: { item: MaterialLibraryItem }):
     copy: largestPictureCopy,
   });
   const media = kind === 'image' || kind === 'video' ? kind : 'file';
-  const common = { src: preview.src, draggable: false, onError: preview.onError };
-  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
-    preview.onLoad();
-    showScene(currentTarget);
-  };
+  const { src, onLoad, onError } = preview;
   return (
     <span
       className="material__picture"
       role="img"
       aria-label={t('material.thumbnail', { media: t(`material.kind.${media}`), name })}
     >
-      {preview.src && kind === 'image' && <img {...common} alt="" decoding="async" onLoad={preview.onLoad} />}
-      {preview.src && kind === 'video' && (
+      {src && kind === 'image' && (
+        <img src={src} alt="" draggable={false} decoding="async" onLoad={onLoad} onError={onError} />
+      )}
+      {src && kind === 'video' && (
         <>
-          <video {...common} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} />
+          <video src={src} draggable={false} muted playsInline preload="metadata" {...filmHandlers(preview)} />
           <span className="play-mark" />
         </>
       )}

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { isSoundAlone } from '../../app/ui/show-scene.js';
 import type { MediaViewerProps } from './image-viewer.js';
 import { PlayerControls } from './player-controls.js';
 import { usePlayback } from './use-playback.js';
@@ -31,6 +32,10 @@ export function VideoViewer({
         preload="metadata"
         playsInline
         {...playback.handlers}
+        onLoadedMetadata={({ currentTarget }) => {
+          if (isSoundAlone(currentTarget)) onError?.();
+          else playback.handlers.onLoadedMetadata();
+        }}
         onError={onError}
         // The second half of a double click takes nothing back.
         onClick={({ detail }) => detail < 2 && playback.toggle()}

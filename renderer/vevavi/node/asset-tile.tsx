@@ -8,7 +8,7 @@ import { type Preview, usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import { showScene } from '../../app/ui/show-scene.js';
+import { filmHandlers } from '../../app/ui/show-scene.js';
 import { SharperPictures } from './sharper-pictures.js';
 import { WrittenText } from './written-text.js';
 
@@ -26,7 +26,8 @@ export interface AssetTileProps {
 export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio }: AssetTileProps): ReactNode {
   const { t } = useLocale();
   const element = useRef<HTMLDivElement>(null);
-  const preview = usePreview(item, element, { copy: smallestPictureCopy });
+  // What is never drawn would keep others waiting for its turn to load.
+  const preview = usePreview(lookOf(item).hasPicture ? item : undefined, element, { copy: smallestPictureCopy });
   const learn = (ratio: number) => {
     if (ratio > 0 && Number.isFinite(ratio) && !vevaviItemAspectRatio(item)) onAspectRatio?.(item.id, ratio);
   };
@@ -69,18 +70,19 @@ export function AssetTile({ item, displaySize, overflowCount = 0, onAspectRatio 
 }
 
 function TileContent({
-  item: { kind, name, previewUrl },
-  preview: { src, failed, triesAgain, onLoad, onError },
+  item,
+  preview,
   onRatio,
 }: {
   item: ArtifactItem;
   preview: Preview;
   onRatio(ratio: number): void;
 }): ReactNode {
+  const { kind, name, previewUrl } = item;
+  const { src, failed, triesAgain, onLoad, onError } = preview;
   // A wave says all there is to see, whether the file can be read or not.
   if (kind === 'audio') return <AudioWaveform label={name} />;
-  // Older records may name a kind that there is no more.
-  const { icon, hasPicture } = looks[kind] ?? looks.file;
+  const { icon, hasPicture } = lookOf(item);
   if (!hasPicture || previewUrl === undefined || failed || triesAgain) {
     return (
       <>
@@ -105,10 +107,10 @@ function TileContent({
     };
     return <img src={src} alt={name} draggable={false} decoding="async" onLoad={onImageLoad} onError={onError} />;
   }
-  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
-    onLoad();
-    showScene(currentTarget);
-    onRatio(currentTarget.videoWidth / currentTarget.videoHeight);
+  const film = filmHandlers(preview);
+  const onMetadata = (event: SyntheticEvent<HTMLVideoElement>) => {
+    film.onLoadedMetadata(event);
+    onRatio(event.currentTarget.videoWidth / event.currentTarget.videoHeight);
   };
   return (
     <video
@@ -125,12 +127,16 @@ function TileContent({
 }
 
 /** `icon` stands for a file as long as it shows nothing of itself. */
-const looks: Readonly<Record<Exclude<MediaKind, 'audio'>, { icon: IconName; hasPicture: boolean }>> = {
+const looks: Readonly<Record<MediaKind, { icon: IconName; hasPicture: boolean }>> = {
   image: { icon: 'image', hasPicture: true },
   video: { icon: 'video', hasPicture: true },
+  audio: { icon: 'audio', hasPicture: false },
   html: { icon: 'file', hasPicture: true },
   file: { icon: 'file', hasPicture: false },
 };
+
+/** Older records may name a kind that there is no more. */
+const lookOf = ({ kind }: ArtifactItem) => looks[kind] ?? looks.file;
 
 /** Older records name a colour that stands for a picture. */
 function toneOf(item: ArtifactItem): string | undefined {

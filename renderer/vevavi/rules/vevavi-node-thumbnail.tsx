@@ -1,9 +1,9 @@
-import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { smallestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import { showScene } from '../../app/ui/show-scene.js';
+import { filmHandlers } from '../../app/ui/show-scene.js';
 
 function vevaviNodeThumbnailIcon({ kind, data }: VevaviNode): IconName {
   for (const shown of [data.contentKind, data.items?.[0]?.kind]) {
@@ -16,11 +16,8 @@ function vevaviNodeThumbnailIcon({ kind, data }: VevaviNode): IconName {
 export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode; className?: string }): ReactNode {
   const element = useRef<HTMLSpanElement>(null);
   const source = node.data.items?.find(({ kind, previewUrl }) => (kind === 'image' || kind === 'video') && previewUrl);
-  const { src, failed, onLoad, onError } = usePreview(source, element, { copy: smallestPictureCopy });
-  const onMetadata = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
-    onLoad();
-    showScene(currentTarget);
-  };
+  const preview = usePreview(source, element, { copy: smallestPictureCopy });
+  const { src, failed, onLoad, onError } = preview;
   return (
     <span
       ref={element}
@@ -33,7 +30,7 @@ export function VevaviNodeThumbnail({ node, className = '' }: { node: VevaviNode
       )}
       {src && source?.kind === 'video' && (
         <>
-          <video src={src} muted playsInline preload="metadata" onLoadedMetadata={onMetadata} onError={onError} />
+          <video src={src} muted playsInline preload="metadata" {...filmHandlers(preview)} />
           <span className="play-mark" />
         </>
       )}
