@@ -63,8 +63,29 @@ it('keeps what moves moving, and what is transparent transparent', async () => {
   }
 });
 
+it('lets people read a long screenshot in a page, and shows the colours of print as browsers do', async () => {
+  const create = { width: 1_000, height: 12_000, channels: 3, background: 'white' } as const;
+  const long = (await copyPictureForOthers(await sharp({ create }).png().toBuffer(), { name: 'a', purpose: 'web' }))!;
+  expect(await sharp(long.bytes).metadata()).toMatchObject({ width: 500, height: 6_000 });
+
+  const inks = sharp({ create: { ...create, height: 9, background: '#00a0e0' } }).toColourspace('cmyk');
+  const print = await inks.jpeg({ quality: 100 }).toBuffer();
+  const [cyan = 0, magenta = 0, , black = 0] = await sharp(print)
+    .pipelineColourspace('cmyk')
+    .toColourspace('cmyk')
+    .raw()
+    .toBuffer();
+  const screen = (await copyPictureForOthers(print, { name: 'a', purpose: 'work' }))!;
+  const [red = 0, green = 0] = await sharp(screen.bytes).raw().toBuffer();
+  const shown = (ink: number) => ((255 - ink) * (255 - black)) / 255;
+  expect([Math.abs(red - shown(cyan)) < 4, Math.abs(green - shown(magenta)) < 4]).toEqual([true, true]);
+});
+
 it('says which picture is damaged, and leaves other files to others', async () => {
   const half = (await photo().png().toBuffer()).subarray(0, 3_000);
   await expect(copyPictureForOthers(half, { name: 'half.png', purpose: 'web' })).rejects.toThrow('half.png is damaged');
+  const marred = await photo().jpeg().toBuffer();
+  marred.fill(0x55, marred.length - 60, marred.length - 40);
+  expect(await copyPictureForOthers(marred, { name: 'as cameras do.jpg', purpose: 'work' })).toBeDefined();
   expect(await copyPictureForOthers(Buffer.from('a boat'), { name: 'a.txt', purpose: 'web' })).toBeUndefined();
 });

@@ -1,5 +1,7 @@
 import type { Sharp } from 'sharp';
 import { formatOfBytes } from '../shared/files/media-formats.js';
+import { reducingScale } from '../shared/files/picture-copy.js';
+import { screenColours } from './screen-colours.js';
 
 export interface CopyForOthers {
   bytes: Uint8Array;
@@ -7,8 +9,8 @@ export interface CopyForOthers {
   extension: string;
 }
 
-/** The longest side of a picture in a page, where hardly any screen shows more. */
-const webSide = 1_600;
+/** The sides of a picture in a page, where hardly any screen shows more. Words in a long screenshot can still be read. */
+const webSides = { side: 1_600, leastAcross: 800, mostAlong: 6_000 };
 /** Decoding in pieces takes no more memory for these than for others, but minutes beyond. */
 const mostPixels = 1_000_000_000;
 
@@ -27,10 +29,17 @@ export async function copyPictureForOthers(
   try {
     if (purpose === 'web' && (await isWebCopy(picture))) return described(picture);
     const moves = ['gif', 'webp'].includes(source);
-    const copy = sharp(picture, { animated: moves, sequentialRead: true, limitInputPixels: mostPixels });
+    // Browsers and other programs read over the small faults that many cameras leave in their files.
+    const reading = { failOn: 'error', sequentialRead: true, limitInputPixels: mostPixels } as const;
+    const seen = sharp(picture, { animated: moves, ...reading });
     // Browsers turn pictures as these say themselves, but none of this format.
-    if (source !== 'webp') copy.autoOrient();
-    if (purpose === 'web') copy.resize({ width: webSide, height: webSide, fit: 'inside', withoutEnlargement: true });
+    if (source !== 'webp') seen.autoOrient();
+    const copy = await screenColours(seen);
+    if (purpose === 'web') {
+      const { width, height } = await sharp(picture, reading).metadata();
+      const longer = Math.round(Math.max(width, height) * reducingScale({ width, height }, webSides));
+      copy.resize({ width: longer, height: longer, fit: 'inside', withoutEnlargement: true });
+    }
     const format = purpose === 'web' ? webFormat(source) : source;
     return described(await encode(copy, format, purpose).toBuffer());
   } catch (cause) {
@@ -48,9 +57,8 @@ async function isWebCopy(picture: Uint8Array): Promise<boolean> {
   const { default: sharp } = await import('sharp');
   const { format, width, height, exif, xmp, iptc, icc, comments, pages = 1 } = await sharp(picture).metadata();
   const isPlain = !exif && !xmp && !iptc && !icc && !comments && ['jpeg', 'webp', 'png'].includes(format);
-  return (
-    isPlain && Math.max(width, height) <= webSide && picture.length <= Math.max(smallBytes, width * height * pages)
-  );
+  const isSmall = reducingScale({ width, height }, webSides) >= 1;
+  return isPlain && isSmall && picture.length <= Math.max(smallBytes, width * height * pages);
 }
 
 const smallBytes = 50_000;

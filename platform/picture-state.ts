@@ -1,13 +1,14 @@
 import type { ArtifactItem } from '../shared/contracts/assets.js';
 import type { MediaKind } from '../shared/files/media-formats.js';
 import { type ByteSource, lookInto } from './byte-source.js';
+import { boxesOf } from './film-containers.js';
 
 const jpegStart = Buffer.from('ffd8ff', 'hex');
 const jpegEnd = Buffer.from('ffd9', 'hex');
 const pngStart = Buffer.from('89504e470d0a1a0a', 'hex');
 const pngEnd = Buffer.from('49454e44ae426082', 'hex');
 
-/** What an item says of its file: whether a JPEG or PNG picture is cut short, and whether a WebP picture moves. */
+/** What an item says of its file: whether a picture is cut short, and whether a WebP picture moves. */
 export function stateOfPicture(kind: MediaKind, path: string): Pick<ArtifactItem, 'isDamaged' | 'isMoving'> {
   if (kind !== 'image') return {};
   return lookInto(path, (source) => ({
@@ -19,7 +20,18 @@ export function stateOfPicture(kind: MediaKind, path: string): Pick<ArtifactItem
 function isCutShort(source: ByteSource): boolean {
   const isOf = (start: Buffer) => source.read(0, start.length).equals(start);
   if (isOf(pngStart)) return !hasEnd(source, pngEnd, () => pngStart.length);
-  return isOf(jpegStart) && !hasEnd(source, jpegEnd, startOfPixels);
+  if (isOf(jpegStart)) return !hasEnd(source, jpegEnd, startOfPixels);
+  const header = source.read(0, 12);
+  if (header.toString('latin1', 8, 12) === 'WEBP') return header.readUInt32LE(4) + 8 > source.size;
+  return header.toString('latin1', 4, 8) === 'ftyp' && !hasAllBoxes(source);
+}
+
+function hasAllBoxes(source: ByteSource): boolean {
+  try {
+    return [...boxesOf(source, { start: 0, end: source.size })].length > 0;
+  } catch {
+    return false;
+  }
 }
 
 function isMovingWebp({ read }: ByteSource): boolean {

@@ -163,6 +163,7 @@ it('notes which pictures move or were cut short, however they come, and not thos
   const picture = (background: string) => sharp({ create: { width: 90, height: 60, channels: 3, background } });
   const [jpeg, png] = [await picture('#248').jpeg().toBuffer(), await picture('#248').png().toBuffer()];
   const [red, green] = [await picture('#a22').jpeg().toBuffer(), await picture('#2a2').jpeg().toBuffer()];
+  const [still, avif] = [await picture('#248').webp().toBuffer(), await picture('#248').avif().toBuffer()];
   const write = (name: string, bytes: Buffer): LocalAssetImport => {
     const localPath = join(folder, name);
     writeFileSync(localPath, bytes);
@@ -174,7 +175,10 @@ it('notes which pictures move or were cut short, however they come, and not thos
     write('cut.jpg', jpeg.subarray(0, -40)),
     write('whole.png', png),
     write('cut.png', png.subarray(0, -30)),
-    write('still.webp', await picture('#248').webp().toBuffer()),
+    write('still.webp', still),
+    write('cut.webp', still.subarray(0, -10)),
+    write('whole.avif', avif),
+    write('cut.avif', avif.subarray(0, -10)),
     write(
       'dance.webp',
       await sharp([png, red], { join: { animated: true } })
@@ -190,7 +194,7 @@ it('notes which pictures move or were cut short, however they come, and not thos
   await services.materialProjections.projectVersion(sessionId, listed!.versionId);
   const items = services.vevaviStateReads.getVevavi(vevaviId).nodes.flatMap(({ data }) => data.items ?? []);
   const damaged = items.flatMap(({ name, isDamaged }) => (isDamaged ? name : []));
-  expect(damaged.sort()).toEqual(['collected.jpg', 'cut.jpg', 'cut.png', 'found.jpg']);
+  expect(damaged.sort()).toEqual(['collected.jpg', 'cut.avif', 'cut.jpg', 'cut.png', 'cut.webp', 'found.jpg']);
   expect(items.flatMap(({ name, isMoving }) => (isMoving ? name : []))).toEqual(['dance.webp']);
 });
 

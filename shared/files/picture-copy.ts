@@ -11,15 +11,21 @@ export const pictureCopySides = [250, 750] as const;
 export type PictureCopySide = (typeof pictureCopySides)[number];
 export const [smallestPictureCopy, largestPictureCopy] = pictureCopySides;
 
-/** Cards show only the middle of a panorama, or of a long screenshot: so much of the side its copy has across at least. */
-const leastAcross = 0.56;
-/** Browsers and formats refuse much longer pictures. */
-const mostAlong = 16;
-
-/** What a picture is multiplied by to become its copy. */
-export function pictureCopyScale({ width, height }: Size, side: PictureCopySide): number {
+/**
+ * What a picture is multiplied by to get a longer side of this length. Nothing could be seen of a panorama or a long screenshot
+ * then, so their shorter side gets `leastAcross`, as far as `mostAlong` allows.
+ */
+export function reducingScale(
+  { width, height }: Size,
+  { side, leastAcross, mostAlong }: { side: number; leastAcross: number; mostAlong: number },
+): number {
   const [across, along] = [Math.min(width, height), Math.max(width, height)];
-  return Math.max(side / along, Math.min((side * leastAcross) / across, (side * mostAlong) / along));
+  return Math.max(side / along, Math.min(leastAcross / across, mostAlong / along));
+}
+
+/** Cards show only the middle of long pictures, up to 9/5 as wide as high. Browsers and formats refuse very long ones. */
+export function pictureCopyScale(picture: Size, side: PictureCopySide): number {
+  return reducingScale(picture, { side, leastAcross: Math.round(0.56 * side), mostAlong: 16 * side });
 }
 
 /** A copy pays when it has at most a fourth of the pixels. */
