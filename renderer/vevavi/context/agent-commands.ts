@@ -1,21 +1,12 @@
 import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js';
-import type {
-  ApprovalDecision,
-  InteractionResponse,
-  MaterialLibraryWorkspaceContext,
-} from '../../../shared/contracts/agent-execution.js';
+import type { MaterialLibraryWorkspaceContext } from '../../../shared/contracts/agent-execution.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
+import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
 import type { MaskEdit, ReferenceGenerationRequest } from './dialog-requests.js';
 import type { DirectGenerationRequest } from './node-bar-inputs.js';
 
-export interface ApprovalAnswer {
-  runId: string;
-  approvalId: string;
-  expectedRevision: number;
-  decision: ApprovalDecision;
-  interactionResponse?: InteractionResponse;
-}
+export type ApprovalAnswer = Omit<RuntimeCommandOf<'approval.respond'>, 'type' | 'sessionId'>;
 
 export type AgentSessionKind = 'vevavi' | 'material-library';
 

@@ -2,6 +2,7 @@ import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ModelOption, OpenOrder } from '../../../shared/contracts/application.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { ImageTransform } from '../../../shared/contracts/image-transform.js';
+import type { RuntimeCommandOf } from '../../../shared/contracts/runtime-commands.js';
 import type { DraftImageTransform, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { ApprovalAnswer } from './agent-commands.js';
 
@@ -106,27 +107,19 @@ export interface PaidImageInput extends PaidBarInput, ToolBarInput {
   generationRun?: AgentRun;
 }
 
-export interface RemoveBackgroundRequest {
-  maskType: 'autoSubjectSegment' | 'custom';
-  background: { type: 'hex'; value: string } | { type: 'preset'; id: number };
-  customMaskNodeId?: string;
-  customMaskVersionId?: string;
-  batch: number;
-}
+/** What a bar asks for: which card and picture it is about, the canvas knows. */
+type ToolRequest<Type extends 'vevavi.directRemoveBackground' | 'vevavi.directExpandImage'> = Omit<
+  RuntimeCommandOf<Type>,
+  'type' | 'sessionId' | 'targetNodeId' | 'sourceNodeId' | 'sourceVersionId'
+>;
+export type RemoveBackgroundRequest = ToolRequest<'vevavi.directRemoveBackground'>;
+export type ExpandImageRequest = ToolRequest<'vevavi.directExpandImage'>;
 
 export interface RemoveBackgroundBarInput extends PaidImageInput {
   maskNode?: VevaviNode;
   maskCandidates: VevaviNode[];
   onMaskChange(previousNodeId?: string, nodeId?: string): void;
   onGenerate(request: RemoveBackgroundRequest): Promise<boolean>;
-}
-
-export interface ExpandImageRequest {
-  width: number;
-  height: number;
-  fillLeft?: number;
-  fillTop?: number;
-  batch: number;
 }
 
 export interface ExpandImageBarInput extends PaidImageInput {

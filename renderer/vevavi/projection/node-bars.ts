@@ -28,12 +28,11 @@ import {
   cancelNodeTool,
   changeMask,
   closeNodeTool,
-  expandImage,
   generateText,
   isPaidTool,
   openNodeTool,
   openToolKey,
-  removeBackground,
+  orderPicture,
   runImageTransform,
   startNodeTool,
 } from './node-tool-commands.js';
@@ -232,7 +231,8 @@ function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | u
   const isOtherPicture = picture.sourceItem.assetRef?.versionId !== sourceVersionId;
   const paid = { ...bar, isOtherPicture, balance: scene.balance };
   if (tool === 'expand-image') {
-    const onGenerate = (request: ExpandImageRequest) => forCard((draftId) => expandImage(context, draftId, request));
+    const onGenerate = (request: ExpandImageRequest) =>
+      forCard((draftId) => orderPicture(context, draftId, { type: 'vevavi.directExpandImage', ...request }));
     return { expandImageDraft: { ...paid, onGenerate } };
   }
   const maskCandidates = scene.nodes.filter((each) => each !== node && each !== picture.sourceNode && canMask(each));
@@ -242,7 +242,8 @@ function toolBar({ context, scene, node, callbacks }: Card, shown: ShownTool | u
       maskNode: maskCandidates.find(isMask),
       maskCandidates,
       onMaskChange,
-      onGenerate: (request) => forCard((draftId) => removeBackground(context, draftId, request)),
+      onGenerate: (request) =>
+        forCard((draftId) => orderPicture(context, draftId, { type: 'vevavi.directRemoveBackground', ...request })),
     },
   };
 }

@@ -140,29 +140,15 @@ export async function generateText(
   });
 }
 
-export function removeBackground(
-  context: VevaviContext,
-  nodeId: string,
-  request: RemoveBackgroundRequest,
-): Promise<boolean> {
-  return orderAt(context, nodeId, (picture) => ({ type: 'vevavi.directRemoveBackground', ...picture, ...request }));
-}
+type PictureOrder =
+  | ({ type: 'vevavi.directRemoveBackground' } & RemoveBackgroundRequest)
+  | ({ type: 'vevavi.directExpandImage' } & ExpandImageRequest);
 
-export function expandImage(context: VevaviContext, nodeId: string, request: ExpandImageRequest): Promise<boolean> {
-  return orderAt(context, nodeId, (picture) => ({ type: 'vevavi.directExpandImage', ...picture, ...request }));
-}
-
-interface ToolPicture {
-  sessionId: string;
-  targetNodeId: string;
-  sourceNodeId: string;
-  sourceVersionId: string;
-}
-
-async function orderAt(
+/** Orders the picture that a draft is for, from the one that its tool was opened for. */
+export async function orderPicture(
   { conversation, invoke }: VevaviContext,
   targetNodeId: string,
-  make: (picture: ToolPicture) => RuntimeCommand,
+  order: PictureOrder,
 ): Promise<boolean> {
   if (!conversation) return false;
   const { id: sessionId, nodes, edges } = conversation;
@@ -172,7 +158,7 @@ async function orderAt(
   if (!picture) return false;
   const { sourceNode, sourceItem } = picture;
   const sourceVersionId = sourceItem.assetRef!.versionId;
-  const command = make({ sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId });
+  const command: RuntimeCommand = { ...order, sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId };
   return (await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } })) !== undefined;
 }
 
