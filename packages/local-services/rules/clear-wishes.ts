@@ -9,8 +9,7 @@ const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' ||
 const made = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music', 'text'] as const;
 const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly Goal[]).includes(goal);
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
-const animation = /^animate\s/i;
-const somethingNew = /^(?:(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
+const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
 const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
 const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想]|设计|制作|生成|策划)/;
@@ -72,16 +71,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
   return undefined;
 }
 
-/** What names the thing that is to be made. "A ten-second loop" has no word for it. */
-function workIn(said: string, goal: (typeof made)[number], { wishes, writings }: Language): RegExp {
-  const names = {
-    picture: [wishes.drawing],
-    text: writings.map(([kind]) => kind),
-    film: [wishes.clip],
-  }[goal as string];
-  const work = new RegExp([wishes[goal], ...(names ?? [])].map(({ source }) => source).join('|'), 'i');
-  return work.test(said) ? work : /^/;
-}
+/** What names the thing that is to be made, if anything does: "Draw a cat" has no word for it. */
+const workIn = (said: string, goal: (typeof made)[number], { wishes }: Language): RegExp =>
+  [wishes[goal], ...(goal === 'film' ? [wishes.clip] : [])].find((work) => work.test(said)) ?? /^/;
 
 /** "Can you read my poem?" wants something else done with it. */
 const otherVerb = /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把/iu;
@@ -89,15 +81,14 @@ const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
 function isOrder(words: string, work: RegExp, { grammar, code }: Language): boolean {
-  const [asked = ''] = grammar.asking.exec(words) ?? [];
+  const said = words.replace(forWhom, '');
+  const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
-  const begun = blankIn({ code })
-    ? asked + words.slice(asked.length).replace(grammar.about, '')
-    : words.replace(forWhom, '');
+  const begun = blankIn({ code }) ? asked + said.slice(asked.length).replace(grammar.about, '') : said;
   if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：])`, 'iu').test(begun)) return true;
   if (!work.test(begun) || otherVerb.test(begun.slice(asked.length))) return false;
   // Japanese says last what is to be done.
   if (code === 'ja')
     return japaneseWish.test(words) || words.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0;
-  return [grammar.asking, animation, somethingNew].some((start) => start.test(begun));
+  return asked !== '' || somethingNew.test(begun);
 }

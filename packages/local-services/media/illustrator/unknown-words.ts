@@ -24,7 +24,7 @@ const work =
   /\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b/;
 /** Is seen in no picture by itself. */
 const nothing = new RegExp(
-  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|one|two|three|four|five|it|me|short|little|nice)\b\s*)*(?:${work.source})?\P{L}*$`,
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|one|two|three|four|five|me|short|little|nice)\b\s*)*(?:${work.source})?\P{L}*$`,
   'iu',
 );
 const mostWords = 5;
