@@ -7,6 +7,7 @@ import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
+import { AssetTile } from './asset-tile.js';
 import { collapsedGroupProxyMembers } from './collapsed-group-members.js';
 import { CreativeNode } from './creative-node.js';
 
@@ -82,4 +83,12 @@ test('a collapsed group shows its first four members, from the left', () => {
   expect([...shown].map(([id, nodes]) => [id, nodes.map((node) => node.id)])).toEqual([
     ['group', ['m1', 'm2', 'm3', 'm4']],
   ]);
+});
+
+test('sounds, which show nothing of themselves, keep no picture waiting', () => {
+  const item = (name: string, kind: ArtifactItem['kind']) => ({ id: name, name, kind, previewUrl: `/${name}` });
+  const sounds = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((name) => item(name, 'audio'));
+  const tiles = [...sounds, item('boat', 'image')].map((shown) => <AssetTile key={shown.id} item={shown} />);
+  const { container } = renderPage(<div>{tiles}</div>);
+  expect(container.querySelector('img')?.src).toContain('/boat');
 });
