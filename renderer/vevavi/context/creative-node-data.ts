@@ -1,3 +1,4 @@
+import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviNode, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 
 export interface NodeResize {
@@ -6,6 +7,8 @@ export interface NodeResize {
   height: number;
   /** The conversation for which the card was drawn: a resize that ends in another one is dropped. */
   geometrySessionId?: string;
+  /** A card that was made larger to the left or upwards has also moved. In the coordinates of its group, if it has one. */
+  position?: Point;
 }
 
 /**
@@ -28,3 +31,10 @@ export type CreativeNodeData = Record<string, unknown> &
     geometrySessionId?: string;
     onResize?(resize: NodeResize): void;
   };
+
+/** What of a node is drawn anew. */
+export interface DrawnNode {
+  id: string;
+  data: CreativeNodeData;
+  selected: boolean;
+}

@@ -1,14 +1,13 @@
 import { NodeResizer, type OnResizeEnd } from '@xyflow/react';
 import { type CSSProperties, type ReactNode, useCallback, useMemo, useState } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
-import type { Point } from '../../../shared/contracts/foundation.js';
 import {
   normalizeVevaviNodeResize,
   VEVAVI_NODE_RESIZE_BOUNDS,
   vevaviSingleAssetResizeBounds,
 } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { CreativeNodeData, NodeResize } from '../context/creative-node-data.js';
+import type { DrawnNode } from '../context/creative-node-data.js';
 import { useWindowParts } from '../context/window-parts.js';
 import { isCalledOff } from '../rules/drag-ends.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -17,23 +16,10 @@ import { CreativeNodeBody } from './creative-node-body.js';
 import { NodeHandles } from './node-handles.js';
 import { nodePresentation } from './node-presentation.js';
 
-/** A card that was made larger to the left or upwards has also moved. In the coordinates of its group, if it has one. */
-export interface CardResize extends NodeResize {
-  position?: Point;
-}
-
 const noItems: ArtifactItem[] = [];
 
 /** Every card but groups. */
-export function ContentCard({
-  id,
-  data,
-  selected,
-}: {
-  id: string;
-  data: CreativeNodeData;
-  selected: boolean;
-}): ReactNode {
+export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
   const { t } = useLocale();
   const { view } = useWindowParts();
   const { kind = 'artifact', items = noItems, mergedSelection = false, onResize, geometrySessionId } = data;
@@ -57,9 +43,7 @@ export function ContentCard({
       setResizing(false);
       if (isCalledOff(sourceEvent)) return;
       const size = normalizeVevaviNodeResize(width, height, bounds);
-      if (!size) return;
-      const resize: CardResize = { nodeId: id, ...size, geometrySessionId, position: { x, y } };
-      onResize?.(resize);
+      if (size) onResize?.({ nodeId: id, ...size, geometrySessionId, position: { x, y } });
     },
     [id, bounds, onResize, geometrySessionId],
   );

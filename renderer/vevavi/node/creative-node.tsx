@@ -2,24 +2,17 @@ import './node.css';
 import { type NodeTypes, useUpdateNodeInternals } from '@xyflow/react';
 import { memo, type ReactNode, useEffect, useRef } from 'react';
 import { RenderProfileBoundary } from '../../app/ui/render-profile-boundary.js';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { CreativeNodeData, DrawnNode } from '../context/creative-node-data.js';
 import { ContentCard } from './content-card.js';
 import { GroupCard } from './group-card.js';
 
-export interface CreativeNodeProps {
-  id: string;
-  data: CreativeNodeData;
-  selected?: boolean;
-}
+export type CreativeNodeProps = Omit<DrawnNode, 'selected'> & Partial<DrawnNode>;
 
 /** Every card of the canvas, groups included. */
 export function CreativeNode({ id, data, selected = false }: CreativeNodeProps): ReactNode {
   useHandlesMeasuredAgain(id, data);
-  return data.kind === 'group' ? (
-    <GroupCard id={id} data={data} selected={selected} />
-  ) : (
-    <ContentCard id={id} data={data} selected={selected} />
-  );
+  const Card = data.kind === 'group' ? GroupCard : ContentCard;
+  return <Card id={id} data={data} selected={selected} />;
 }
 
 /** Connections end where the handles were measured; what makes them appear or go has to say so. */

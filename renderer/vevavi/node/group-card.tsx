@@ -3,22 +3,14 @@ import { type ReactNode, useCallback } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { normalizeVevaviNodeResize, VEVAVI_GROUP_RESIZE_BOUNDS } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { CreativeNodeData } from '../context/creative-node-data.js';
+import type { DrawnNode } from '../context/creative-node-data.js';
 import { useWindowParts } from '../context/window-parts.js';
 import { isCalledOff } from '../rules/drag-ends.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { GroupNode } from './group-node.js';
 import { NodeHandles } from './node-handles.js';
 
-export function GroupCard({
-  id,
-  data,
-  selected,
-}: {
-  id: string;
-  data: CreativeNodeData;
-  selected: boolean;
-}): ReactNode {
+export function GroupCard({ id, data, selected }: DrawnNode): ReactNode {
   const { t } = useLocale();
   const { mergedSelection = false, groupReferenceNodeCount: count = 0, onResize, geometrySessionId } = data;
   const finishResize = useCallback<OnResizeEnd>(

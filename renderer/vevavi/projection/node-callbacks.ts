@@ -3,17 +3,17 @@ import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
+import type { NodeResize } from '../context/creative-node-data.js';
 import type { DirectGenerationRequest } from '../context/node-bar-inputs.js';
 import { giveUpPaidResult } from '../context/paid-results.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { storeEntries } from '../direct-generation/store-entries.js';
 import { moveStart } from '../flow/node-moves.js';
 import { connectNodes } from '../flow/use-node-connections.js';
-import type { CardResize } from '../node/content-card.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 
 /** A card that grew to the left has also moved. */
-export function resizeNode(context: VevaviContext, resize: CardResize): void {
+export function resizeNode(context: VevaviContext, resize: NodeResize): void {
   const { nodeId, width, height, geometrySessionId, position } = resize;
   const start = moveStart(context);
   const node = start?.nodes.find(({ id }) => id === nodeId);

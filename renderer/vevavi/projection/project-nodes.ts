@@ -2,6 +2,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { COLLAPSED_VEVAVI_GROUP_SIZE, shapedVevaviNodeSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
+import { isEqualSlice } from '../../app/replica/use-slice.js';
 import type { CardWork, CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
@@ -148,19 +149,8 @@ function addedData(node: VevaviNode, scene: Scene): Partial<CreativeNodeData> {
 /** Field by field; lists and points count as the same when their entries are. */
 function isSameRecord(one: object, other: object): boolean {
   const keys = Object.keys(other);
+  const field = (record: object, key: string) => (record as Record<string, unknown>)[key];
   return (
-    keys.length === Object.keys(one).length && keys.every((key) => isSameValue(field(one, key), field(other, key)))
+    keys.length === Object.keys(one).length && keys.every((key) => isEqualSlice(field(one, key), field(other, key)))
   );
 }
-
-const field = (record: object, key: string) => (record as Record<string, unknown>)[key];
-
-function isSameValue(one: unknown, other: unknown): boolean {
-  if (Object.is(one, other)) return true;
-  if (Array.isArray(one) && Array.isArray(other))
-    return one.length === other.length && one.every((entry, index) => entry === other[index]);
-  return isPoint(one) && isPoint(other) && one.x === other.x && one.y === other.y;
-}
-
-const isPoint = (value: unknown): value is { x: number; y: number } =>
-  typeof value === 'object' && value !== null && 'x' in value && 'y' in value;

@@ -2,10 +2,10 @@ import { useMemo, useState, useSyncExternalStore } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
+import type { NodeResize } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import type { CardResize } from '../node/content-card.js';
 import { withGeometryChanges } from '../rules/geometry-changes.js';
 import { workAtCards } from './card-work.js';
 import { resizeNode } from './node-callbacks.js';
@@ -28,7 +28,7 @@ export function useNodeProjection(context: VevaviContext, firstViewport?: Vevavi
   const changes = useSyncExternalStore(context.geometry.subscribe, context.geometry.getState);
   const all = useMemo(() => withGeometryChanges(stored, changes), [stored, changes]);
   const nodes = useCardsInViewFirst(vevaviId, all, firstViewport);
-  const [onResize] = useState(() => (resize: CardResize) => resizeNode(context, resize));
+  const [onResize] = useState(() => (resize: NodeResize) => resizeNode(context, resize));
   // It only keeps equal objects the same, so it does no harm when a drawing is given up.
   const [known] = useState((): KnownProjections => ({}));
   return useMemo(

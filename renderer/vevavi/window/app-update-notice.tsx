@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AppUpdateSnapshot } from '../../../shared/contracts/desktop.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { type PresencePhase, presenceClassName } from '../../app/ui/use-presence-transition.js';
@@ -30,7 +29,8 @@ export function AppUpdateNotice({
   const urgent = ready || required;
   const closing = phase === 'closing';
   const version = snapshot.availableVersion ?? t('app.update.version.generic');
-  const texts = noticeTexts(ready, required);
+  const { state } = snapshot;
+  const message = required ? (`app.update.required.${state}` as const) : (`app.update.${state}.message` as const);
 
   return (
     <div
@@ -43,8 +43,8 @@ export function AppUpdateNotice({
     >
       <Icon name={ready ? 'check' : 'download'} />
       <p>
-        {t(texts.title, { version })}
-        <small>{t(texts.message, { version })}</small>
+        {t(`app.update.${required ? 'required' : state}.title`, { version })}
+        <small>{t(message, { version })}</small>
       </p>
       {ready && !required && (
         <button type="button" className="btn btn--small" onClick={onDismiss}>
@@ -66,16 +66,4 @@ export function AppUpdateNotice({
       )}
     </div>
   );
-}
-
-function noticeTexts(ready: boolean, required: boolean): { title: MessageKey; message: MessageKey } {
-  if (required) {
-    return {
-      title: 'app.update.required.title',
-      message: ready ? 'app.update.required.ready' : 'app.update.required.downloading',
-    };
-  }
-  return ready
-    ? { title: 'app.update.ready.title', message: 'app.update.ready.message' }
-    : { title: 'app.update.downloading.title', message: 'app.update.downloading.message' };
 }
