@@ -199,6 +199,16 @@ it.each<[string, { isOpen: boolean; isEdited?: boolean; isRemoved?: boolean; min
   expect(readdirSync(folder.replace(atStudio.root, atHome.root)).toSorted()).toEqual(files.toSorted());
 });
 
+it('leaves a package alone that was written anew and says nothing else, which would go to and fro for ever', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  handOver(atStudio, atHome);
+  atStudio.app.services.projectPackageSchedule.persistProjectPackage(projectId);
+  handOver(atStudio, atHome);
+  expect(atHome.app.services.projectPackageProjections.wholeSince(projectId)).toBe(
+    atStudio.app.services.projectPackageProjections.wholeSince(projectId),
+  );
+});
+
 it('shows the newer state of its folders after an older database was put back', () => {
   const { projectId, atHome } = openTwo();
   const title = 'Untitled canvas';

@@ -52,6 +52,12 @@ export interface ProjectPackageProjectionRepository extends KnownPackages {
   listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[];
 }
 
+/**
+ * How a package stands to what is here: it says the same or less, it says more and has all that was done here, or both have
+ * changed.
+ */
+export type PackageStanding = 'same' | 'older' | 'newer' | 'apart';
+
 /** What the folder of a project has of it, as the workspace knows it. */
 export interface KnownPackages {
   /** Says in packages who has written them. */
@@ -63,11 +69,7 @@ export interface KnownPackages {
    * moment to which its database was put back.
    */
   isUnknown(projectId: string, found: ProjectPackageDescriptor): boolean;
-  /**
-   * How the package stands to what is here: it says nothing new, it says more and has all that was done here, or both have
-   * changed.
-   */
-  compare(projectId: string, found: ProjectPackageDescriptor): 'older' | 'newer' | 'apart';
+  compare(projectId: string, found: ProjectPackageDescriptor): PackageStanding;
   /**
    * Notes that the package was set aside. False when one of the same workspace was before, and nothing of it has been taken
    * over since.

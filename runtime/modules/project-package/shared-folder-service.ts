@@ -79,9 +79,10 @@ export class SharedFolderService {
     }
     if (this.#deps.isInTransaction()) return false;
     const standing = knownPackages.compare(projectId, found);
-    if (standing === 'older') {
-      knownPackages.adopt(projectId, found);
-      requestPackage(projectId);
+    if (standing === 'same' || standing === 'older') {
+      // Written anew, one that says the same would never end going to and fro between two machines.
+      knownPackages.adopt(projectId, found, { isComplete: standing === 'same' });
+      if (standing === 'older') requestPackage(projectId);
       return true;
     }
     const read = this.#read(projectId, projectRoot, found);

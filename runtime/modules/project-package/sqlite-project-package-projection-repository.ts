@@ -9,6 +9,7 @@ import { type EditedFile, listEditedFiles, writeProjectAssetManifest } from '../
 import { ProjectCheckpointWriter } from '../../project-folder/project-checkpoint-writer.js';
 import type { ProjectPackageDescriptor } from '../../project-folder/project-package.js';
 import type {
+  PackageStanding,
   ProjectPackageProjectionRepository,
   ProjectPackageReconciliationCandidate,
   ProjectPackageSource,
@@ -85,14 +86,15 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     return projected > 0 && checkpointRevision > projected + 1;
   }
 
-  compare(projectId: string, found: ProjectPackageDescriptor): 'older' | 'newer' | 'apart' {
+  compare(projectId: string, found: ProjectPackageDescriptor): PackageStanding {
     const ours = { holds: this.#holdings(projectId), follows: this.listKnownTimes(projectId) };
     const own = this.workspaceId();
     const theirs = { ...found, holds: found.holds ?? { [found.writtenBy ?? '']: found.updatedAt } };
-    if (hasAllOf(ours, theirs.holds)) return 'older';
+    const hasAllOfOurs = hasAllOf(theirs, ours.holds) && !this.#hasChanged(projectId);
+    if (hasAllOf(ours, theirs.holds)) return hasAllOfOurs ? 'same' : 'older';
     // After an older database was put back, the folder has all that this one says.
     const isPutBack = (theirs.holds[own] ?? '') > (ours.holds[own] ?? '');
-    return hasAllOf(theirs, ours.holds) && (isPutBack || !this.#hasChanged(projectId)) ? 'newer' : 'apart';
+    return hasAllOfOurs || (isPutBack && hasAllOf(theirs, ours.holds)) ? 'newer' : 'apart';
   }
 
   noteSetAside(projectId: string, { writtenBy = '', updatedAt }: ProjectPackageDescriptor): boolean {
