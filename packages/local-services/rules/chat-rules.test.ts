@@ -395,6 +395,19 @@ describe('other wishes', () => {
     });
   });
 
+  it.each(['make a film of it', 'animate this', '做成视频', '把它变成动画'])(
+    'makes a clip of the selected picture: %s',
+    (wish) => {
+      const canvas = new PracticeCanvas();
+      canvas.answer = { executionMode: 'automatic', values: {} };
+      canvas.say('Draw a dog');
+      const assets = [{ kind: 'image', assetVersionId: 'v1' }];
+      canvas.say(wish + selection({ title: 'Cat', description: 'a cat', assets }).replace('"n1"', '"other"'));
+      expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining(['--image']), assetVersionIds: ['v1'] });
+      expect(promptOf(canvas)?.args).not.toContain('a dog');
+    },
+  );
+
   it('generates a picture without a form when the user has said so', () => {
     const canvas = new PracticeCanvas();
     const mode = 'Execution mode stated by the user: automatic. Generate without asking for a mode.';

@@ -12,7 +12,7 @@ const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
 const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想]|设计|制作|生成|策划)/;
+const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想变转]|设计|制作|生成|策划)/;
 
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
@@ -42,7 +42,7 @@ export function isOrdered(wish: Wish, language: Language): boolean {
  * The answer in place of a picture or clip, which cost points, unless somebody orders one in words that are all understood. Whoever
  * guesses sells something else than was asked for.
  */
-export function doubtAbout(wishes: readonly Wish[], { language, pictures, about }: Task): string | undefined {
+export function doubtAbout(wishes: readonly Wish[], { language, pictures, about, canvas }: Task): string | undefined {
   const { say, code, grammar } = language;
   let subject = about;
   for (const wish of wishes) {
@@ -50,23 +50,28 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
     const named = subjectIn(said, language, goal);
     subject = named ?? subject;
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
+    // "Animate this"
+    if (goal === 'clip' && !named && canvas.selection.some((card) => card.pictures.length > 0)) continue;
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
     // "Make a film of it" says nothing itself.
-    const told = clauses.filter((clause) => !orders.includes(clause) || (named && !refersBack.test(clause)));
-    const seen = told.map((clause) => clause.replace(grammar.asking, '')).join(' ') || (subject ?? '');
-    const topic = seen.replace(
-      new RegExp(`^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`, 'i'),
-      blankIn(language),
-    );
+    const told = clauses.filter((clause) => !orders.includes(clause) || !refersBack.test(clause));
+    const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
+    const topic = [told.map((clause) => clause.replace(grammar.asking, '')).join(' '), subject, about]
+      .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
+      .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
+    const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
     const isWhole = clauses.every(
-      (clause) => orders.includes(clause) || subject?.includes(bare(clause)) || (subject && clause.includes(subject)),
+      (clause) => orders.includes(clause) || (isTold(clause) && !grammar.question.test(clause)),
     );
-    if (!isWhole || orders.length === 0 || !/\p{L}{3}|\p{Script=Han}/u.test(topic)) return say.unsure();
+    if (!isWhole || orders.length === 0 || !topic) return say.unsure();
     const unknown = pictures.unknownIn(topic, code);
-    if (unknown) return [say.noShape(unknown), offerFor(said, { language, pictures })].join(blankIn(language));
+    if (unknown)
+      return [say.noShape(unknown.replace(/ {2,}/g, ' … ')), offerFor(said, { language, pictures })].join(
+        blankIn(language),
+      );
   }
   return undefined;
 }
@@ -75,8 +80,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about 
 const workIn = (said: string, goal: (typeof made)[number], { wishes }: Language): RegExp =>
   [wishes[goal], ...(goal === 'film' ? [wishes.clip] : [])].find((work) => work.test(said)) ?? /^/;
 
-/** "Can you read my poem?" wants something else done with it. */
-const otherVerb = /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把/iu;
+/** "Can you read my poem?" wants something else done with it, and "The poem is good" nothing. */
+const otherVerb =
+  /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把|^(?:\S+ ){1,3}(?:is|are|was|were|ist|sind|est|sont|es|son)\s/iu;
 const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */

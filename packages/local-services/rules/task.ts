@@ -8,6 +8,7 @@ import {
 } from '../chat/chat-request.js';
 import type { PictureMaker } from '../media/picture-maker.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
+import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
 import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, goalOfPart } from './goal.js';
@@ -101,13 +102,18 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
     const isLast = index === task.events.length - 1;
     return !('said' in event && (language.wishes.goOn.test(event.said) || (!isLast && isAside(event.said, language))));
   });
-  const about = subjectOf(tasks, language);
+  const subject = subjectOf(tasks, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
-  if (goal && about) events[0] = { said: about, goal };
+  if (goal && subject) events[0] = { said: subject, goal };
   const [first] = events;
   const again = first && 'said' in first && !first.goal ? goalOfShot(tasks, first.said, language) : undefined;
   if (first && again) events[0] = { ...first, goal: again };
   const history = exchanges.flatMap((exchange) => exchange.events);
+  // "It" is the card that the user has selected, and a new one only stays selected.
+  const [selected, ...others] = canvas.selection;
+  const isChosen =
+    selected && others.length === 0 && !madeCards({ events: history }).some(({ nodeId }) => nodeId === selected.nodeId);
+  const about = isChosen ? selected.description || undefined : subject;
   return { events, language, isForeign, tools, pictures, canvas, library, wantsTitle, isAutomatic, about, history };
 }
 

@@ -119,7 +119,7 @@ function storyIn(sentences: readonly string[], language: Language, works: readon
 /** The subject of the words, or else all that was said of the thing: "a logo for my coffee shop". */
 export function subjectIn(words: string, language: Language, goal?: Goal): string | undefined {
   const subject =
-    objectIn(words, language, goal) ?? bare((wantedIn(words, language) || words).replace(language.grammar.asking, ''));
+    objectIn(words, language, goal) ?? bare(saidOf(words, language, goal).replace(language.grammar.asking, ''));
   return subject && !language.grammar.pronoun.test(subject) ? subject : undefined;
 }
 

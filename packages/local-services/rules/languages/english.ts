@@ -55,9 +55,9 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|do|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
-      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))$/i,
+      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|clip|story|poem|text)s?|an? (?:\w+ )?(?:story|poem))(?: into an? [\w ]+)?$/i,
     someCards:
       /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
