@@ -2,6 +2,7 @@ import './approvals.css';
 import { type ReactNode, useRef } from 'react';
 import type { ApprovalDecision } from '../../../shared/contracts/agent-execution.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { Fold } from '../../app/ui/fold.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import { CommandToAllow, useSeenWhole, wordsToAllow } from './command-to-allow.js';
@@ -47,13 +48,9 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
       <h3>{plainText(props.title)}</h3>
       <p className="decision__text">{plainText(props.summary)}</p>
       {words !== undefined && <CommandToAllow text={words} block={block} />}
-      <details className="fold">
-        <summary>
-          <Icon name="chevron" className="icon--small" />
-          {t('agent.approval.viewDetail')}
-        </summary>
+      <Fold title={t('agent.approval.viewDetail')}>
         <pre className="code">{plainText(JSON.stringify(input, withoutHashes, 2) ?? '')}</pre>
-      </details>
+      </Fold>
       {!isSeen && (
         <button type="button" className="text-btn to-beginning" onClick={readOn}>
           {t('agent.approval.seeWhole')}

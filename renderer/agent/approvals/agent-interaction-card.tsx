@@ -11,6 +11,7 @@ import {
   isGenerationPlan,
 } from '../../../shared/generation/generation-interaction-fields.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { Fold } from '../../app/ui/fold.js';
 import { Icon } from '../../app/ui/icon.js';
 import { ignoreSecondClick } from '../../app/ui/ignore-second-click.js';
 import type { ComposerReference } from '../references/composer-reference.js';
@@ -70,13 +71,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
         {t(`agent.interaction.${state}`)}
       </p>
       {resolvedStatus ? (
-        <details className="fold">
-          <summary>
-            <Icon name="chevron" className="icon--small" />
-            <h3>{request.title}</h3>
-          </summary>
-          {plan}
-        </details>
+        <Fold title={<h3>{request.title}</h3>}>{plan}</Fold>
       ) : (
         <>
           <h3>{request.title}</h3>

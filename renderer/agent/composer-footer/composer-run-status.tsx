@@ -48,7 +48,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
         <div role="status" aria-label={t('agent.run.paused')}>
           <Icon name="pause" />
           {t('agent.run.pausedShort')}
-          <span className="note">{t('agent.run.canContinue')}</span>
+          <span className="note cut">{t('agent.run.canContinue')}</span>
         </div>
         {stop}
         <button
@@ -67,7 +67,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
       <div role="status" aria-label={t('agent.run.workingElapsed', { elapsed: told.elapsed, status: told.statusText })}>
         <WorkingMark />
         {t('agent.run.working')}
-        <span className="note" aria-hidden="true">
+        <span className="note cut" aria-hidden="true">
           {t('agent.run.elapsedCanStop', { elapsed })}
         </span>
       </div>

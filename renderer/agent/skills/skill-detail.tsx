@@ -3,6 +3,7 @@ import type { PiSkillSummary } from '../../../shared/contracts/skills.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Fold } from '../../app/ui/fold.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { SkillCover } from '../../screens/featured/skill-cover.js';
@@ -70,13 +71,9 @@ export function SkillDetail({
           <section>
             <h3>{t('skills.detail.similar')}</h3>
             {similarSkills.slice(0, mostSimilar).map(({ id, displayName, difference }) => (
-              <details key={id}>
-                <summary>
-                  <Icon name="chevron" className="icon--small" />
-                  {displayName}
-                </summary>
+              <Fold key={id} title={displayName}>
                 <p>{difference}</p>
-              </details>
+              </Fold>
             ))}
           </section>
         )}

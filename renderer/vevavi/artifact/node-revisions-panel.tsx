@@ -4,8 +4,8 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { claimFocus } from '../../app/ui/claim-focus.js';
 import { DetailRow } from '../../app/ui/detail-row.js';
+import { Fold } from '../../app/ui/fold.js';
 import { formatByteSize } from '../../app/ui/format-byte-size.js';
-import { Icon } from '../../app/ui/icon.js';
 
 /** Answers whether the card has changed. */
 type SetCurrentRevision = (nodeId: string, revisionId: string) => Promise<boolean>;
@@ -133,17 +133,5 @@ function RevisionFacts({ revision }: { revision: NodeRevision }): ReactNode {
       <DetailRow label={t('node.info.locator')} value={revision.locator} />
       <DetailRow label={t('node.info.agentRun')} value={revision.agentRunId} />
     </dl>
-  );
-}
-
-function Fold({ title, children }: { title: string; children: ReactNode }): ReactNode {
-  return (
-    <details className="viewer__fold">
-      <summary>
-        <Icon name="chevron" className="icon--small" />
-        {title}
-      </summary>
-      {children}
-    </details>
   );
 }

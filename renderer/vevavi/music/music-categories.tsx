@@ -54,7 +54,7 @@ export function MusicCategories({
           <section key={slug}>
             <button
               type="button"
-              className="music-category"
+              className="fold music-category"
               aria-expanded={slug === openSlug}
               onClick={() => setOpenSlug(slug === openSlug ? undefined : slug)}
             >
