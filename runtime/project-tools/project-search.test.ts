@@ -75,6 +75,13 @@ describe('grep', () => {
     expect((await search({ pattern: 'tea', path: '.ambrel/revisions' })).text).toBe('card/1/Tea.md:1: black tea');
   });
 
+  it('finds what stands behind the pictures of a page', async () => {
+    const { search } = open({ 'shop.html': `<img src="data:image/png;base64,${'A'.repeat(5_000)}"><b>39 €</b>` });
+    expect((await search({ pattern: '39' })).text).toBe(
+      'shop.html:1: <img src="data:image/png;base64,[4 KB left out]"><b>39 €</b>',
+    );
+  });
+
   it('says what it has left out', async () => {
     const long = 'long '.repeat(500);
     const { search } = open({ 'a.txt': `${long}\nhit\nhit`, 'b.txt': `hit\n${`hit ${long}\n`.repeat(100)}` });

@@ -1,3 +1,5 @@
+import { withoutEmbeddedFiles } from '../../packages/agent-loop/file-tools/embedded-files.js';
+
 /** Longer lines are searched and shown up to here. */
 export const maxLineLength = 2000;
 
@@ -22,7 +24,7 @@ export interface TextMatches {
 }
 
 export function searchText(text: string, { expression, label, context, limit }: TextSearch): TextMatches {
-  const source = text.replace(/\r\n?/g, '\n').split('\n');
+  const source = withoutEmbeddedFiles(text).replace(/\r\n?/g, '\n').split('\n');
   const found: TextMatches = { matchCount: 0, lines: [], hasCutLines: false };
   const lineAt = (index: number) => {
     const line = source[index]!;

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import { type AgentTool, type AgentToolResult, textResult } from '../agent-tool.js';
 import { imageObstacle } from '../protocols/sendable-content.js';
+import { withoutEmbeddedFiles } from './embedded-files.js';
 import { sniffImageType } from './image-type.js';
 import { truncateHead } from './truncate-head.js';
 
@@ -20,11 +21,6 @@ export interface ReadOperations {
 }
 
 const linesPerPage = 2_000;
-
-/** Pictures within a page say nothing to whoever reads its text, and a single one would fill the answer. */
-const embeddedFile = /(?<=;base64,)[\w+/=]{1000,}/g;
-/** What an answer holds in their place. */
-export const leftOutFile = /;base64,\[\d+ KB left out\]/;
 
 const parameters = Type.Object({
   path: Type.String({ minLength: 1, description: 'File to read, absolute or relative to the working folder' }),
@@ -102,7 +98,7 @@ function pageOf(
   page: { path: string; offset: number; limit: number },
 ): { text: string; first: number; last: number; count: number } {
   const { path, offset, limit } = page;
-  const readable = content.replace(embeddedFile, (file) => `[${Math.ceil((file.length * 3) / 4_000)} KB left out]`);
+  const readable = withoutEmbeddedFiles(content);
   const lines = readable.replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n');
   if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines`);
 

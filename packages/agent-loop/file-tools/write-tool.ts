@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { type Static, Type } from '@sinclair/typebox';
 import { type AgentTool, textResult } from '../agent-tool.js';
-import { leftOutFile } from './read-tool.js';
+import { leftOutFile } from './embedded-files.js';
 
 /** How the tool reaches files. Every path is absolute. */
 export interface WriteOperations {

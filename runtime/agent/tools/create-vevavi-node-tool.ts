@@ -21,6 +21,9 @@ export const draftGeneration = closedObject({
   aspectRatio: Type.Optional(oneOf(vevaviGenerationAspectRatios)),
   resolution: Type.Optional(oneOf(resolutions)),
   durationSeconds: Type.Optional(Type.Integer({ minimum: 1, maximum: 60 })),
+  parameters: Type.Optional(
+    Type.Record(Type.String(), textOf(1, 160), { description: 'Options by name, as the canvas tells them' }),
+  ),
 });
 
 const parameters = closedObject({
