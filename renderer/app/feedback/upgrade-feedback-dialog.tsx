@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../locale/locale-provider.js';
 import type { MessageKey } from '../locale/message-catalog.js';
-import { Dialog, DialogHead } from '../ui/dialog.js';
+import { Dialog, DialogFoot, DialogHead } from '../ui/dialog.js';
 import { PresenceLayer } from '../ui/presence-layer.js';
 import type { PresencePhase } from '../ui/use-presence-transition.js';
 import { FeedbackFields } from './feedback-fields.js';
@@ -49,17 +49,15 @@ function ReportDialog({
         descriptionRef={description}
         onEdit={feedback.edit}
       />
-      <footer className="dialog__foot">
-        <span className="note" role="status">
-          {status && t(status)}
-        </span>
-        <button type="button" className="btn" disabled={sending} onClick={onClose}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--solid" disabled={!feedback.canSubmit}>
-          {t(sending ? 'upgrade.feedback.submitting' : 'upgrade.feedback.submit')}
-        </button>
-      </footer>
+      <DialogFoot
+        note={
+          <span className="note" role="status">
+            {status && t(status)}
+          </span>
+        }
+        submitLabel={t(sending ? 'upgrade.feedback.submitting' : 'upgrade.feedback.submit')}
+        disabled={!feedback.canSubmit}
+      />
     </Dialog>
   );
 }

@@ -1,4 +1,5 @@
-import { createContext, type KeyboardEvent, type ReactNode, useContext, useId } from 'react';
+import { createContext, type KeyboardEvent, type ReactNode, useContext, useId, useLayoutEffect, useRef } from 'react';
+import { useLocale } from '../locale/locale-provider.js';
 import { IconButton } from './icon-button.js';
 import { submitWithKey } from './submit-with-key.js';
 import { dismissOnBackdrop, useEscapeKey } from './use-outside-dismiss.js';
@@ -82,5 +83,47 @@ export function DialogHead({
       {note && <p className="note">{note}</p>}
       {closeLabel && <IconButton icon="close" label={closeLabel} disabled={held} onClick={onClose} />}
     </header>
+  );
+}
+
+/** Cancels the dialog, or submits it. */
+export function DialogFoot({
+  submitLabel,
+  disabled,
+  note,
+  isWarning = false,
+  isDanger = false,
+}: {
+  submitLabel: string;
+  /** Nothing can be submitted. */
+  disabled?: boolean;
+  note?: ReactNode;
+  /** The safe answer has the focus. */
+  isWarning?: boolean;
+  /** Something will be lost. */
+  isDanger?: boolean;
+}): ReactNode {
+  const { t } = useLocale();
+  const { held, onClose } = useContext(DialogContext);
+  const cancel = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    if (isWarning) cancel.current?.focus({ preventScroll: true });
+  }, [isWarning]);
+  return (
+    <footer className="dialog__foot">
+      {note}
+      <button
+        ref={cancel}
+        type="button"
+        className={isWarning ? 'btn btn--line' : 'btn'}
+        disabled={held}
+        onClick={onClose}
+      >
+        {t('common.cancel')}
+      </button>
+      <button type="submit" className={isDanger ? 'btn btn--danger' : 'btn btn--solid'} disabled={disabled}>
+        {submitLabel}
+      </button>
+    </footer>
   );
 }

@@ -1,6 +1,6 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useLocale } from '../locale/locale-provider.js';
-import { Dialog, DialogHead } from './dialog.js';
+import { Dialog, DialogFoot, DialogHead } from './dialog.js';
 import { Icon } from './icon.js';
 import type { PresencePhase } from './use-presence-transition.js';
 
@@ -29,7 +29,7 @@ export interface RemovalDialogProps {
   onConfirm(withFolder: boolean): void;
 }
 
-/** Asks before something leaves the application, and whether its files go too. The safe answer has the focus. */
+/** Asks before something leaves the application, and whether its files go too. */
 export function RemovalDialog({
   texts,
   hasFolder = true,
@@ -40,11 +40,8 @@ export function RemovalDialog({
   onConfirm,
 }: RemovalDialogProps): ReactNode {
   const { t } = useLocale();
-  const cancel = useRef<HTMLButtonElement>(null);
   const [checked, setChecked] = useState(false);
   const withFolder = hasFolder && checked;
-  useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
-
   return (
     <Dialog phase={phase} onClose={onCancel} onSubmit={() => onConfirm(withFolder)}>
       <DialogHead eyebrow={texts.eyebrow} heading={texts.heading} />
@@ -78,14 +75,7 @@ export function RemovalDialog({
           <span>{texts.warning}</span>
         </p>
       )}
-      <footer className="dialog__foot">
-        <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--danger">
-          {withFolder ? texts.confirmWithFolder : texts.confirm}
-        </button>
-      </footer>
+      <DialogFoot isWarning isDanger submitLabel={withFolder ? texts.confirmWithFolder : texts.confirm} />
     </Dialog>
   );
 }

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../locale/locale-provider.js';
 import { Icon, type IconName } from './icon.js';
+import { Menu } from './menu.js';
 import { moveFocus } from './move-focus.js';
 import { systemKeys } from './system-keys.js';
 import { type PresencePhase, presenceClassName } from './use-presence-transition.js';
@@ -59,20 +60,12 @@ export function contextMenuPosition(input: {
 export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
   const { phase = 'open', autoFocus = false, className = '' } = props;
   const { t } = useLocale();
-  const menu = useRef<HTMLDivElement>(null);
   const closing = phase === 'closing';
-  const focusFirst = autoFocus && !closing;
-  useEffect(() => {
-    if (focusFirst) menu.current?.querySelector<HTMLElement>('button:not(:disabled)')?.focus({ preventScroll: true });
-  }, [focusFirst]);
-
   return (
-    <div
-      ref={menu}
-      role="menu"
-      tabIndex={-1}
-      aria-label={props.label ?? t('node.contextMenu', { title: props.title })}
-      className={`vevavi-node-context-menu menu ${className} ${presenceClassName(phase)}`}
+    <Menu
+      label={props.label ?? t('node.contextMenu', { title: props.title })}
+      className={`vevavi-node-context-menu ${className} ${presenceClassName(phase)}`}
+      takesFocus={autoFocus && !closing}
       style={{ left: props.x, top: props.y }}
       aria-hidden={closing || undefined}
       inert={closing}
@@ -104,7 +97,7 @@ export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {
           {action.shortcut && <kbd className="key">{systemKeys(action.shortcut)}</kbd>}
         </button>
       ))}
-    </div>
+    </Menu>
   );
 }
 

@@ -1,8 +1,8 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import type { ProjectSummary } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownProjectName } from '../../app/locale/sample-names.js';
-import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Dialog, DialogFoot, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
@@ -12,7 +12,7 @@ export interface IncompleteProject {
   reason: string;
 }
 
-/** Says what will be lost. The safe answer has the focus. */
+/** Says what will be lost. */
 export function IncompleteProjectDialog({
   project,
   reason,
@@ -21,8 +21,6 @@ export function IncompleteProjectDialog({
   onConfirm,
 }: IncompleteProject & { phase: PresencePhase; onCancel(): void; onConfirm(): void }): ReactNode {
   const { t } = useLocale();
-  const cancel = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
   return (
     <Dialog phase={phase} onClose={onCancel} onSubmit={onConfirm}>
       <DialogHead
@@ -34,14 +32,7 @@ export function IncompleteProjectDialog({
         <Icon name="warning" />
         <span>{t('projectDelete.incompleteLoss')}</span>
       </p>
-      <footer className="dialog__foot">
-        <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--danger">
-          {t('projectDelete.confirmIncomplete')}
-        </button>
-      </footer>
+      <DialogFoot isWarning isDanger submitLabel={t('projectDelete.confirmIncomplete')} />
     </Dialog>
   );
 }

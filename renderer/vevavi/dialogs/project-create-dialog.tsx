@@ -4,7 +4,7 @@ import type { ProjectFolderSelection } from '../../../shared/contracts/desktop.j
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Dialog, DialogFoot, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
@@ -85,14 +85,10 @@ export function ProjectCreateDialog({
         />
       </label>
       <FolderField selection={selection} disabled={isBusy} onChoose={chooseFolder} />
-      <footer className="dialog__foot">
-        <button type="button" className="btn" disabled={creating} onClick={onClose}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--solid" disabled={isBusy || !name.trim()}>
-          {t(creating ? 'project.create.submitting' : 'project.create.submit')}
-        </button>
-      </footer>
+      <DialogFoot
+        submitLabel={t(creating ? 'project.create.submitting' : 'project.create.submit')}
+        disabled={isBusy || !name.trim()}
+      />
     </Dialog>
   );
 }

@@ -6,7 +6,7 @@ import { keptTexts } from '../../app/bridge/kept-texts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
-import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Dialog, DialogFoot, DialogHead } from '../../app/ui/dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
 import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
@@ -104,15 +104,11 @@ export function ReferenceGenerationDialog({
           </label>
         ))}
       </div>
-      <footer className="dialog__foot">
-        <span className="note">{t('referenceGeneration.costNote')}</span>
-        <button type="button" className="btn" onClick={onClose}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--solid" disabled={prompt.length < shortestPrompt}>
-          {t('referenceGeneration.submit')}
-        </button>
-      </footer>
+      <DialogFoot
+        note={<span className="note">{t('referenceGeneration.costNote')}</span>}
+        submitLabel={t('referenceGeneration.submit')}
+        disabled={prompt.length < shortestPrompt}
+      />
     </Dialog>
   );
 }

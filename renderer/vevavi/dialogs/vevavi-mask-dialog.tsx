@@ -1,6 +1,7 @@
 import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { DialogFoot } from '../../app/ui/dialog.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
@@ -146,15 +147,11 @@ export function VevaviMaskDialog({
       <p id={errorId} className={error ? 'dialog__error' : 'note'} role="status">
         {error ?? t('mask.note')}
       </p>
-      <footer className="dialog__foot">
-        <span className="note">{t('referenceGeneration.costNote')}</span>
-        <button type="button" className="btn" disabled={working} onClick={onClose}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--solid" disabled={working}>
-          {t('mask.submit')}
-        </button>
-      </footer>
+      <DialogFoot
+        note={<span className="note">{t('referenceGeneration.costNote')}</span>}
+        submitLabel={t('mask.submit')}
+        disabled={working}
+      />
     </PictureDialog>
   );
 }

@@ -1,8 +1,8 @@
 import './navigation.css';
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { moveFocus } from '../../app/ui/move-focus.js';
+import { Menu } from '../../app/ui/menu.js';
 import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
@@ -23,7 +23,6 @@ export function VevaviHistoryMenu({
   const { t, formatDate } = useLocale();
   const menu = useRef<HTMLDivElement>(null);
   const closing = phase === 'closing';
-  useEffect(() => menu.current?.querySelector('button')?.focus({ preventScroll: true }), []);
   const leave = () => {
     menu.current?.closest('.stage__tool')?.querySelector('button')?.focus({ preventScroll: true });
     onClose();
@@ -36,15 +35,7 @@ export function VevaviHistoryMenu({
   });
   const heading = t(direction === 'undo' ? 'vevavi.undoUpTo' : 'vevavi.redoUpTo');
   return (
-    <div
-      ref={menu}
-      role="menu"
-      tabIndex={-1}
-      aria-label={heading}
-      className="vevavi-history-menu menu"
-      inert={closing}
-      onKeyDown={moveFocus}
-    >
+    <Menu ref={menu} label={heading} className="vevavi-history-menu" inert={closing}>
       <p className="menu__head">{heading}</p>
       {entries.map((entry) => (
         <button
@@ -64,6 +55,6 @@ export function VevaviHistoryMenu({
           </span>
         </button>
       ))}
-    </div>
+    </Menu>
   );
 }

@@ -1,9 +1,9 @@
 import './navigation.css';
-import { type ReactNode, useEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
-import { moveFocus } from '../../app/ui/move-focus.js';
+import { Menu } from '../../app/ui/menu.js';
 
 export type NodeTypeKind = 'text' | 'image' | 'video' | 'audio';
 
@@ -36,21 +36,13 @@ export function VevaviNodeTypeMenu({
   onSelect(kind: NodeTypeKind): void;
 }): ReactNode {
   const { t } = useLocale();
-  const menu = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    menu.current?.querySelector('button')?.focus({ preventScroll: true });
-  }, []);
   const placed = x !== undefined && y !== undefined;
   return (
-    <div
-      ref={menu}
-      role="menu"
-      tabIndex={-1}
-      aria-label={t('nodeType.label')}
-      className={`vevavi-node-type-menu menu ${className}`}
+    <Menu
+      label={t('nodeType.label')}
+      className={`vevavi-node-type-menu ${className}`}
       style={placed ? { left: x, top: y } : undefined}
       onClick={(event) => event.stopPropagation()}
-      onKeyDown={moveFocus}
     >
       {heading && <p className="menu__head">{heading}</p>}
       {nodeTypeMenuEntries.map(({ kind, label, icon }) => (
@@ -59,6 +51,6 @@ export function VevaviNodeTypeMenu({
           {t(label)}
         </button>
       ))}
-    </div>
+    </Menu>
   );
 }

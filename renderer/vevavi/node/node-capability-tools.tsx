@@ -1,9 +1,9 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Icon, type IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import { moveFocus } from '../../app/ui/move-focus.js';
+import { Menu } from '../../app/ui/menu.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { NodeTool } from '../context/node-bar-inputs.js';
@@ -92,16 +92,8 @@ function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
   const [above, setAbove] = useState(false);
   // Low in the window there is no room for it under the bar.
   useLayoutEffect(() => setAbove(menu.current!.getBoundingClientRect().bottom > window.innerHeight), []);
-  useEffect(() => menu.current?.querySelector('button')?.focus({ preventScroll: true }), []);
   return (
-    <div
-      ref={menu}
-      role="menu"
-      tabIndex={-1}
-      aria-label={t('vevavi.nodeTools.more')}
-      className={above ? 'menu menu--tight menu--above' : 'menu menu--tight'}
-      onKeyDown={moveFocus}
-    >
+    <Menu ref={menu} label={t('vevavi.nodeTools.more')} className={above ? 'menu--tight menu--above' : 'menu--tight'}>
       {menuTools.map(([tool, label, icon]) => (
         <button
           key={tool}
@@ -117,6 +109,6 @@ function ToolMenu({ onChoose }: { onChoose(tool: NodeTool): void }): ReactNode {
           {t(label)}
         </button>
       ))}
-    </div>
+    </Menu>
   );
 }

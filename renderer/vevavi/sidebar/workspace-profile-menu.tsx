@@ -1,28 +1,26 @@
 import './sidebar.css';
-import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Dialog, DialogFoot, DialogHead } from '../../app/ui/dialog.js';
 import { Icon } from '../../app/ui/icon.js';
-import { moveFocus } from '../../app/ui/move-focus.js';
+import { Menu } from '../../app/ui/menu.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useFocusScheduler } from '../../app/ui/use-focus-scheduler.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { SignInAgain } from '../../screens/auth/sign-in-again.js';
-import type { AccountProfile } from '../context/window-parts.js';
+import type { AccountProfile, WindowActions } from '../context/window-parts.js';
 
 export function WorkspaceProfileMenu(props: {
-  profile?: AccountProfile;
+  profile: AccountProfile;
   /** Whether the menu is open. Without it the menu keeps its own state. */
   open?: boolean;
   onOpenChange?(open: boolean): void;
-  onOpenTools(): void;
-  onOpenSettings(): void;
-  onSignOut?(): void;
-  /** Tells whether the agent is at work: then the user is asked before. */
-  isAgentAtWork?(): boolean;
+  actions: WindowActions;
 }): ReactNode {
-  const { profile } = props;
+  const { profile, actions } = props;
+  const { identity } = profile;
+  const signOut = profile.signedIn ? actions.signOut : undefined;
   const { t } = useLocale();
   const [ownOpen, setOwnOpen] = useState(false);
   const [isLeaving, setLeaving] = useState(false);
@@ -45,8 +43,7 @@ export function WorkspaceProfileMenu(props: {
     action?.();
   };
 
-  const identity = profile?.identity;
-  const name = identity || t(profile?.signedIn ? 'account.signedIn' : 'account.account');
+  const name = identity || t(profile.signedIn ? 'account.signedIn' : 'account.account');
   return (
     <div ref={container} className="account">
       <button
@@ -64,15 +61,13 @@ export function WorkspaceProfileMenu(props: {
         <span className="cut">{name}</span>
         <Icon name="chevron" className="icon--small icon--down" />
       </button>
-      <div
-        className={`menu account-menu ${open ? 'is-open' : ''}`}
-        role="menu"
-        tabIndex={-1}
-        aria-label={t('account.menu')}
+      <Menu
+        label={t('account.menu')}
+        className={`account-menu ${open ? 'is-open' : ''}`}
+        takesFocus={false}
         aria-hidden={!open || undefined}
         inert={!open}
         onPointerDown={(event) => event.stopPropagation()}
-        onKeyDown={moveFocus}
       >
         <button
           ref={firstItem}
@@ -80,18 +75,18 @@ export function WorkspaceProfileMenu(props: {
           role="menuitem"
           className="menu__item"
           title={t('account.toolsTitle')}
-          onClick={choosing(props.onOpenTools)}
+          onClick={choosing(actions.openTools)}
         >
           <span className="cut" title={identity}>
-            {identity || t(profile?.signedIn ? 'account.signedIn' : 'account.signedOut')}
+            {identity || t(profile.signedIn ? 'account.signedIn' : 'account.signedOut')}
           </span>
           <Icon name="chevron" className="icon--small" />
         </button>
         <p className="account-menu__usage">
           <span>{t('account.remainingUsage')}</span>
-          <strong>{formatUsageAmount(profile?.remainingUsage)}</strong>
+          <strong>{formatUsageAmount(profile.remainingUsage)}</strong>
         </p>
-        {profile?.needsSignIn && (
+        {profile.needsSignIn && (
           <SignInAgain role="menuitem" className="menu__item has-divider" onPress={() => setOpen(false)}>
             <Icon name="user" />
           </SignInAgain>
@@ -101,7 +96,7 @@ export function WorkspaceProfileMenu(props: {
           role="menuitem"
           className="menu__item has-divider"
           title={t('account.settings')}
-          onClick={choosing(props.onOpenSettings)}
+          onClick={choosing(actions.openSettings)}
         >
           <Icon name="settings" />
           <span>{t('account.settings')}</span>
@@ -110,14 +105,14 @@ export function WorkspaceProfileMenu(props: {
           type="button"
           role="menuitem"
           className="menu__item is-danger"
-          title={t(props.onSignOut ? 'account.signOut' : 'account.signOutDisabled')}
-          disabled={!props.onSignOut}
-          onClick={choosing(() => (props.isAgentAtWork?.() ? setLeaving(true) : props.onSignOut?.()))}
+          title={t(signOut ? 'account.signOut' : 'account.signOutDisabled')}
+          disabled={!signOut}
+          onClick={choosing(() => (actions.isAgentAtWork?.() ? setLeaving(true) : signOut?.()))}
         >
           <Icon name="logout" />
           <span>{t('account.signOut')}</span>
         </button>
-      </div>
+      </Menu>
       <PresenceLayer value={isLeaving || undefined} modal>
         {(_, phase) => (
           <SignOutDialog
@@ -125,7 +120,7 @@ export function WorkspaceProfileMenu(props: {
             onCancel={() => setLeaving(false)}
             onConfirm={() => {
               setLeaving(false);
-              props.onSignOut?.();
+              signOut?.();
             }}
           />
         )}
@@ -140,7 +135,7 @@ export function formatUsageAmount(amount?: number): string {
   return amount.toLocaleString('zh-CN', { maximumFractionDigits: 2 });
 }
 
-/** Asks while an agent is at work, which cannot go on without the account. The safe answer has the focus. */
+/** Asks while an agent is at work, which cannot go on without the account. */
 function SignOutDialog({
   phase,
   onCancel,
@@ -151,20 +146,11 @@ function SignOutDialog({
   onConfirm(): void;
 }): ReactNode {
   const { t } = useLocale();
-  const cancel = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => cancel.current?.focus({ preventScroll: true }), []);
   return (
     <Dialog phase={phase} onClose={onCancel} onSubmit={onConfirm}>
       <DialogHead eyebrow={t('account.signOut')} heading={t('signOut.agentAtWork')} />
       <p>{t('signOut.pauses')}</p>
-      <footer className="dialog__foot">
-        <button ref={cancel} type="button" className="btn btn--line" onClick={onCancel}>
-          {t('common.cancel')}
-        </button>
-        <button type="submit" className="btn btn--solid">
-          {t('signOut.confirm')}
-        </button>
-      </footer>
+      <DialogFoot isWarning submitLabel={t('signOut.confirm')} />
     </Dialog>
   );
 }

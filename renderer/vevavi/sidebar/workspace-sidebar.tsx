@@ -156,10 +156,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             setProfileOpen(open);
             if (open) closeMenu();
           }}
-          onOpenTools={actions.openTools}
-          onOpenSettings={actions.openSettings}
-          onSignOut={props.profile.signedIn ? actions.signOut : undefined}
-          isAgentAtWork={actions.isAgentAtWork}
+          actions={actions}
         />
       </footer>
 

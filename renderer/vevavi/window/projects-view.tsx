@@ -33,20 +33,11 @@ export function ProjectsView({
   }));
   const errorMessage = useErrorMessage();
   const [creating, setCreating] = useState(false);
-  const profile = accountProfile(authSnapshot);
   return (
     <>
       <ProjectsHome
         {...listed}
-        accountProfile={
-          <WorkspaceProfileMenu
-            profile={profile}
-            onOpenTools={actions.openTools}
-            onOpenSettings={actions.openSettings}
-            onSignOut={profile.signedIn ? actions.signOut : undefined}
-            isAgentAtWork={actions.isAgentAtWork}
-          />
-        }
+        accountProfile={<WorkspaceProfileMenu profile={accountProfile(authSnapshot)} actions={actions} />}
         leftProjectId={leftProjectId}
         actions={homeActions({ replica, navigation, actions }, errorMessage, () => setCreating(true))}
       />
