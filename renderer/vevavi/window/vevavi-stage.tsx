@@ -1,15 +1,12 @@
 import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
-import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { MaterialLibraryScreen } from '../../screens/material-library/material-library-screen.js';
 import { materialVersionsType } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useMaterialLibraryState, useVevaviView } from '../context/window-parts.js';
-import { restoreNode, showPlacedCards, toggleTrash } from '../navigation/node-navigation.js';
+import { showPlacedCards } from '../navigation/node-navigation.js';
 import { VevaviMenuHost } from '../navigation/vevavi-menu-host.js';
-import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
-import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
 import { ArrivingFiles } from '../workspace/arriving-files.js';
 import { beginNode } from '../workspace/begin-node.js';
 import { vevaviContextMenu } from '../workspace/node-menu.js';
@@ -17,12 +14,9 @@ import { UnseenUndo } from '../workspace/unseen-undo.js';
 import { useMenuDismissal } from '../workspace/use-menu-dismissal.js';
 import { useStrayClicks } from '../workspace/use-stray-clicks.js';
 import { dragOverVevavi, dropOnVevavi } from '../workspace/vevavi-drops.js';
-import { goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { GroupButton } from './group-button.js';
 import { NavigableVevavi } from './navigable-vevavi.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
-
-const edits = { importNodes, quickAlign, undo, redo, goThroughHistory, toggleTrash };
 
 /**
  * The canvas with what floats over it. While the material library is open the canvas lies hidden below it, so that it
@@ -73,12 +67,7 @@ export function VevaviStage({ context }: { context: VevaviContext }): ReactNode 
           <MaterialLibraryScreen />
         </div>
       ) : (
-        <VevaviToolBar
-          context={context}
-          edits={edits}
-          newNodeMenu={<NewNodeMenu context={context} />}
-          trashPanel={<TrashPanel context={context} />}
-        />
+        <VevaviToolBar context={context} />
       )}
     </section>
   );
@@ -97,35 +86,6 @@ function useAwayFolder({ setError }: VevaviContext): void {
 /** A click on a tool serves the cards: the next key is for them, not for the tool. */
 function leaveFocusOnVevavi(event: MouseEvent): void {
   if (event.target instanceof Element && event.target.closest('.bar button')) event.preventDefault();
-}
-
-function NewNodeMenu({ context }: { context: VevaviContext }): ReactNode {
-  const isOpen = useVevaviView(
-    ({ createNodeRequest }) => createNodeRequest !== undefined && !createNodeRequest.clientPoint,
-  );
-  return (
-    <PresenceLayer value={isOpen || undefined}>
-      {() => <VevaviNodeTypeMenu onSelect={(kind) => void beginNode(context, kind)} />}
-    </PresenceLayer>
-  );
-}
-
-function TrashPanel({ context }: { context: VevaviContext }): ReactNode {
-  const { view } = context;
-  const trashOpen = useVevaviView((state) => state.trashOpen);
-  const trash = useActiveVevavi((vevavi) => vevavi.trash);
-  return (
-    <PresenceLayer value={trashOpen || undefined}>
-      {(_, phase) => (
-        <VevaviTrashPanel
-          nodes={trash}
-          phase={phase}
-          onClose={() => view.update({ trashOpen: false })}
-          onRestore={(nodeId) => void restoreNode(context, nodeId)}
-        />
-      )}
-    </PresenceLayer>
-  );
 }
 
 /** The menus that the canvas opens under the pointer: of cards, of its ground, and for a new card. */

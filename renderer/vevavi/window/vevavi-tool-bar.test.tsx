@@ -9,7 +9,10 @@ import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { canBeGrouped } from '../workspace/group-cards.js';
+import { goThroughHistory, undo } from '../workspace/vevavi-edits.js';
 import { VevaviToolBar } from './vevavi-tool-bar.js';
+
+vi.mock('../workspace/vevavi-edits.js');
 
 function openToolBar(
   input: {
@@ -27,24 +30,16 @@ function openToolBar(
   const update = vi.fn();
   const hideMaterialLibrary = vi.fn();
   const context = { view: { update }, library: { hideMaterialLibrary } } as unknown as VevaviContext;
-  const edits = {
-    importNodes: vi.fn(),
-    quickAlign: vi.fn(),
-    undo: vi.fn(),
-    redo: vi.fn(),
-    goThroughHistory: vi.fn(),
-    toggleTrash: vi.fn(),
-  };
   const page = renderPage(
     <InWindow replica={new HeldReplica(snapshot)} view={heldView(input.view)}>
-      <VevaviToolBar context={context} edits={edits} newNodeMenu={null} trashPanel={null} />
+      <VevaviToolBar context={context} />
     </InWindow>,
   );
   const enabled = () =>
     [...page.container.querySelectorAll('button')]
       .filter(({ disabled }) => !disabled)
       .map((button) => button.getAttribute('aria-label'));
-  return { update, hideMaterialLibrary, edits, context, enabled, user: pageUser(), unmount: page.unmount };
+  return { update, hideMaterialLibrary, context, enabled, user: pageUser(), unmount: page.unmount };
 }
 
 const always = ['New node', 'Import node', 'Select nodes', 'Trash, 1 item', 'View the canvas shortcuts'];
@@ -59,11 +54,11 @@ test('offers what the canvas allows', () => {
 });
 
 test('undoing shows the canvas first', async () => {
-  const { user, update, hideMaterialLibrary, edits, context } = openToolBar({ undoAvailable: true });
+  const { user, update, hideMaterialLibrary, context } = openToolBar({ undoAvailable: true });
   await user.press('Undo');
   expect(update).toHaveBeenCalledWith({ trashOpen: false });
   expect(hideMaterialLibrary).toHaveBeenCalledOnce();
-  expect(edits.undo).toHaveBeenCalledWith(context);
+  expect(undo).toHaveBeenCalledWith(context);
 });
 
 test('the menu of undo goes over several changes at once', async () => {
@@ -76,14 +71,14 @@ test('the menu of undo goes over several changes at once', async () => {
     edgeCount: 0,
   });
   const entries = [entry('new', 'undo'), entry('undone', 'redo'), entry('old', 'undo')];
-  const { user, edits, context } = openToolBar({ undoAvailable: true, entries });
+  const { user, context } = openToolBar({ undoAvailable: true, entries });
   await act(async () => void user.button('Undo').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true })));
   const offered = [...document.querySelectorAll('.history-entry')].map((element) =>
     element.getAttribute('data-revision-id'),
   );
   expect(offered).toEqual(['new', 'old']);
   await user.press('Moved old');
-  expect(edits.goThroughHistory).toHaveBeenCalledWith(context, entries[2]);
+  expect(goThroughHistory).toHaveBeenCalledWith(context, entries[2]);
 });
 
 test.each([

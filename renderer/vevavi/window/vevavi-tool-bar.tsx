@@ -5,28 +5,19 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
+import { VevaviNodeTypeMenu } from '../navigation/vevavi-node-type-menu.js';
+import { VevaviTrashPanel } from '../navigation/vevavi-trash-panel.js';
+import { beginNode } from '../workspace/begin-node.js';
+import { goThroughHistory, importNodes, quickAlign, redo, undo } from '../workspace/vevavi-edits.js';
 import { HistorySteps } from './history-steps.js';
 
-type Edit = (context: VevaviContext) => Promise<void>;
-
 /** The tools of the canvas, in the middle above it. */
-export function VevaviToolBar({
-  context,
-  edits,
-  newNodeMenu,
-  trashPanel,
-}: {
-  context: VevaviContext;
-  edits: Readonly<Record<'importNodes' | 'quickAlign' | 'undo' | 'redo' | 'toggleTrash', Edit>> & {
-    goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void>;
-  };
-  /** Stands below its button while it is open, and so does the panel. */
-  newNodeMenu: ReactNode;
-  trashPanel: ReactNode;
-}): ReactNode {
+export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNode {
   const { view, library } = context;
   const { t } = useLocale();
   // A menu that was opened on the canvas stands at the place where the card is to lie.
@@ -36,19 +27,18 @@ export function VevaviToolBar({
   const trashLoading = useVevaviView((state) => state.trashLoading);
   const [aligning, setAligning] = useState(false);
   const { undoAvailable, redoAvailable } = useActiveVevavi(({ vevaviHistory }) => vevaviHistory);
-  const trashCount = useActiveVevavi(({ trash }) => trash.length);
+  const trash = useActiveVevavi((vevavi) => vevavi.trash);
   const canAlign = useActiveVevavi(({ nodes }) => nodes.findIndex(isContentNode) < nodes.findLastIndex(isContentNode));
 
-  const onCanvas = (edit: Edit) => async () => {
+  const onCanvas = (edit: (context: VevaviContext) => Promise<void>) => async () => {
     view.update({ trashOpen: false });
     library.hideMaterialLibrary();
     await edit(context);
   };
-  const goThroughHistory = (entry: VevaviHistoryEntry) =>
-    void onCanvas((current) => edits.goThroughHistory(current, entry))();
-  const quickAlign = async () => {
+  const goThrough = (entry: VevaviHistoryEntry) => void onCanvas(() => goThroughHistory(context, entry))();
+  const align = async () => {
     setAligning(true);
-    await onCanvas(edits.quickAlign)();
+    await onCanvas(quickAlign)();
     setAligning(false);
   };
   const toggleNewNode = () => {
@@ -62,9 +52,11 @@ export function VevaviToolBar({
     <div className="stage__tools bar" role="toolbar" aria-label={t('vevavi.tools')}>
       <span className="stage__tool">
         <Tool icon="plus" label={t('vevavi.newNode')} menu expanded={newNodeOpen} onPress={toggleNewNode} />
-        {newNodeMenu}
+        <PresenceLayer value={newNodeOpen || undefined}>
+          {() => <VevaviNodeTypeMenu onSelect={(kind) => void beginNode(context, kind)} />}
+        </PresenceLayer>
       </span>
-      <Tool icon="import" label={t('vevavi.importNode')} onPress={() => edits.importNodes(context)} />
+      <Tool icon="import" label={t('vevavi.importNode')} onPress={() => importNodes(context)} />
       <Tool
         icon={interactionMode === 'select' ? 'pointer' : 'hand'}
         label={t(interactionMode === 'select' ? 'vevavi.selectNode' : 'vevavi.panVevavi')}
@@ -76,40 +68,49 @@ export function VevaviToolBar({
         tip={t(aligning ? 'quickAlign.running' : 'quickAlign.label')}
         busy={aligning}
         disabled={aligning || !canAlign}
-        onPress={quickAlign}
+        onPress={align}
       />
       <span className="bar__rule" />
-      <HistorySteps direction="undo" onSelect={goThroughHistory}>
+      <HistorySteps direction="undo" onSelect={goThrough}>
         <Tool
           icon="undo"
           label={t('vevavi.undoShortcutLabel')}
           tip={t('vevavi.undoTooltip')}
           action="undo"
           disabled={!undoAvailable}
-          onPress={onCanvas(edits.undo)}
+          onPress={onCanvas(undo)}
         />
       </HistorySteps>
-      <HistorySteps direction="redo" onSelect={goThroughHistory}>
+      <HistorySteps direction="redo" onSelect={goThrough}>
         <Tool
           icon="redo"
           label={t('vevavi.redoShortcutLabel')}
           tip={t('vevavi.redoTooltip')}
           action="redo"
           disabled={!redoAvailable}
-          onPress={onCanvas(edits.redo)}
+          onPress={onCanvas(redo)}
         />
       </HistorySteps>
       <span className="stage__tool">
         <Tool
           icon="trash"
-          label={trashCount > 0 ? t('vevavi.trashWithCount', { count: trashCount }) : t('vevavi.trash')}
+          label={trash.length > 0 ? t('vevavi.trashWithCount', { count: trash.length }) : t('vevavi.trash')}
           tip={t(trashLoading ? 'vevavi.trashLoading' : 'vevavi.trash')}
           expanded={trashOpen}
           busy={trashLoading}
           disabled={trashLoading}
-          onPress={() => edits.toggleTrash(context)}
+          onPress={() => toggleTrash(context)}
         />
-        {trashPanel}
+        <PresenceLayer value={trashOpen || undefined}>
+          {(_, phase) => (
+            <VevaviTrashPanel
+              nodes={trash}
+              phase={phase}
+              onClose={() => view.update({ trashOpen: false })}
+              onRestore={(nodeId) => void restoreNode(context, nodeId)}
+            />
+          )}
+        </PresenceLayer>
       </span>
       <span className="bar__rule" />
       <Tool
