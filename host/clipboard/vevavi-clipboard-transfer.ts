@@ -11,7 +11,7 @@ import { type RuntimeLink, startedRuntime } from '../asset-access/runtime-link.j
 import { type ActionAudience, takeSessionAudience } from '../import-export/action-audience.js';
 import { type ExportAccess, withClaimedExports } from '../import-export/claimed-export.js';
 import type { CopiesUnderWay } from '../import-export/copies-under-way.js';
-import { collectImportedAssetFiles, inspectLocalAssets } from '../import-export/local-asset-inspection.js';
+import { addLocalAssets, collectImportedAssetFiles } from '../import-export/local-asset-inspection.js';
 import { withStagedFile } from '../import-export/staged-file.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import type { DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
@@ -48,8 +48,10 @@ export class VevaviClipboardTransfer {
     const transfer = await clipboard.readDesktopClipboardTransfer();
     audience.assertUnchanged('Session or window grant changed while reading the system Clipboard');
     if (transfer.kind !== 'vevavi') {
-      const { nodeIds } = await copies.finish(() => this.#import(runtime, audience, transfer, pointOf(placement)));
-      return runtimeCommandCompleted(type, { sessionId, nodeIds });
+      const { nodeIds, unreadNames } = await copies.finish(() =>
+        this.#import(runtime, audience, transfer, pointOf(placement)),
+      );
+      return runtimeCommandCompleted(type, { sessionId, nodeIds, unreadNames });
     }
     const { clipboardId } = transfer.marker;
     const { nodeIds, groupIds, lostTitles } = await copies.finish(() =>
@@ -91,10 +93,11 @@ export class VevaviClipboardTransfer {
     transfer: Exclude<DesktopClipboardTransfer, { kind: 'vevavi' }>,
     position: Point,
   ): Promise<RuntimeCommandCompleted> {
-    const add = async (paths: readonly string[], name?: string) => {
-      const assets = (await inspectLocalAssets(paths)).map((asset) => (name ? { ...asset, name } : asset));
-      return runtime.invoke({ type: 'asset.addMany', sessionId, assets, position });
-    };
+    const add = (paths: readonly string[], name?: string) =>
+      addLocalAssets(paths, (files) => {
+        const assets = files.map((asset) => (name ? { ...asset, name } : asset));
+        return runtime.invoke({ type: 'asset.addMany', sessionId, assets, position });
+      });
     if (transfer.kind === 'files') return collectImportedAssetFiles(transfer.filePaths).then((paths) => add(paths));
     const { png: bytes } = transfer;
     if (bytes.length > MAX_GENERATED_IMAGE_BYTES) throw new Error('Clipboard image exceeds the import size limit');

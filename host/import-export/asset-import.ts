@@ -15,7 +15,7 @@ import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import { pushToWindows } from '../windows/push-to-windows.js';
 import { takeSessionAudience } from './action-audience.js';
 import type { CopiesUnderWay } from './copies-under-way.js';
-import { collectImportedAssetFiles, inspectLocalAssets } from './local-asset-inspection.js';
+import { addLocalAssets, collectImportedAssetFiles } from './local-asset-inspection.js';
 import { withStagedFile } from './staged-file.js';
 
 const maxSourceNodes = 40;
@@ -104,11 +104,12 @@ export class AssetImport {
   ): Promise<RuntimeCommandCompleted> {
     const { copies, pictureCopies } = this.#dependencies;
     let pictures: ExactFile[] = [];
-    const added = await copies.finish(async () => {
-      const assets = await inspectLocalAssets(paths);
-      pictures = picturesOf(assets);
-      return add(assets);
-    });
+    const added = await copies.finish(() =>
+      addLocalAssets(paths, (assets) => {
+        pictures = picturesOf(assets);
+        return add(assets);
+      }),
+    );
     void pictureCopies.makeAhead(pictures);
     return added;
   }
@@ -149,11 +150,13 @@ export class AssetImport {
     const sourceNodeIds = parseSourceNodeIds(input.sourceNodeIds, 'Generated image source node is invalid');
     const bytes = decodeGeneratedPngDataUrl(input.dataUrl);
     const folder = join(scratchRoot, 'managed-imports');
-    return withStagedFile({ folder, extension: '.png', bytes }, async (path) => {
-      const assets = (await inspectLocalAssets([path])).map((asset) => ({ ...asset, name }));
-      audience.assertUnchanged('Session or window grant changed during generated-image import');
-      return runtime.invoke({ type: 'asset.addMany', sessionId, assets, sourceNodeIds });
-    });
+    return withStagedFile({ folder, extension: '.png', bytes }, (path) =>
+      addLocalAssets([path], (pictures) => {
+        audience.assertUnchanged('Session or window grant changed during generated-image import');
+        const assets = pictures.map((asset) => ({ ...asset, name }));
+        return runtime.invoke({ type: 'asset.addMany', sessionId, assets, sourceNodeIds });
+      }),
+    );
   }
 }
 

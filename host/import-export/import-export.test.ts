@@ -17,6 +17,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import type { OpenDialogOptions, SaveDialogOptions, ShellWindow } from '../../packages/desktop-shell/index.js';
 import { temporaryFolder } from '../../platform/temporary-folder.js';
+import type { LocalAssetImport } from '../../shared/contracts/assets.js';
 import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
@@ -27,6 +28,7 @@ import { ArtifactExport } from './artifact-export.js';
 import { artifactExportFileName } from './artifact-export-file-name.js';
 import { AssetImport } from './asset-import.js';
 import { CopiesUnderWay } from './copies-under-way.js';
+import { addLocalAssets } from './local-asset-inspection.js';
 import { importedSkillName, SkillIntakeImporter } from './skill-intake-importer.js';
 import { VevaviTransferFiles } from './vevavi-transfer-files.js';
 
@@ -124,6 +126,18 @@ test('dropped files and those in dropped folders are imported once each, without
   await expect(assets.importDroppedAssets('session', [many], { x: '1', y: 2 })).rejects.toThrow('Drop position');
   await expect(assets.importDroppedAssets('another', [many], here)).rejects.toThrow('not the active Session');
   expect(sent).toHaveLength(2);
+});
+
+test('a file that cannot be read keeps back no other, and is named', async () => {
+  const { folder, runtime } = openFiles();
+  const card = folder('card');
+  const paths = ['1.txt', 'lost.txt', '2.txt'].map((name) => join(card, name));
+  for (const path of [paths[0]!, paths[2]!]) writeFileSync(path, 'Notes');
+  const added = vi.fn((assets: LocalAssetImport[]) => runtime.invoke({ type: 'asset.addMany', sessionId: '', assets }));
+  expect(await addLocalAssets(paths, added)).toMatchObject({ nodeIds: ['new'], unreadNames: ['lost.txt'] });
+  expect(added.mock.calls[0]![0].map(({ name }) => name)).toEqual(['1.txt', '2.txt']);
+  await expect(addLocalAssets([paths[1]!], added)).rejects.toThrow('ENOENT');
+  expect(added).toHaveBeenCalledTimes(1);
 });
 
 test('files that the user chooses go where the page asked, unless another session has come meanwhile', async () => {

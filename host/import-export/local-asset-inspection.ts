@@ -5,6 +5,7 @@ import { forEachAtOnce } from '../../platform/for-each-at-once.js';
 import { inspectImportedAssetFile } from '../../platform/inspect-imported-asset-file.js';
 import { vevaviFileKind } from '../../platform/vevavi-file-kind.js';
 import type { LocalAssetImport } from '../../shared/contracts/assets.js';
+import type { RuntimeCommandCompleted } from '../../shared/contracts/runtime-commands.js';
 import { ActionRefusal } from './action-refusal.js';
 
 const maxPathLength = 8_192;
@@ -43,16 +44,35 @@ export async function collectImportedAssetFiles(paths: unknown): Promise<string[
   return [...files];
 }
 
-/** Reads each file whole, so that the runtime can tell whether it gets the same one. */
-export async function inspectLocalAssets(paths: readonly string[]): Promise<LocalAssetImport[]> {
-  const assets: LocalAssetImport[] = [];
-  const inspect = async ([index, localPath]: [number, string]) => {
-    const kind = vevaviFileKind(localPath);
-    const { totalBytes: size, ...identity } = await inspectImportedAssetFile(localPath, {
-      imageDimensions: kind === 'image',
-    });
-    assets[index] = { id: randomUUID(), name: basename(localPath), kind, localPath, size, ...identity };
+/**
+ * Has those added that can be read, and names the others: one bad spot on a memory card must not keep back all its photos.
+ * Reads each file whole, so that the runtime can tell whether it gets the same one.
+ */
+export async function addLocalAssets(
+  paths: readonly string[],
+  add: (assets: LocalAssetImport[]) => Promise<RuntimeCommandCompleted>,
+): Promise<RuntimeCommandCompleted> {
+  const assets: (LocalAssetImport | undefined)[] = Array(paths.length);
+  const failures = new Map<string, unknown>();
+  const inspect = async ([index, path]: [number, string]) => {
+    try {
+      assets[index] = await inspectLocalAsset(path);
+    } catch (error) {
+      failures.set(path, error);
+    }
   };
   await forEachAtOnce([...paths.entries()], inspect, importInspectionConcurrency);
-  return assets;
+  const [failure] = failures.values();
+  const readable = assets.filter((asset) => asset !== undefined);
+  if (!readable.length) throw failure;
+  const added = await add(readable);
+  return failures.size ? { ...added, unreadNames: [...failures.keys()].map((path) => basename(path)) } : added;
+}
+
+async function inspectLocalAsset(localPath: string): Promise<LocalAssetImport> {
+  const kind = vevaviFileKind(localPath);
+  const { totalBytes: size, ...identity } = await inspectImportedAssetFile(localPath, {
+    imageDimensions: kind === 'image',
+  });
+  return { id: randomUUID(), name: basename(localPath), kind, localPath, size, ...identity };
 }

@@ -133,8 +133,12 @@ export function materialLibrary(
       // While the user still chooses, nothing is on its way.
       const stopHearing = ambrelDesktop()?.subscribeAssetImport(setCount);
       try {
-        if (dropped) await ambrelDesktop()?.importDroppedAssets(sessionId, dropped, 'library');
-        else await ambrelDesktop()?.selectAssets(sessionId, [], 'library');
+        const desktop = ambrelDesktop();
+        const added = dropped
+          ? await desktop?.importDroppedAssets(sessionId, dropped, 'library')
+          : await desktop?.selectAssets(sessionId, [], 'library');
+        const names = added?.unreadNames?.join(', ');
+        if (names) setError(wording.t('vevavi.importedWithout', { names }));
       } catch (error) {
         setError(wording.errorMessage(error, 'app.error.assetImport'));
       } finally {

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { RuntimeCommandCompleted } from '../../../shared/contracts/runtime-commands.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -6,7 +7,7 @@ import { useVevaviView } from '../context/window-parts.js';
 import { goOnWithCards } from '../navigation/node-navigation.js';
 
 /** Copied cards come with their groups, and files without any. */
-type Bring = () => Promise<{ nodeIds?: string[]; groupIds?: string[] } | null | undefined>;
+type Bring = () => Promise<Pick<RuntimeCommandCompleted, 'nodeIds' | 'groupIds' | 'unreadNames'> | null | undefined>;
 
 /**
  * Brings cards with files onto the canvas and goes on with them, unless the user has gone to another one meanwhile, or to
@@ -26,6 +27,8 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
     isUnderWay = false;
     if (await counted) count(-1);
   });
+  const names = brought?.unreadNames?.join(', ');
+  if (names) context.setError(context.t('vevavi.importedWithout', { names }));
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isFree = selected() === '' || selected() === firstSelected;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;

@@ -11,6 +11,10 @@ export const vevaviMessages = {
     '以下节点的文件已不存在，其余节点已粘贴：{{titles}}',
     'The files of these cards are gone, the others were pasted: {{titles}}',
   ],
+  'vevavi.importedWithout': [
+    '以下文件无法读取，其余文件已导入：{{names}}',
+    'These files cannot be read, the others were imported: {{names}}',
+  ],
   // Sent in the name of the user.
   'vevavi.ask.reversePrompt': [
     '分析选中的图片，写出一段英文提示词，要能重现它的主体、构图、镜头、光线、材质和颜色。\n只回复分析和提示词。不要生成、修改或删除任何内容，也不要存入素材库。',
