@@ -11,7 +11,7 @@ import type { GeneratedMediaNetwork } from '../infrastructure/network/generated-
 import { type SQLiteConnection, withSQLiteTransaction } from '../infrastructure/sqlite/connection.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
-import { type OutageOptions, outlastOutage } from '../kernel/outlast-outage.js';
+import { maybeBehind, type OutageOptions, outlastOutage } from '../kernel/outlast-outage.js';
 import { canonicalToolJson } from '../kernel/tool-json.js';
 import type { PiArtifactCollectionDeliveryService } from '../modules/artifact-delivery/pi-artifact-collection-delivery-service.js';
 import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
@@ -181,7 +181,9 @@ async function downloadMedia(
         network,
         signal,
       });
-    return await outlastOutage(store, { isOutage: isDownloadOutage, signal, pause });
+    const isOutage = (error: unknown, triesBefore: number) =>
+      isDownloadOutage(error) || (isGone(error) && maybeBehind(triesBefore));
+    return await outlastOutage(store, { isOutage, signal, pause });
   } catch (error) {
     throw needsRecovery(parts, leased, codeOfDownload(error), {
       cause: error,
@@ -197,10 +199,12 @@ async function downloadMedia(
 function codeOfDownload(error: unknown): RecoverableCode {
   // Only errors of this machine's files have a number of their own.
   if ((error as NodeJS.ErrnoException).errno !== undefined) return 'artifact_delivery_failed';
-  // Addresses that have run out answer with 403. Whoever fetches again gets a fresh one first.
-  const isGone = error instanceof ArtifactRefusedError && [403, 404, 410].includes(error.httpStatus);
-  return isGone ? 'artifact_staging_failed' : 'provider_query_failed';
+  return isGone(error) ? 'artifact_staging_failed' : 'provider_query_failed';
 }
+
+/** Addresses that have run out answer with 403. Whoever fetches again gets a fresh one first. */
+const isGone = (error: unknown): boolean =>
+  error instanceof ArtifactRefusedError && [403, 404, 410].includes(error.httpStatus);
 
 type RecoverableCode = 'artifact_staging_failed' | 'artifact_delivery_failed' | 'provider_query_failed';
 

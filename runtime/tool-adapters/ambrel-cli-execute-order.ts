@@ -10,7 +10,7 @@ import { waitForAmbrelCliExecution } from '../ambrel-cli/wait-for-ambrel-cli-exe
 import { abortableDelay } from '../kernel/abortable-delay.js';
 import { DomainError } from '../kernel/domain-error.js';
 import { normalizeAgentToolBatchError } from '../kernel/normalize-agent-tool-batch-error.js';
-import { outlastOutage } from '../kernel/outlast-outage.js';
+import { maybeBehind, type OutageOptions, outlastOutage } from '../kernel/outlast-outage.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { AmbrelCliExecuteInput } from './ambrel-cli-execute-contract.js';
 import type { AmbrelCliDeliveryParts, LeasedExecution } from './ambrel-cli-execute-delivery.js';
@@ -263,7 +263,10 @@ export class AmbrelOrder {
 
   /** The order goes on at the service, and what was paid for must not be lost because nobody could ask for it for a while. */
   async #query(executionId: string, timeoutMs = queryTimeoutMs): Promise<AmbrelCliRunResult> {
-    const outcome = await this.#look([executionId], { isOutage: (answer) => this.#isOutage(answer), timeoutMs });
+    const outcome = await this.#look([executionId], {
+      isOutage: (answer, triesBefore) => this.#isOutage(answer, triesBefore),
+      timeoutMs,
+    });
     this.#isNew = false;
     const { signal } = this.#details.leased.execution;
     if (!signal.aborted && isQueryOutage(outcome)) throw new UnreachableServiceError(executionId, outcome);
@@ -272,13 +275,14 @@ export class AmbrelOrder {
   }
 
   /** Services that have several machines know an order on one of them first. */
-  #isOutage(outcome: unknown): boolean {
-    return isQueryOutage(outcome) || (this.#isNew && isNotFound(outcome as AmbrelCliRunResult | Error));
+  #isOutage(outcome: unknown, triesBefore = 0): boolean {
+    const isExpected = this.#isNew || maybeBehind(triesBefore);
+    return isQueryOutage(outcome) || (isExpected && isNotFound(outcome as AmbrelCliRunResult | Error));
   }
 
   async #look(
     subject: readonly string[],
-    { isOutage, timeoutMs = queryTimeoutMs }: { isOutage: typeof isQueryOutage; timeoutMs?: number },
+    { isOutage, timeoutMs = queryTimeoutMs }: { isOutage: OutageOptions['isOutage']; timeoutMs?: number },
   ): Promise<AmbrelCliRunResult | Error> {
     const { executions, pause, notifySnapshot } = this.#parts;
     const { leased, input } = this.#details;
@@ -293,9 +297,9 @@ export class AmbrelOrder {
     const noteReach = (isInReach: boolean) => {
       if (executions.noteReach(recordId, isInReach)) notifySnapshot(execution.sessionId);
     };
-    const isTriedAgain = (outcome: unknown) => {
+    const isTriedAgain = (outcome: unknown, triesBefore: number) => {
       const isSilent = outcome instanceof Error || !(outcome as AmbrelCliRunResult).apiError;
-      const isAway = isOutage(outcome);
+      const isAway = isOutage(outcome, triesBefore);
       noteReach(!(isAway && isSilent));
       return isAway;
     };

@@ -375,8 +375,8 @@ it('keeps what was written at a card after its order as what comes next, until t
 
 it('fetches what was paid for as something that costs nothing, also where only the user generates', async () => {
   const { call, asked, answer, context, generate, media } = openGeneration(delivered, delivered);
-  media.mockImplementationOnce(async () => new Response('gone', { status: 404 }));
-  await expect(generate()).rejects.toThrow('HTTP 404');
+  media.mockRejectedValueOnce(new Error('The disk is locked'));
+  await expect(generate()).rejects.toThrow('The disk is locked');
   context.generationExecutionPolicy = { explicitMode: 'manual' };
   await expect(call('ambrel_cli', order)).rejects.toThrow('This task selected manual generation');
   const fetched = call('ambrel_cli', { mode: 'execute', args: ['status', 'remote-1'] });
@@ -389,8 +389,8 @@ it('fetches what was paid for as something that costs nothing, also where only t
 
 it('fetches what was paid for also when the agent orders the same again', async () => {
   const { generate, call, asked, answer, media, calls } = openGeneration(delivered, delivered);
-  media.mockImplementationOnce(async () => new Response('gone', { status: 404 }));
-  await expect(generate()).rejects.toThrow('HTTP 404');
+  media.mockRejectedValueOnce(new Error('The disk is locked'));
+  await expect(generate()).rejects.toThrow('The disk is locked');
   const again = call('ambrel_cli', order);
   expect(await asked()).toMatchObject({ notice: { isPaid: true } });
   answer('allow_once');
@@ -404,12 +404,14 @@ it('brings home what was paid for although network and service are away for a wh
     { status: 'failed', output: 'No answer: fetch failed (getaddrinfo EAI_AGAIN)' },
     new CredentialError('The service cannot be reached'),
     'executionId: remote-1\nstatus: running',
+    refusal('RESOURCE_NOT_FOUND', 404),
     { status: 'timed_out', output: '' },
     delivered,
   );
+  media.mockImplementationOnce(async () => new Response('not yet', { status: 404 }));
   for (let attempt = 0; attempt < 7; attempt += 1) media.mockRejectedValueOnce(new TypeError('terminated'));
   expect(await generate()).toMatchObject({ status: 'delivered' });
-  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', ...Array(5).fill('status')]);
+  expect(calls.map(({ args }) => args[0])).toEqual(['z-image', ...Array(6).fill('status')]);
   expect(cards()).toHaveLength(1);
 });
 
