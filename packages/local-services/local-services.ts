@@ -12,6 +12,7 @@ import { PackageRegistry, type PublishedPackage } from './downloads/package-regi
 import { updateFeedRoute } from './downloads/update-feed.js';
 import { controlPath } from './http/service-server.js';
 import { Traffic } from './http/traffic.js';
+import { DrawnPictures } from './media/drawn-pictures.js';
 import { forwardedPictures } from './media/forwarded-pictures.js';
 import { generationRoutes } from './media/generation-service.js';
 import { KeptOrders } from './media/kept-orders.js';
@@ -78,6 +79,7 @@ export async function startLocalServices(options: LocalServicesOptions = {}): Pr
   const studio = {
     store,
     orders: new KeptOrders(options.identity && join(options.identity.folder, 'orders'), store),
+    drawn: new DrawnPictures(options.identity && join(options.identity.folder, 'drawn-pictures.txt')),
     pictures,
   };
   web.serve(webRoutes(signIns));

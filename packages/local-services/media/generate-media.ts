@@ -1,4 +1,5 @@
 import { isRecord, textMember } from '../http/service-route.js';
+import type { DrawnPictures } from './drawn-pictures.js';
 import { pictureSize } from './illustrator/draw-picture.js';
 import { makeVideo } from './illustrator/make-video.js';
 import { contentType, type MediaStore } from './media-store.js';
@@ -57,6 +58,7 @@ export function readOrder(body: unknown): GenerationOrder | undefined {
 /** Where generated files go, and who makes the pictures. */
 export interface MediaStudio {
   store: MediaStore;
+  drawn: DrawnPictures;
   pictures: PictureMaker;
 }
 
@@ -77,13 +79,15 @@ const orderedSize = (aspectRatio: string) => (/^\d+:\d+$/.test(aspectRatio) ? pi
 async function generateOne(
   order: GenerationOrder,
   index: number,
-  { store, pictures }: MediaStudio,
+  { store, drawn, pictures }: MediaStudio,
 ): Promise<GeneratedMedia> {
   const { kind, prompt, format, sources, seconds, aspectRatio, request, returnsFilm } = order;
   const tool = request && readPictureTool(request.name, request.params);
   const number = (order.before ?? 0) + index + 1;
   const words = number === 1 ? prompt : `${prompt} (${number})`;
-  const files = (await Promise.all(sources.map((url) => pictureAt(url, store)))).filter((file) => file !== undefined);
+  const files = (await Promise.all(sources.map((url) => pictureAt(url, { store, drawn })))).filter(
+    (file) => file !== undefined,
+  );
   const [source] = files;
   if (tool && !source) throw new Error('This tool needs a picture to work on');
   const change =
@@ -91,6 +95,7 @@ async function generateOne(
   const picture = source
     ? await change(source, { pictures, format, files })
     : await pictures.draw(words, orderedSize(aspectRatio) ?? pictureSize(usualShape[kind]), format);
+  await drawn.note(picture);
   const image = store.add(picture, format === 'png' ? 'png' : 'jpg');
   if (kind === 'image') return { status: 'success', image };
   const film = returnsFilm ? sources.find(isFilm) : undefined;
@@ -100,8 +105,12 @@ async function generateOne(
 const isFilm = (url: string) => contentType(url).startsWith('video/');
 
 /** What can be seen of a file: of a film its beginning, of a tune nothing. */
-async function pictureAt(url: string, store: MediaStore): Promise<Uint8Array | undefined> {
+async function pictureAt(
+  url: string,
+  { store, drawn }: Pick<MediaStudio, 'store' | 'drawn'>,
+): Promise<Uint8Array | undefined> {
   const file = store.find(url);
-  if (file && isFilm(url)) return runFfmpeg({ film: file }, ['-i', 'film', '-frames:v', '1'], 'picture.png');
-  return contentType(url).startsWith('audio/') ? undefined : file;
+  if (!file || contentType(url).startsWith('audio/')) return undefined;
+  if (isFilm(url)) return runFfmpeg({ film: file }, ['-i', 'film', '-frames:v', '1'], 'picture.png');
+  return drawn.recognise(file);
 }

@@ -143,6 +143,28 @@ describe('generation', () => {
     expect(await corner(wide)).toEqual(await corner(boat));
   });
 
+  it('knows its own pictures again when they come back without their description, also after a new start', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'ambrel-drawn-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const identity = { folder, ...createLocalCertificate() };
+    const first = await openServices({ identity });
+    const picture = async (open: SignedInServices, name: string, params: object) => {
+      const { executions } = await generate(open, name, params);
+      return (await download(open, executions[0].result[0].image)).bytes;
+    };
+    const draw = (textDescription: string) => picture(first, 'z-image', { textDescription, aspectRatio: '1:1' });
+    const [boat, fox] = [await draw('A boat on a lake'), await draw('A red fox in the snow')];
+    await first.services.close();
+    const next = await openServices({ identity });
+    const look = async (bytes: Buffer) => [...(await sharp(bytes).resize(6, 6, { fit: 'fill' }).raw().toBuffer())];
+    const change = async (textDescription: string) => {
+      const { data } = await call(next, 'files', new Uint8Array(await sharp(boat).jpeg({ quality: 95 }).toBuffer()));
+      return look(await picture(next, 'qwen-image-edit', { textDescription, image: [data.url] }));
+    };
+    expect(await change('A red fox in the snow')).toEqual(await look(fox));
+    expect(await change('Add a bird in the sky')).not.toEqual(await look(boat));
+  });
+
   it('makes a video with sound, which can be read in parts', async () => {
     const open = await openServices();
     const run = await generate(open, 'kling', { textDescription: 'Waves', aspectRatio: '9:16', duration: '1s' });
