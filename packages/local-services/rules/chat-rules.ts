@@ -95,11 +95,10 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
 }
 
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
-function lacksSubject([wish, ...others]: readonly Wish[], task: Task): boolean {
+function lacksSubject([wish]: readonly Wish[], task: Task): boolean {
   const { about, canvas, events, language } = task;
   const isFilm = wish?.goal === 'film' || wish?.goal === 'clip';
-  const isAlone = others.every(({ goal }) => goal === 'music' || goal === 'subtitles');
-  if (!isFilm || !isAlone || about || canvas.selection.length > 0 || canvas.target) return false;
+  if (!isFilm || about || canvas.selection.length > 0 || canvas.target) return false;
   const [first] = events;
   const isGiven = (first && 'goal' in first) || shotNumberIn(wish.said, language) !== undefined;
   return !isGiven && topicOf(task, wish.goal) === undefined;

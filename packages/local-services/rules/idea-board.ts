@@ -2,7 +2,6 @@ import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { arrangeCards } from './arrange-cards.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
-import { goalIn } from './goal.js';
 import { numberIn } from './numbers.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
@@ -54,9 +53,7 @@ function readBrief({ events, language, canvas, about }: Task): Brief {
     const topic = topicIn(words, language, 'board');
     const count = numberIn(topic ? words.replace(topic, '') : words);
     if (count) brief.count = Math.max(fewestIdeas, count);
-    // Whoever asks for the board again adds nothing to it.
-    const isAgain = !topic && goalIn(words, language) === 'board';
-    if (!isWish && !isAgain && (language.wishes.also.test(words) || !(topic || count))) {
+    if (!isWish && language.wishes.also.test(words)) {
       brief.extras.push({ title: firstWords(topic ?? words), text: words });
     } else if (topic) brief.topic = topic;
   };

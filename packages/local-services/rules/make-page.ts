@@ -3,6 +3,7 @@ import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
 import { firstWords } from './card-text.js';
+import { contentIn } from './goal.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -61,22 +62,15 @@ function contentOf(cards: Record<string, unknown>[], selection: readonly CardInp
   return { pictures: pictures.slice(0, mostPictures), notes: notes.slice(0, mostNotes) };
 }
 
-/** "A page called “Spring tea”". */
-const named =
-  /(?:标题|题目|名字|タイトル|called|titled?|headline|heading|titel|titre|título)[^"“„«「《]{0,8}["“„«「《](?<name>[^"“”»」》]+)/i;
-
 function titleOf({ events, language, canvas, about }: Task, { notes }: PageContent): string {
-  const [words = ''] = wordsIn(events);
-  const name = named.exec(words)?.groups?.name;
-  if (name) return name;
   const [only, ...others] = canvas.selection;
   // "A page about this lighthouse" is called like its card.
   const card = others.length === 0 ? only?.title.replace(fileEnding, '') : undefined;
+  const [words = ''] = wordsIn(events);
+  // "A page called “Spring tea”"
+  const topic = contentIn(words) ?? topicIn(words, language, 'page')?.split(/[,，、]/)[0];
   const [beginning] = notes.map((note) => note.replace(marks, ''));
-  const chosen = others.length > 0 ? beginning : undefined;
-  const topic =
-    topicIn(words, language, 'page')?.split(/[,，、]/)[0] ?? chosen ?? about ?? beginning ?? language.say.newPage;
-  return capitalized(firstWords(card || topic));
+  return capitalized(firstWords(card || topic || about || beginning || language.say.newPage));
 }
 
 /** Something to read on the page of an empty canvas. */

@@ -8,8 +8,6 @@ import { blankIn, subjectIn, topicIn } from './topic.js';
 const longestNo = 12;
 /** Whoever says more than thanks or hello wants something. */
 const longestTalk = 50;
-/** "The second one, please" takes an offer; longer sentences only hold such a word. */
-const longestChoice = 24;
 const offers: readonly Offer[] = ['picture', 'board', 'film'];
 /** What names each of them. */
 const namesOf = { picture: ['picture', 'drawing'], board: ['board'], film: ['film', 'clip'] } as const;
@@ -48,7 +46,7 @@ export function chosenOffer(answer: string, words: string, language: Language): 
   if (!answer.includes(say.whichOne) || helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
-  if (!goal) return words.length > longestChoice ? undefined : offered[(choiceIn(wantedIn(words, language)) ?? 0) - 1];
+  if (!goal) return offered[(choiceIn(wantedIn(words, language)) ?? 0) - 1];
   if (goal === 'change') return undefined;
   const { drawing, picture } = language.wishes;
   // "Draw a cat" has no other word for what it wants, "a picture" has.

@@ -88,10 +88,7 @@ export function saidOf(words: string, language: Language, goal?: Goal): string {
   const said = wantedIn(words, language) || words;
   if (!isFilm(goal)) return said;
   const parts = said.replace(form, blankIn(language)).split(/(?<=[,，、])/);
-  return parts
-    .filter((part) => /\p{L}/u.test(part) && !language.grammar.refusal.test(part))
-    .join('')
-    .replace(/\s+(?=,)/g, '');
+  return parts.filter((part) => /\p{L}/u.test(part) && !language.grammar.refusal.test(part)).join('');
 }
 
 /** What names a work that can have a story. */

@@ -95,12 +95,8 @@ export const english: Language = {
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
     ],
     [
-      /\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) (?:much |far |a bit )?too (?:big|large|small|tiny)\b/i,
-      'Drag a corner of the card to change its size on the canvas. For more pixels, select the picture and press Upscale.',
-    ],
-    [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:group|connect|select|zoom|move)\b/i,
-      'That is quicker by hand. Click cards with Shift held down to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
+      /^\W*(?:(?:please|can you|could you|now) )*(?:group|connect|select|zoom|move)\b|\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) (?:much |far |a bit )?too (?:big|large|small|tiny)\b/i,
+      'That is quicker by hand. Drag a corner of a card to change its size, click cards with Shift held down to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
     ],
     [
       /^(?=.*\b(?:pictures?|images?|photos?|draw|paint|clips?|videos?|film|animate)\b).*\b(?:(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b|shots? \w+ (?:and|to) (?:shot )?\d)/i,
@@ -135,7 +131,7 @@ export const english: Language = {
       'I delete nothing on my own. Select what you no longer need and press Delete. Ctrl+Z brings it back.',
     ],
     [
-      /^\W*(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^\W*(?:can|do) you (?:draw|paint|write|make \w+s)\W*$/i,
+      /^\W*(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^\W*(?:can|do) you (?:draw|paint|write|make \w+s)\W*$|\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^\W*i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
       abilities,
     ],
   ],
@@ -143,10 +139,6 @@ export const english: Language = {
     [
       /\bhow (?:are you|is it going|do you do)\b/i,
       'Very well, thank you! I hope you are too. What are you working on?',
-    ],
-    [
-      /\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^\W*i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
-      abilities,
     ],
     [
       /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
