@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import type { CameraAngleRequest } from '../context/dialog-requests.js';
@@ -38,7 +39,11 @@ export function CameraAngleDialog({
       phase={phase}
       picture={
         <>
-          <SourcePicture request={request} style={{ transform: cameraAngleTransform(settings) }} />
+          <SourcePicture
+            request={request}
+            copy={largestPictureCopy}
+            style={{ transform: cameraAngleTransform(settings) }}
+          />
           <output className="note">{cameraAngleSummary(settings, locale)}</output>
         </>
       }

@@ -1,6 +1,7 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, type ReactNode, useRef } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
+import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { areaBetween, type CropArea, type Grip, movedArea, pixelWithin, resizedArea } from './crop-area.js';
@@ -49,7 +50,7 @@ export function CropPicture({
   const { t } = useLocale();
   const element = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLButtonElement>(null);
-  const { src, failed, onLoad, onError } = usePreview(item, element);
+  const { src, failed, onLoad, onError } = usePreview(item, element, { copy: largestPictureCopy });
   const held = useRef<Hold>(undefined);
   /** The grip that was taken last: the arrow keys move it, too. */
   const lastGrip = useRef<Grip>(undefined);
