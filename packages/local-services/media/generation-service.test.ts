@@ -156,13 +156,16 @@ describe('generation', () => {
     const [boat, fox] = [await draw('A boat on a lake'), await draw('A red fox in the snow')];
     await first.services.close();
     const next = await openServices({ identity });
-    const look = async (bytes: Buffer) => [...(await sharp(bytes).resize(6, 6, { fit: 'fill' }).raw().toBuffer())];
+    const look = async (bytes: Uint8Array) => [...(await sharp(bytes).resize(6, 6, { fit: 'fill' }).raw().toBuffer())];
     const change = async (textDescription: string) => {
       const { data } = await call(next, 'files', new Uint8Array(await sharp(boat).jpeg({ quality: 95 }).toBuffer()));
-      return look(await picture(next, 'qwen-image-edit', { textDescription, image: [data.url] }));
+      return look(await picture(next, 'qwen-image-edit', { textDescription, image: [data.url], aspectRatio: '1:1' }));
     };
     expect(await change('A red fox in the snow')).toEqual(await look(fox));
     expect(await change('Add a bird in the sky')).not.toEqual(await look(boat));
+    // Who sends a prompt once more wants another picture of it.
+    expect(await change('A boat on a lake')).not.toEqual(await look(boat));
+    await expect(change('Make it friendlier')).rejects.toThrow();
   });
 
   it('makes a video with sound, which can be read in parts', async () => {
