@@ -30,6 +30,7 @@ import { publishGatewayTransition } from './pi-lifecycle-activity.js';
 import { isLeftToNextStart } from './pi-run-engine.js';
 import type { PiSession } from './pi-session-cleanup.js';
 import { ownWords } from './run-instructions.js';
+import { tellBroughtConversation } from './tell-brought-conversation.js';
 import { tellMissedTasks } from './tell-missed-tasks.js';
 import { tellStoppedOrders } from './tell-stopped-orders.js';
 
@@ -59,6 +60,7 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
   const modelSupportsImages = model.input.includes('image');
   const { level, budgets } = tovinModelThinkingConfiguration(model.id, models, thinkingLevel);
   const sessionManager = SessionManager.open(transcript.transcriptPath, transcript.directory);
+  tellBroughtConversation(context, transcript.transcriptPath, sessionManager);
   tellStoppedOrders(context, sessionManager);
   tellMissedTasks(context, sessionManager);
   context.knownCards.open(sessionManager);

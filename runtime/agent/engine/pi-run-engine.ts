@@ -13,6 +13,7 @@ import type { PiRun, PiRunContext, PiRunServices } from '../tools/pi-run-context
 import type { ModelOffer } from './choose-model.js';
 import { inTurn } from './conversation-turns.js';
 import type { PiRunOutcome } from './pi-run-segment.js';
+import { noteOwnTranscript } from './tell-brought-conversation.js';
 
 /** Runs an operation as the one live execution of a run, with a signal that stops it. */
 export type WithRunController = AgentRunCoordinator['run'];
@@ -72,7 +73,8 @@ function recordTranscript({ runId, sessionId, services, agentDataRoot, knownCard
     const status = services.agentRuns.getStatus(runId);
     const hasEnded = status !== undefined && !isActiveAgentStatus(status);
     if (hasEnded && existsSync(transcriptPath)) hideTranscriptTokens(transcriptPath);
-    reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
+    const { contentHash } = reconcileSessionTranscriptFile(services.sessionTranscripts, agentDataRoot, sessionId);
+    noteOwnTranscript({ sessionId, services }, contentHash);
     services.projectPackageSchedule.persistProjectPackage(services.projectWorkspaceQueries.get(sessionId).id);
   } catch (error) {
     console.error('[Agent Runtime] The transcript of a run is not recorded with its project yet', error);
