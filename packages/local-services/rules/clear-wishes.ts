@@ -76,9 +76,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
   return undefined;
 }
 
-/** What names the thing that is to be made, if anything does: "Draw a cat" has no word for it. */
+/** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
 const workIn = (said: string, goal: (typeof made)[number], { wishes }: Language): RegExp =>
-  [wishes[goal], ...(goal === 'film' ? [wishes.clip] : [])].find((work) => work.test(said)) ?? /^/;
+  [wishes[goal], goal === 'film' ? wishes.clip : wishes.drawing].find((work) => work.test(said)) ?? /^/;
 
 /** "Can you read my poem?" wants something else done with it, and "The poem is good" nothing. */
 const otherVerb =
@@ -91,7 +91,7 @@ function isOrder(words: string, work: RegExp, { grammar, code }: Language): bool
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
   const begun = blankIn({ code }) ? asked + said.slice(asked.length).replace(grammar.about, '') : said;
-  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：])`, 'iu').test(begun)) return true;
+  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`, 'iu').test(begun)) return true;
   if (!work.test(begun) || otherVerb.test(begun.slice(asked.length))) return false;
   // Japanese says last what is to be done.
   if (code === 'ja')

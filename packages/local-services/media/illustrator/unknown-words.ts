@@ -87,7 +87,7 @@ export function unknownIn(words: string): string | undefined {
 
 function isKnown(phrase: string, isFirst: boolean): boolean {
   // Pictures hold no letters.
-  if (/["“«「『《他她]/.test(phrase) || / (?:is|are|was|were) /.test(phrase)) return false;
+  if (/["“«「『《他她像]/.test(phrase) || / (?:is|are|was|were) /.test(phrase)) return false;
   // Whoever says more tells something.
   if (phrase.trim().split(' ').length > mostWords) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;

@@ -69,7 +69,6 @@ export const english: Language = {
     film: [/\banimate\s+(?<topic>.+)/i],
     picture: [
       /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
-      /^(?<topic>.+?)\s+into an? (?:picture|image|drawing|painting|illustration)\W*$/i,
     ],
     any: [/\bfor\s+(?<topic>.+)/i],
   },

@@ -57,7 +57,6 @@ export const french: Language = {
     told: [
       /^\W*(?:(?:ça|il|elle) parle (?:de |d['’])|sur |(?:le héros|l['’]héroïne|le sujet|le thème) est)\s*(?<topic>.+)/i,
     ],
-    picture: [/(?:images?|photos?|illustrations?|dessins?)\s+(?:d['’]|de |avec )(?<topic>.+)/i],
   },
   help: [
     [/^\W*(?:ajoute|mets|fais|écris)\b.*\bsous-titres\b/i, noSubtitles],

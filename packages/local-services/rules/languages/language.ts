@@ -66,7 +66,7 @@ export interface Language {
    * Where the group `topic` says what the work is about. The first that fits counts, and before all of them where it is
    * told by itself: "The hero is".
    */
-  topics: Record<'told' | 'picture', RegExp[]> & Partial<Record<'film' | 'board' | 'any', RegExp[]>>;
+  topics: Partial<Record<'told' | 'picture' | 'film' | 'board' | 'any', RegExp[]>>;
   /** Questions about the application, which count before any wish in them. */
   help: Answer[];
   /** What people say besides, when they want nothing. */

@@ -55,7 +55,6 @@ export const spanish: Language = {
     told: [
       /^\W*(?:(?:se )?trata (?:de|sobre)|sobre|(?:el héroe|la heroína|el protagonista|la protagonista|el tema) es)\s+(?<topic>.+)/i,
     ],
-    picture: [/(?:imagen|imágenes|fotos?|ilustraci[oó]n|dibujos?)\s+(?:de|con)\s+(?<topic>.+)/i],
   },
   help: [
     [/^\W*(?:añade|pon|haz|escribe)\b.*\bsubtítulos\b/i, noSubtitles],
