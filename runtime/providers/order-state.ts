@@ -32,7 +32,9 @@ export function orderStateOf(order: JournalEntry, signedInAccountId: string | un
     return { is: 'ofOtherAccount' };
   }
   if (remoteStatus === outOfReach && phasesUnderWay.has(phase)) return { is: 'outOfReach' };
-  return { is: states[phase](order) };
+  const is = states[phase](order);
+  const { answer } = isRecord(order.result) ? order.result : {};
+  return is === 'fetchable' && typeof answer === 'string' ? { is, answer } : { is };
 }
 
 /** The state of what a tool call has ordered, or would have fetched; nothing before it has ordered. */

@@ -365,15 +365,23 @@ export class ProviderExecutionJournal extends ProviderExecutionQueries {
     owner,
     code,
     message,
+    answer,
   }: {
     id: string;
     owner: string;
     code: string;
     message: string;
+    /** What the provider says in place of the result. */
+    answer?: string;
   }): ProviderExecution {
     requireText(code, 'attention code');
     requireText(message, 'attention message');
-    const changes = { errorCode: code, errorMessage: message, clearLease: true };
+    const changes = {
+      errorCode: code,
+      errorMessage: message,
+      clearLease: true,
+      ...(answer !== undefined && { result: { answer } }),
+    };
     return this.transition(id, owner, 'needs_attention', changes);
   }
 

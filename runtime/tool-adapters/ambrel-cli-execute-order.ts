@@ -23,6 +23,7 @@ import {
   orderOfKey,
   UnreachableServiceError,
   uncertainSubmission,
+  unexplainedAnswer,
 } from './ambrel-cli-execute-result.js';
 
 export interface AmbrelOrderParts extends Pick<AmbrelCliDeliveryParts, 'executions' | 'pause' | 'notifySnapshot'> {
@@ -237,7 +238,7 @@ export class AmbrelOrder {
     try {
       return await ask();
     } catch (error) {
-      this.#leaveForLater('provider_query_failed', messageOf(error, 'Ambrel execution query failed'));
+      this.#leaveForLater('provider_query_failed', messageOf(error, 'Ambrel execution query failed'), error);
       throw error;
     }
   }
@@ -246,7 +247,7 @@ export class AmbrelOrder {
   #settleWaiting(error: unknown): unknown {
     const { externalExecutionId = 'unknown' } = this.#record();
     const message = normalizeAgentToolBatchError(messageOf(error, 'Ambrel execution polling failed'));
-    this.#leaveForLater(error instanceof DomainError ? 'provider_query_failed' : 'polling_incomplete', message);
+    this.#leaveForLater(error instanceof DomainError ? 'provider_query_failed' : 'polling_incomplete', message, error);
     if (error instanceof DomainError || this.#details.leased.isInterrupted()) return error;
     return new DomainError(
       'ambrel_remote_recovery_required',
@@ -256,9 +257,10 @@ export class AmbrelOrder {
     );
   }
 
-  #leaveForLater(code: 'provider_query_failed' | 'polling_incomplete', message: string): void {
+  #leaveForLater(code: 'provider_query_failed' | 'polling_incomplete', message: string, error: unknown): void {
     const { recordId: id, owner, isInterrupted } = this.#details.leased;
-    if (!isInterrupted()) this.#parts.executions.markNeedsAttention({ id, owner, code, message });
+    const { answer } = error instanceof UnreachableServiceError ? error : {};
+    if (!isInterrupted()) this.#parts.executions.markNeedsAttention({ id, owner, code, message, answer });
   }
 
   /** The order goes on at the service, and what was paid for must not be lost because nobody could ask for it for a while. */
@@ -276,8 +278,8 @@ export class AmbrelOrder {
 
   /** Services that have several machines know an order on one of them first. */
   #isOutage(outcome: unknown, triesBefore = 0): boolean {
-    const isExpected = this.#isNew || maybeBehind(triesBefore);
-    return isQueryOutage(outcome) || (isExpected && isNotFound(outcome as AmbrelCliRunResult | Error));
+    if (isNotFound(outcome as AmbrelCliRunResult | Error)) return this.#isNew || maybeBehind(triesBefore);
+    return isQueryOutage(outcome) && (unexplainedAnswer(outcome) === undefined || maybeBehind(triesBefore));
   }
 
   async #look(

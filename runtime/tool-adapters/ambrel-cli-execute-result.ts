@@ -132,12 +132,23 @@ export function isNotFound(outcome: AmbrelCliRunResult | Error): boolean {
   return !(outcome instanceof Error) && ambrelCliRuntimeErrorDetail(outcome)?.code === notFound;
 }
 
+/** An error of which nobody knows whether it is an outage. Its words are for the user to judge. */
+export function unexplainedAnswer(outcome: unknown): string | undefined {
+  if (outcome instanceof Error) return undefined;
+  const result = outcome as AmbrelCliRunResult;
+  const isKnown = ambrelCliRuntimeErrorDetail(result)?.code !== 'ambrel_request_failed';
+  return isKnown ? undefined : result.apiError?.message;
+}
+
 /** Nobody could learn the state of an order for minutes. It goes on all the same. */
 export class UnreachableServiceError extends DomainError {
+  readonly answer: string | undefined;
+
   constructor(executionId: string, outcome: AmbrelCliRunResult | Error) {
     const reason = outcome instanceof Error ? outcome.message : reasonOf(outcome);
     const message = `Ambrel could not be asked for remote execution ${executionId} (${reason}); recover this execution instead of generating again`;
     super('ambrel_remote_recovery_required', normalizeAgentToolBatchError(message), undefined, { cause: outcome });
+    this.answer = unexplainedAnswer(outcome);
   }
 }
 

@@ -74,12 +74,13 @@ export type OrderState =
         | 'uncertain'
         | 'ordered'
         | 'atWork'
-        | 'fetchable'
         | 'arrived'
         | 'expired'
         | 'givenUp'
         | 'ofOtherAccount';
     }
+  /** The answer is what the service says in place of the result. */
+  | { is: 'fetchable'; answer?: string }
   /** The reasons are the words of the service, if it has given any. */
   | { is: 'refused'; reasons: string[] };
 

@@ -23,6 +23,7 @@ const copies: Readonly<Record<Exclude<OrderState['is'], 'refused'>, readonly [Me
 /** What a card and the conversation say of a paid order. Nothing for a refusal without a reason, which only its error names. */
 export function orderCopy(order: OrderState, t: Translate): OrderCopy | undefined {
   if (order.is === 'refused') return order.reasons.length > 0 ? { message: order.reasons.join(' ') } : undefined;
+  if (order.is === 'fetchable' && order.answer) return { message: order.answer, guidance: t(copies.fetchable[0]) };
   const [message, guidance] = copies[order.is];
   return { message: t(message), guidance: guidance && t(guidance) };
 }

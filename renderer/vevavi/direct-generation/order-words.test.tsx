@@ -30,6 +30,7 @@ test.each<[state: OrderState, inLine: string[], atCard?: string[]]>([
   [{ is: 'outOfReach' }, ['没有连接，正在重试', 'No connection. Trying again']],
   [{ is: 'uncertain' }, uncertain, uncertain],
   [{ is: 'fetchable' }, paid, paid],
+  [{ is: 'fetchable', answer: 'No faces' }, refused, refused],
   [{ is: 'arrived' }, ['之后已取回', 'It has arrived since']],
   [{ is: 'givenUp' }, ['已放弃取回', 'You have given this up']],
   [{ is: 'expired' }, gone, gone],

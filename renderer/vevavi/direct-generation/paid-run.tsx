@@ -189,7 +189,9 @@ export function DirectGenerationFailureStrip({
   const isOnlyLate =
     failure?.category === 'submission_unknown' || (isFetchable && failure?.category === 'result_unavailable');
   const saysWhy = failure && !isOnlyLate && (failure.category !== 'unknown' || failure.detail !== undefined);
-  const saysLast = run?.order && (finalStates.has(run.order.is) || (isOnlyLate && run.order.is === 'unsent'));
+  const answers = isFetchable && run?.order?.is === 'fetchable' && run.order.answer !== undefined;
+  const saysLast =
+    run?.order && (answers || finalStates.has(run.order.is) || (isOnlyLate && run.order.is === 'unsent'));
   const lastWord = failure && saysLast ? orderCopy(run.order!, t) : undefined;
   const partlyMade = run?.status === 'completed' ? partlyMadeBy(run) : undefined;
   // Also after a restart, when the run says nothing of it any more.

@@ -506,6 +506,18 @@ it('never takes for lost what could only not be asked for or fetched, however of
   expect(cards()).toHaveLength(1);
 });
 
+it('passes on what the service says in place of a result, when nobody knows what that means', async () => {
+  const running = 'executionId: remote-1\nstatus: running';
+  const { generate, calls, services, sessionId } = openGeneration(
+    running,
+    ...Array(5).fill(refusal('POLICY_7', 200, 'No faces')),
+  );
+  await expect(generate()).rejects.toThrow('could not be asked for remote execution remote-1');
+  const [{ steps } = { steps: [] }] = services.activeSessionQueries.read(sessionId).runs;
+  expect(steps[0]?.order).toEqual({ is: 'fetchable', answer: 'No faces' });
+  expect(calls).toHaveLength(6);
+});
+
 it('offers what was paid for to every conversation of the canvas, and to nobody but the account that has paid', async () => {
   const { generate, media, services, database, sessionId, vevaviId } = openGeneration(delivered);
   noteSignedInAccount(database, 'ada');
