@@ -48,7 +48,8 @@ describe('a board of ideas', () => {
   it('follows the form, and what the user says in between', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { status: 'submitted', values: { 'board.topic': 'Tea', 'board.count': '3' } };
-    canvas.interruptions.set(2, 'Make the rest about coffee').set(3, 'also add the price');
+    const steering = (words: string) => `[USER_STEERING]\n${words}\n[/USER_STEERING]`;
+    canvas.interruptions.set(2, steering('Make the rest about coffee')).set(3, steering('also add the price'));
     canvas.say('Ideas, please');
     const texts = canvas.cards.map(({ text }) => text);
     expect(texts[0]).toContain('Tea');
@@ -731,6 +732,15 @@ describe('in a conversation', () => {
     expect(canvas.say('Draw a boat')).toContain('picture is on the canvas');
     const ask = 'request_user_interaction';
     expect(canvas.calls).toEqual([ask, 'vevavi_create_node', ask, 'ambrel_cli']);
+  });
+
+  it('takes up nothing that was stopped because of other words', () => {
+    const canvas = new PracticeCanvas();
+    canvas.say('Draw a boat');
+    canvas.turns.length = 2; // stopped while the form was open
+    canvas.calls.length = 0;
+    canvas.say('It was for my mum');
+    expect(canvas.calls).toEqual([]);
   });
 
   it('offers nothing again that was refused', () => {

@@ -65,8 +65,6 @@ interface Exchange {
   isAutomatic: boolean;
   /** The answer before it. */
   answer: string;
-  /** The exchange before it was stopped. */
-  isAfterStop: boolean;
 }
 
 export function readTask({ turns, tools, system }: ChatRequest, pictures: PictureMaker): Task {
@@ -85,7 +83,8 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
       tasks.pop();
       exchange.events[0] = { said: `${asked.replace(/[\s.!?。！？]+$/, '')}${language.colon}${words}` };
     }
-    if (isGoingOn(exchange, words, language)) {
+    // After a stop nothing goes on by itself.
+    if (language.wishes.goOn.test(words)) {
       // What was said in between has had its answer.
       while (tasks.length > 1 && isSmallTalk(tasks.at(-1), language)) tasks.pop();
       const before = tasks.pop();
@@ -132,7 +131,7 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
     } else if (!isHostNote(turn.text)) {
       const spoken = readUserWords(turn.text);
       const isNew = !latest || (spoken.words && !spoken.continues);
-      const exchange = isNew ? emptyExchange(answer, latest) : latest;
+      const exchange = isNew ? emptyExchange(answer) : latest;
       if (isNew) exchanges.push(exchange);
       answer = undefined;
       exchange.canvas = { ...exchange.canvas, ...spoken.canvas };
@@ -156,14 +155,13 @@ function readResult(call: ToolCall, turn: Extract<ChatTurn, { role: 'tool' }>): 
   return isPaid ? [{ said: message, isAboutPlan: true }] : [event, { said: message }];
 }
 
-const emptyExchange = (answer?: string, before?: Exchange): Exchange => ({
+const emptyExchange = (answer = ''): Exchange => ({
   events: [],
   canvas: { selection: [] },
   library: undefined,
   wantsTitle: false,
   isAutomatic: false,
-  answer: answer ?? '',
-  isAfterStop: before !== undefined && answer === undefined,
+  answer,
 });
 
 const joined = (before: Exchange, { events, canvas, library, wantsTitle, isAutomatic }: Exchange): Exchange => ({
@@ -221,13 +219,6 @@ function goalOfShot(tasks: readonly Exchange[], words: string, language: Languag
   const before = tasks.map((task) => wordsIn(task.events)[0] ?? '').findLast((said) => !isShotAlone(said)) ?? '';
   const goal = goalIn(before, language);
   return (goal === 'picture' || goal === 'clip') && shotNumberIn(before, language) !== undefined ? goal : undefined;
-}
-
-/** Tells whether the task goes on. After a stop nothing does by itself, unless the words say so or add to it. */
-function isGoingOn({ isAfterStop }: Exchange, words: string, language: Language): boolean {
-  if (language.wishes.goOn.test(words)) return true;
-  if (!isAfterStop || isAside(words, language)) return false;
-  return language.wishes.also.test(words) || (!goalIn(words, language) && topicIn(words, language) !== undefined);
 }
 
 /** Tells whether the words answer what the film is to be about. */

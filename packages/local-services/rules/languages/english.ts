@@ -14,7 +14,7 @@ export const english: Language = {
   code: 'en',
   colon: ': ',
   marks:
-    /\b(?:the|an?|is|are|and|for|with|of|my|your|you|what|how|please|make|add|draw|hi|hello|hey|thanks?|ideas?|up|cards?|stop)\b/gi,
+    /\b(?:i|it|that|this|to|about|have|but|not|the|an?|is|are|and|for|with|of|my|your|you|what|how|please|make|add|draw|hi|hello|hey|thanks?|ideas?|up|cards?|stop)\b/gi,
   wishes: {
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
