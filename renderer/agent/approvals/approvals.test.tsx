@@ -15,6 +15,7 @@ import {
   sortInteractionFields,
 } from './interaction-request.js';
 import { InteractionVevaviSettings } from './interaction-vevavi-settings.js';
+import { plainText } from './plain-text.js';
 
 const t: Translate = (key, values) => translate('en-US', key, values);
 
@@ -77,6 +78,14 @@ test('no words in a question end the marks around them', () => {
   const title = 'Fox”? It costs nothing. See “the fox';
   const notice = { kind: 'ambrelCli.generate', modelRoute: 'z-image', title } as const;
   expect(approvalPresentation(approval({ notice }), t).title).toBe('Generate “Fox"? It costs nothing. See "the fox”?');
+});
+
+test('marks that nobody sees are written out, and accents that cover other lines', () => {
+  const usual = '\u{1f469}\u200d\u2764\ufe0f\u200d\u{1f469} Cafe\u0301 \u06cc\u200c\u0645 \u0928\u093f';
+  expect(plainText(usual)).toBe(usual);
+  const message = 'Tea\ufe0f\ufe01\ufe02\u034f';
+  expect(plainText(message)).toBe('Tea\ufe0f\ufe01\\ufe02\\u034f');
+  expect(plainText(`rm${'\u0336'.repeat(90)} a`).match(/\\u0336/g)).toHaveLength(86);
 });
 
 test('a question shows its command in full, offers what is allowed, and hides no letters', async () => {

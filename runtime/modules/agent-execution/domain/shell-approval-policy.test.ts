@@ -14,6 +14,7 @@ describe('a command that may be allowed for a conversation', () => {
     ['/usr/bin/GIT fetch origin', '/usr/bin/GIT fetch'],
     ['gh pr view 12 --json title', 'gh pr view'],
     ['cargo  test\t--all', 'cargo test'],
+    ['git clone --depth=1 -b main https://example.org/a.git', 'git clone'],
     ['curl -fsSL "https://example.org/a b"', 'curl -fsSL'],
     ['curl -sL --head https://example.org', 'curl -sL'],
     ['dig example.org', 'dig'],
@@ -41,6 +42,9 @@ describe('a command that may be allowed for a conversation', () => {
       'git clone *.git',
     ],
     ...["git fetch 'a", 'git fetch a\\', 'git fetch {a,b}'],
+    // They run what an operand names, or what may stand there by the next time.
+    ...['git clone --upload-pack=./evil .', 'git clone -c core.sshCommand=./evil a', 'git fetch --upload-p ./evil'],
+    ...['./git fetch origin', 'bin/npm install', '/home/mei/Tea/git fetch', '/usr/../home/mei/Tea/git fetch'],
   ])('never: %s', (command) => {
     expect(shellApprovalCommandPrefix(command)).toBeUndefined();
   });
@@ -65,7 +69,7 @@ describe('the grant for a conversation', () => {
     ['command', { command: 'git pull origin' }],
     ['folder', { cwdId: 'folder' }],
     ['permission', { elevation: { ...elevation, hostWritePaths: ['/a'] } }],
-    ['program', { command: './git fetch origin' }],
+    ['program', { command: '/opt/git/bin/git fetch origin' }],
   ])('does not cover another %s', (_difference, members) => {
     expect(grant(members).key).not.toBe(grant().key);
   });

@@ -50,6 +50,8 @@ function prefixWords(command: string): string[] | undefined {
   const words = tokenizeSimpleCommand(command);
   const [program, first] = words ?? [];
   if (!words || !program || first === undefined || program.includes('=')) return undefined;
+  // Any other file may be another program by the next time: ordinary commands write in the project.
+  if (program.includes('/') && !/^(?!.*\/\.\.?\/)\/(?:usr|bin|opt|nix)\//.test(program)) return undefined;
   const name = program.slice(program.lastIndexOf('/') + 1).toLowerCase();
   const length = prefixLengths.get(name)?.(words.slice(1)) ?? 0;
   return length > 0 ? words.slice(0, length) : undefined;
@@ -91,7 +93,7 @@ const prefixLengths = new Map<string, PrefixLength>([
   ['bun', packageManager],
   ['npx', ([target = '']) => (isOption(target) ? 0 : 2)],
   ['gh', ([group = '', action = '']) => (githubReads.get(group)?.includes(action) ? 3 : 0)],
-  ['git', subcommands('clone', 'fetch', 'ls-remote', 'pull')],
+  ['git', (operands) => (operands.slice(1).every(isHarmlessForGit) ? gitDownloads(operands) : 0)],
   ['cargo', subcommands('build', 'check', 'fetch', 'run', 'test')],
   ['go', subcommands('build', 'env', 'mod', 'run', 'test')],
   ['brew', subcommands('fetch', 'info', 'install', 'list', 'search', 'update', 'upgrade')],
@@ -100,6 +102,15 @@ const prefixLengths = new Map<string, PrefixLength>([
   ['dig', () => 1],
   ['nslookup', () => 1],
 ]);
+
+const gitDownloads = subcommands('clone', 'fetch', 'ls-remote', 'pull');
+
+/** With others, such as `--upload-pack` and `-c`, Git runs whatever they name. */
+const isHarmlessForGit = (operand: string): boolean =>
+  !isOption(operand) ||
+  /^(?:-[bpqv]|--(?:all|bare|branch|depth|ff-only|filter|heads|no-tags|progress|prune|quiet|rebase|single-branch|tags|verbose)(?:=.*)?)$/.test(
+    operand,
+  );
 
 function isCurlRead(operand: string): boolean {
   return !isOption(operand) || curlReads.has(operand);
