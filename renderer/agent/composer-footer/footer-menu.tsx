@@ -1,7 +1,8 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
-import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
+import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
+import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 
 export interface FooterMenuProps {
   open: boolean;
@@ -19,11 +20,17 @@ export function FooterMenu({
   text,
   children,
 }: FooterMenuProps & { name: string; title: string; text: string; children: ReactNode }): ReactNode {
-  const { container, button } = useMenuAtButton(open, onToggle);
+  const container = useRef<HTMLDivElement>(null);
+  useContainerOutsideDismiss({
+    enabled: open,
+    containerRef: container,
+    onOutsideDismiss: onToggle,
+    pointerCapture: true,
+  });
+  useReturnedFocus(open);
   return (
     <div ref={container} className="footer-menu">
       <button
-        ref={button}
         type="button"
         className="btn btn--small"
         aria-label={`${name}: ${text}`}

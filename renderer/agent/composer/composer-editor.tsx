@@ -57,6 +57,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const { text, caret, skill, references, editable } = props;
   const element = useRef<HTMLDivElement>(null);
   const composing = useRef(false);
+  const leftAt = useRef(0);
 
   // A card can get another title, and skills have no names before they are read.
   const chips = [skill?.title, ...references.map(({ token, title }) => `${token}\0${title}`)].join('\n');
@@ -148,6 +149,14 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       spellCheck={false}
       {...props.aria}
       onInput={report}
+      onBlur={({ currentTarget }) => {
+        leftAt.current = caretOffset(currentTarget);
+      }}
+      onFocus={({ currentTarget }) => {
+        // Browsers begin at the front when the focus comes back from another field.
+        const isAtFront = getSelection()?.isCollapsed && caretOffset(currentTarget) === 0;
+        if (isAtFront) placeCaret(currentTarget, leftAt.current);
+      }}
       onClick={({ currentTarget, target, clientX }) => leaveChips(currentTarget, target as Element, clientX)}
       onCompositionStart={() => {
         composing.current = true;

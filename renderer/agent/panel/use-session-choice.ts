@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import type { ActiveSession } from '../../../shared/contracts/application.js';
 import { useActiveSession, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
-import { afterFrames } from '../../app/ui/after-frames.js';
 import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
@@ -24,8 +23,8 @@ export function useSessionChoice(editor: RefObject<ComposerEditorHandle | null>)
     if (view.getState().newSessionBeside !== sessionId) view.update({ newSessionBeside: undefined });
   }, [view, sessionId]);
   const draftKey = drafting ? newSessionDraftKey(sessionId) : sessionId;
-  // Another text may have to be drawn first.
-  const focusEditor = () => void afterFrames(1, () => editor.current?.focus());
+  // At once, as the user may write at once. The text that belongs there is drawn before the next key is heard.
+  const focusEditor = () => editor.current?.focus();
 
   const focusAfterSwitch = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once the chosen conversation is shown.

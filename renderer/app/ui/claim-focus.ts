@@ -11,10 +11,14 @@ export function isFocusUnclaimed(): boolean {
  * how to cancel it.
  */
 export function claimFocus(find: () => HTMLElement | null | undefined): () => void {
-  return afterFrames(2, () => {
+  const claim = () => {
     const element = isFocusUnclaimed() ? find() : undefined;
     element?.focus({ preventScroll: true });
     // Whoever uses the mouse keeps what they see in its place.
     if (element?.matches(':focus-visible')) element.scrollIntoView({ block: 'nearest' });
-  });
+  };
+  // A key that is pressed meanwhile would be one of the canvas.
+  claim();
+  // What is being drawn may not have been there yet, or take away what was.
+  return afterFrames(2, claim);
 }

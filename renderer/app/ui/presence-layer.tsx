@@ -114,12 +114,12 @@ function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, 
   }, [shown, layer]);
 
   useEffect(() => {
-    if (!held) return;
+    if (!shown) return;
     return () => {
-      // Whoever closed the layer may have put the focus somewhere on purpose.
+      // Whoever closed the layer may have put the focus somewhere on purpose. Keys go on there while the layer still leaves.
       if (isFocusUnclaimed() && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
     };
-  }, [held]);
+  }, [shown]);
 }
 
 function keepTabInside(event: KeyboardEvent<HTMLElement>): void {

@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react';
-import { claimFocus } from './claim-focus.js';
+import { claimFocus, isFocusUnclaimed } from './claim-focus.js';
 
 /** Gives the focus back to what had it before something opened, unless the user has gone elsewhere since. */
 export function useReturnedFocus(isOpen: boolean): void {
   const opener = useRef<Element>(null);
   const wasOpen = useRef(false);
   // Read while drawing: later the content has taken the focus already.
-  if (isOpen && !wasOpen.current) opener.current = document.activeElement;
+  if (isOpen && !wasOpen.current) opener.current = isFocusUnclaimed() ? null : document.activeElement;
   wasOpen.current = isOpen;
   useEffect(() => {
     if (!isOpen) return;

@@ -1,5 +1,5 @@
 import './direct-generation.css';
-import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import { cardsForModel, withoutOrigins } from '../../../shared/generation/cards-for-model.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -128,7 +128,12 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
     pointerCapture: true,
   });
   const leaving = useLeaving(() => void props.onEntered());
-  const toggle = (which: OpenPicker) => setOpen(open === which ? undefined : which);
+  const toggle = (which: OpenPicker, event: MouseEvent) => {
+    // The list gives the focus back to what had it. Whoever uses the mouse goes on writing.
+    const isByMouse = event.detail > 0;
+    if (isByMouse) editor.current?.focus(prompt.caret);
+    setOpen(open === which ? undefined : which);
+  };
   const outlook = generationOutlook({ model, written, parameters, node, references: referenceNodes });
   const isComplete = hasWords || model.promptRequired === false;
   const canGenerate = !isSending && !generationBlocked && !outlook.isRefused && isComplete;
@@ -171,7 +176,7 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         {...props}
         onInsert={(nodeId) => {
           prompt.insertReference(nodeId);
-          requestAnimationFrame(() => editor.current?.focus());
+          editor.current?.focus();
         }}
         onReorder={props.onReferenceOrderChange}
         onOpen={close}
@@ -224,7 +229,7 @@ function Foot({
   open?: OpenPicker;
   note: string;
   canGenerate: boolean;
-  onToggle(picker: OpenPicker): void;
+  onToggle(picker: OpenPicker, event: MouseEvent): void;
 }): ReactNode {
   const { t } = useLocale();
   const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
@@ -235,7 +240,7 @@ function Foot({
           type="button"
           className="btn btn--small"
           aria-expanded={open === 'model'}
-          onClick={() => onToggle('model')}
+          onClick={(event) => onToggle('model', event)}
         >
           <Icon name={model.mediaType ?? 'image'} />
           {model.label}
@@ -245,7 +250,7 @@ function Foot({
           className="btn btn--small"
           aria-expanded={open === 'parameters'}
           disabled={!model.options.length}
-          onClick={() => onToggle('parameters')}
+          onClick={(event) => onToggle('parameters', event)}
         >
           {parameters['aspect-ratio'] && <RatioShape value={parameters['aspect-ratio']} />}
           <ParameterSummary model={model} parameters={parameters} />

@@ -18,9 +18,8 @@ interface Frame {
 
 const least = { width: 320, height: 180 };
 /** What is free between the head of the window and its tools. */
-const margins = { side: 16, top: 64, bottom: 72 };
+export const margins = { side: 16, top: 64, bottom: 72 };
 const keyStep = 32;
-const footHeight = 68;
 const resizeKeys: Readonly<Record<string, readonly [width: number, height: number]>> = {
   ArrowLeft: [-keyStep, 0],
   ArrowRight: [keyStep, 0],
@@ -103,7 +102,5 @@ function frameStyle({ left, top, width, height }: Frame): CSSProperties {
     top: `clamp(${head}px, ${top}px, 100% - ${height + bottom}px)`,
     width: `min(${width}px, 100% - ${2 * side}px)`,
     height: `min(${height}px, 100% - ${head + bottom}px)`,
-    // A list in the bar stays below the head of the window.
-    '--list-height': `${Math.max(96, top + height - footHeight - head)}px`,
-  } as CSSProperties;
+  };
 }

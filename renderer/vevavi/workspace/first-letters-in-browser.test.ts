@@ -38,3 +38,32 @@ test('what is typed from the choice of a new card on stands there, also by an in
   expect(await page.getByRole('button', { name: 'Select nodes' }).count()).toBe(1);
   await page.close();
 });
+
+test('whoever chooses something at a prompt goes on writing there, and gives no orders to the canvas', async () => {
+  const page = await browser.openCanvas('vevavi');
+  const composer = page.getByRole('textbox', { name: 'Describe the task' });
+  await composer.click();
+  await page.getByRole('button', { name: /^Agent execution mode/ }).click();
+  await page.getByRole('option').last().click();
+  await page.keyboard.type('very ');
+  await page.getByRole('button', { name: 'Open Skills' }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Close/ })
+    .first()
+    .click();
+  await page.keyboard.type('good ');
+  expect(await composer.innerText()).toContain('very good');
+  await page.getByRole('button', { name: 'New conversation' }).last().click();
+  await page.keyboard.type('view');
+  expect((await composer.innerText()).trim()).toBe('view');
+
+  await choose(page, 'Image');
+  const prompt = page.locator('.generation-bar [contenteditable]');
+  await page.locator('.generation-bar [contenteditable]:focus').waitFor();
+  await page.locator('.generation-bar__choices button').first().click();
+  await page.locator('.picker > header button').click();
+  await page.keyboard.type('over the sea');
+  await expect.poll(() => prompt.innerText(), inTime).toContain('over the sea');
+  await page.close();
+});
