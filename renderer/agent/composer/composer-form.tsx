@@ -34,7 +34,8 @@ export interface ComposerFormProps {
   onSubmit(): void;
 }
 
-const interactive = 'button, a, input, textarea, select, [role=option], [contenteditable]';
+/** What takes the focus itself when it is pressed. Buttons leave it to the text: whoever presses one goes on writing. */
+const interactive = 'a, input, textarea, select, [role=option], [contenteditable]';
 
 /** Where a message is written. Enter sends it. */
 export function ComposerForm(props: ComposerFormProps): ReactNode {
@@ -65,7 +66,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
     if (blocked || (event.target as Element).closest(interactive)) return;
     // The press itself would take the focus away again.
     event.preventDefault();
-    editorRef.current?.focus();
+    if (!document.activeElement?.matches('.composer [contenteditable]')) editorRef.current?.focus();
   };
 
   return (
