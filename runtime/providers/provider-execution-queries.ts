@@ -48,10 +48,13 @@ export const isMissed = `phase = 'failed' AND error_code = '${neverArrived}' AND
 /** How long an order can be on its way, or a provider think about it, when nobody waits for the answer any more. */
 const longestWaySeconds = 10 * 60;
 
-/** Every conversation of the canvas to which this one belongs, and the one itself. */
-const ofItsCanvas = `(session_id = @sessionId OR session_id IN (
-  SELECT id FROM sessions WHERE vevavi_id = (SELECT vevavi_id FROM sessions WHERE id = @sessionId)
-))`;
+const itsCanvas = '(SELECT vevavi_id FROM sessions WHERE id = @sessionId)';
+/**
+ * Every conversation of the canvas to which this one belongs, and the one itself. A project that was opened again may have
+ * others, but the cards are the same.
+ */
+const ofItsCanvas = `(session_id = @sessionId OR session_id IN (SELECT id FROM sessions WHERE vevavi_id = ${itsCanvas})
+  OR (SELECT vevavi_id FROM vevavi_nodes WHERE id = target_node_id) = ${itsCanvas})`;
 const accountOfOrder = `(SELECT value FROM metadata WHERE key = '${orderAccountKeyPrefix}' || provider_executions.id)`;
 /** What another account has paid for is not to be had now. */
 const ofAccount = `coalesce(${accountOfOrder} = (SELECT value FROM metadata WHERE key = '${signedInAccountKey}'), TRUE)`;

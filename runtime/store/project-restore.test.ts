@@ -548,3 +548,36 @@ describe('a hostile folder', () => {
     expect(places).not.toContain(secret);
   });
 });
+
+it.each([
+  ['after its database was lost', true],
+  ['that the user had removed', false],
+])('offers a card what was paid for in a project %s', async (_moment, isLost) => {
+  const before = openInstallation();
+  const { services, folder, database } = before;
+  const { projectId, vevaviId, sessionId } = services.workspaceCreation.createManagedProject('Film');
+  const targetNodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const capability = 'ambrel.cli.execute';
+  const runId = services.agentRunCreation.create({ sessionId, title: 'Generate', kernel: 'pi' });
+  const order = { sessionId, runId, provider: 'z-image', capability, input: {}, attempt: 1 };
+  for (const [id, card] of Object.entries({ 'for a card': targetNodeId, 'for none': undefined })) {
+    services.providerExecutions.createPreparedExecution({ ...order, id, agentToolCallId: id, targetNodeId: card });
+    services.providerExecutions.claimLease(id, 'me', 60_000);
+    services.providerExecutions.beginSubmission(id, 'me');
+    services.providerExecutions.recordSubmitted(id, 'me', `remote ${id}`);
+    services.providerExecutions.releaseLease(id, 'me');
+  }
+  services.agentRunUpdates.update(runId, { status: 'failed' });
+  services.projectPackageSchedule.flush();
+  const root = before.rootOf(projectId);
+  const copy = join(folder, 'damaged.sqlite');
+  await database.backup(copy);
+  if (!isLost) services.projectDeletion.delete(projectId);
+
+  const now = isLost ? openInstallation() : before;
+  const { providerExecutions } = now.services;
+  providerExecutions.recoverOrders(copy);
+  const opened = now.open(root);
+  expect(providerExecutions.listLeftOrders(opened.vevaviId)).toHaveLength(2);
+  expect(providerExecutions.listByExternalExecution(opened.sessionId, capability, 'remote for a card')).toHaveLength(1);
+});

@@ -197,6 +197,7 @@ export class PortableProjectRestoreService implements Pick<PortableProjects, 're
     const selected = vevavies.find(({ isArchived }) => !isArchived) ?? this.#addVevavi(projectId, vevavies);
     this.#restoreNodeSessions(restore, cards);
     connectPortableSessions(restore);
+    repository.bringOrdersAlong(ids.session);
     restorePortableRuns(restore);
     const artifacts = restorePortableArtifacts(restore, selected.sessionId);
     const sessionIds = new Map(project.vevavies.map(({ id }, index) => [id, vevavies[index]!.sessionId]));

@@ -71,6 +71,8 @@ export interface PortableProjectRestoreRepository {
   takeFromLibrary(projectId: string, versionIds: readonly string[]): void;
   /** Conversations are inserted before those that they came from. */
   updateSessionAncestry(sessionId: string, sources: { forkedFrom: string | null; openedFrom: string | null }): void;
+  /** Conversations that come back under other ids keep what was paid for in them. */
+  bringOrdersAlong(sessionIds: ReadonlyMap<unknown, string>): void;
   /** What a card shows, once its artifacts are there. */
   updateNodeProjection(nodeId: string, change: { kind: string; dataJson: string; fileMtimeMs?: number }): void;
   /** The revision that a file holds, once the file is listed as an artifact. */

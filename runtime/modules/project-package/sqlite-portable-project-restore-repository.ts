@@ -247,6 +247,18 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     );
   }
 
+  bringOrdersAlong(sessionIds: ReadonlyMap<unknown, string>): void {
+    for (const [before, now] of sessionIds) {
+      if (before === now) continue;
+      this.#sql.change(
+        `UPDATE provider_executions SET session_id = ?
+         WHERE session_id = ? AND NOT EXISTS (SELECT 1 FROM sessions WHERE sessions.id = session_id)`,
+        now,
+        String(before),
+      );
+    }
+  }
+
   updateNodeProjection(
     nodeId: string,
     { kind, dataJson, fileMtimeMs }: { kind: string; dataJson: string; fileMtimeMs?: number },
@@ -281,12 +293,16 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
     return this.#sql.value('SELECT id FROM project_folder_bindings WHERE project_id = ?', projectId);
   }
 
-  /** Runs, versions and receipts outlive their conversation, and a new one must not inherit them. */
+  /**
+   * Runs, versions and receipts outlive their conversation, and a new one must not inherit them. Paid orders wait for
+   * the conversation to come back.
+   */
   #recordsOfSessions(): string[] {
     return this.#sql
       .values(
         `SELECT name FROM sqlite_schema
-         WHERE type = 'table' AND EXISTS (SELECT 1 FROM pragma_table_info(sqlite_schema.name) WHERE name = 'session_id')`,
+         WHERE type = 'table' AND name <> 'provider_executions'
+           AND EXISTS (SELECT 1 FROM pragma_table_info(sqlite_schema.name) WHERE name = 'session_id')`,
       )
       .map((table) => `SELECT session_id FROM ${table}`);
   }
