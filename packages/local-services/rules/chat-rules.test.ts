@@ -713,6 +713,9 @@ describe('in a conversation', () => {
     ['in blue, please', ['a boat', 'a boat, in blue, please'], 'a boat, in blue, please'],
     ['No, draw a cat', ['a boat', 'a cat'], 'a cat'],
     ['yes', ['a boat', 'a boat'], 'a boat'],
+    ['Give me a minute', ['a boat', 'a boat'], 'a boat'],
+    ['What is Z-Image?', ['a boat', 'a boat'], 'a boat'],
+    ['换成狗', ['a boat', 'a boat'], 'a boat'],
     ['no', ['a boat'], undefined],
   ])('pays for nothing by what is said to a plan, but changes the plan: %s', (message, plans, paid) => {
     const canvas = new PracticeCanvas();

@@ -81,7 +81,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
     const isAsked = grammar.question.test(words) && !grammar.asking.test(words);
     if (question) return [{ text: isAsked ? say.noAnswer : question }];
     const next = inTurn(wishes, current);
-    if (reply && latest && 'said' in latest && latest.isAboutPlan) return [{ text: say.choose }, ...next];
+    const isSamePlan = latest && 'said' in latest && latest.isAboutPlan && wishes[0]?.said !== latest.said;
+    if (isSamePlan) return [{ text: say.choose }, ...next];
     // Said in the middle of the work, which goes on.
     return reply && latest && 'said' in latest ? [{ text: reply }, ...next.filter((part) => 'toolCall' in part)] : next;
   }

@@ -2,10 +2,10 @@ import { isRecord } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
+import { isOrdered } from './clear-wishes.js';
 import { readShot, replaceShot } from './film-shots.js';
 import { goalIn, secondsIn, wishOfPage } from './goal.js';
 import { numberOf, numeral, ordinalOf } from './numbers.js';
-import { replyTo } from './small-talk.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -147,13 +147,14 @@ function pictureNumberIn(words: string, { wishes }: Task['language']): number | 
 
 function wishOf({ events, language }: Task, goal: keyof typeof media): string {
   const words = wordsIn(events);
-  return words.findLast((said) => goalIn(said, language) === goal) ?? words.at(-1) ?? '';
+  return (
+    words.findLast((said) => goalIn(said, language) === goal && isOrdered({ goal, said }, language)) ?? words[0] ?? ''
+  );
 }
 
 function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: CardText): Order | undefined {
   const { language, events, canvas } = task;
   const changes = events.flatMap((event) => ('said' in event && event.isAboutPlan ? event.said : []));
-  const later = changes.slice(changes.indexOf(wish) + 1).filter((said) => replyTo(said, language) === undefined);
   // A clip of something new goes by no earlier picture.
   const isNew = goal === 'clip' && (shot || topicIn(wish, language, goal)) && canvas.selection.length === 0;
   const sources = isNew ? [] : sourcesOf(task, goal);
@@ -161,6 +162,10 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
   const [ratio, size, quality, background = 'auto', count] = set?.split(', ') ?? [];
   const said = shot?.text ?? promptOf(task, goal, wish.replace(settings ?? '', ''), sources);
   if (!said) return undefined;
+  // "In blue, please" changes the plan, "Give me a minute" doesn't.
+  const later = changes
+    .slice(changes.indexOf(wish) + 1)
+    .filter((words) => !goalIn(words, language) && task.pictures.canChange(said, words, language.code));
   const prompt = [said, ...later].join(blankIn(language) ? ', ' : '，');
   const { say } = language;
   const isDrawn = sources.length === 0;
