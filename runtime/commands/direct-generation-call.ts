@@ -11,7 +11,7 @@ import { directVideoModels } from '../../shared/generation/direct-video-models.j
 import { generationArguments, mediaForModel } from '../../shared/generation/generation-arguments.js';
 import { type NamedCard, promptForModel } from '../../shared/generation/prompt-references.js';
 import { DomainError } from '../kernel/domain-error.js';
-import { titleFromNodeText } from '../modules/vevavi/domain/vevavi-node-text.js';
+import { titleFromPrompt } from '../modules/vevavi/domain/vevavi-node-text.js';
 import {
   type AmbrelCliExecuteInput,
   normalizeAmbrelCliExecuteInput,
@@ -62,7 +62,7 @@ export function directGenerationCall(
     input: paidInput({
       args: generationArguments(model, { prompt, media, options }),
       assetVersionIds: media.map(({ versionId }) => versionId),
-      title: firstWords(readable) || copy('artifact.modelGeneratedTitle', { model: label }),
+      title: titleFromPrompt(readable) || copy('artifact.modelGeneratedTitle', { model: label }),
       description: readable || copy('artifact.directGeneratedDescription', { model: label }),
       ...(prompt !== written && { writtenPrompt: written }),
       sourceNodeIds: references.map(({ id }) => id).filter((id) => id !== target.id),
@@ -75,14 +75,6 @@ export function directGenerationCall(
       batch: Number(batch),
     },
   };
-}
-
-/** What the results are called, so that the user finds them again: a line, or what ends with a mark or at least a word. */
-function firstWords(text: string): string {
-  const line = titleFromNodeText(text);
-  const [words = cutText(line, 48)] =
-    /^.{1,48}$/.exec(line) ?? /^.{12,48}(?=[,.;:!?，。；：！？、])/.exec(line) ?? /^.{1,48}(?=\s)/.exec(line) ?? [];
-  return words.replace(/[\s,.;:!?，。；：！？、]+$/, '');
 }
 
 function namedCard({ id, data: { title, items = [] } }: VevaviNode): NamedCard {

@@ -373,6 +373,24 @@ it('keeps what was written at a card after its order as what comes next, until t
   expect(cards()[0]!.data).not.toHaveProperty('nextGeneration');
 });
 
+it('calls a picture that is made anew after its new prompt, unless somebody has given its card a title', async () => {
+  const answers = [1, 2, 3].map((number) => delivered.replace('-1', `-${number}`));
+  const { generate, services, vevaviId, cards } = openGeneration(...answers);
+  const draw = async (words: string, title = words) => {
+    const [card] = cards();
+    const args = ['z-image', '--prompt', words];
+    await generate({ args, title, description: words, ...(card && { targetNodeId: card.id }) });
+    return cards()[0]!.data.title;
+  };
+  expect([await draw('A boat at noon'), await draw('A fox in the snow')]).toEqual([
+    'A boat at noon',
+    'A fox in the snow',
+  ]);
+  const updates = [{ nodeId: cards()[0]!.id, title: 'Our hero' }];
+  services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates });
+  expect(await draw('A fox at night')).toBe('Our hero');
+});
+
 it('fetches what was paid for as something that costs nothing, also where only the user generates', async () => {
   const { call, asked, answer, context, generate, media } = openGeneration(delivered, delivered);
   media.mockRejectedValueOnce(new Error('The disk is locked'));

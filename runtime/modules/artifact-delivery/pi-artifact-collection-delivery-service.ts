@@ -15,6 +15,7 @@ import type { MutateVevavi, VevaviChangeContext } from '../vevavi/application/ve
 import type { VevaviRelationService } from '../vevavi/application/vevavi-relation-service.js';
 import type { VevaviTrashRestoreService } from '../vevavi/application/vevavi-trash-restore-service.js';
 import type { VevaviDocumentNode } from '../vevavi/domain/vevavi-document.js';
+import { titleFromPrompt } from '../vevavi/domain/vevavi-node-text.js';
 import { estimateVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
@@ -346,12 +347,15 @@ export class PiArtifactCollectionDeliveryService {
     const { draft: filled, ...kept } = target;
     // The draft of a tool is called by the name of the tool, which says nothing of the picture.
     const isOfTool = Boolean(filled?.imageTransform ?? filled?.apiTool);
+    // One that tells what the earlier picture showed follows the new one. Any other somebody has given.
+    const isOfPrompt = Boolean(target.items?.length) && target.title === titleFromPrompt(target.description ?? '');
+    const isKept = !replaceTargetTitle && !isOfTool && (!isOfPrompt || title === item.name);
     const ownTitle = items.length > 1 ? item.name : title.trim() || item.name;
     const { verificationStatus: status } = item;
     return {
       ...kept,
       eyebrow: 'NODE FILE',
-      title: (!replaceTargetTitle && !isOfTool && target.title) || ownTitle,
+      title: (isKept && target.title) || ownTitle,
       description,
       badge: this.#deps.host.copy(status ? `artifact.badge.${status}` : 'asset.badge.savedLocal'),
       items: [item],

@@ -1,3 +1,4 @@
+import { cutText } from '../../../../platform/file-names.js';
 import type { VevaviNodeData } from '../../../../shared/contracts/vevavi.js';
 import { plainWords, readWords } from '../../../../shared/vevavi/written-lines.js';
 
@@ -31,4 +32,12 @@ export function titleForNodeText(text: string, { title, description }: VevaviNod
   // Earlier versions left the marks in.
   const isDerived = !title || title === derived || titleFromNodeText(title) === derived;
   return isDerived ? titleFromNodeText(text) : title;
+}
+
+/** What the results are called, so that the user finds them again: a line, or what ends with a mark or at least a word. */
+export function titleFromPrompt(text: string): string {
+  const line = titleFromNodeText(text);
+  const [words = cutText(line, 48)] =
+    /^.{1,48}$/.exec(line) ?? /^.{12,48}(?=[,.;:!?，。；：！？、])/.exec(line) ?? /^.{1,48}(?=\s)/.exec(line) ?? [];
+  return words.replace(/[\s,.;:!?，。；：！？、]+$/, '');
 }
