@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { Point } from '../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../locale/locale-provider.js';
 import { Icon, type IconName } from './icon.js';
 import { Menu } from './menu.js';
@@ -40,21 +40,22 @@ const menuPadding = 12;
 const itemHeight = 36;
 const windowMargin = 8;
 
-/** The nearest place at which the whole menu can be seen; the top left margin when the window is too small for it. */
-export function contextMenuPosition(input: {
-  x: number;
-  y: number;
-  windowWidth: number;
-  windowHeight: number;
-  itemCount: number;
-}): Point {
-  const menuHeight = menuPadding + itemHeight * Math.max(1, input.itemCount);
-  const within = (wanted: number, windowSize: number, menuSize: number) =>
-    Math.max(windowMargin, Math.min(wanted, windowSize - menuSize - windowMargin));
-  return {
-    x: within(input.x, input.windowWidth, menuWidth),
-    y: within(input.y, input.windowHeight, menuHeight),
-  };
+/** The nearest place at which the whole can be seen; the top left margin when the window is too small for it. */
+export function placeInWindow(
+  { x, y }: Point,
+  { width, height }: Size,
+  { windowWidth = window.innerWidth, windowHeight = window.innerHeight } = {},
+): Point {
+  const within = (wanted: number, windowSize: number, size: number) =>
+    Math.max(windowMargin, Math.min(wanted, windowSize - size - windowMargin));
+  return { x: within(x, windowWidth, width), y: within(y, windowHeight, height) };
+}
+
+export function contextMenuPosition({
+  itemCount,
+  ...place
+}: Point & { windowWidth?: number; windowHeight?: number; itemCount: number }): Point {
+  return placeInWindow(place, { width: menuWidth, height: menuPadding + itemHeight * Math.max(1, itemCount) }, place);
 }
 
 export function VevaviNodeContextMenu(props: ContextMenuProps): ReactNode {

@@ -22,17 +22,11 @@ export function ResourceMenu({
   const { t } = useLocale();
   return (
     <PresenceLayer value={place}>
-      {({ x, y }, phase) => (
+      {(point, phase) => (
         <OpenedMenu
           title={name}
           label={t('artifact.resourceMenu', { name })}
-          {...contextMenuPosition({
-            x,
-            y,
-            windowWidth: window.innerWidth,
-            windowHeight: window.innerHeight,
-            itemCount: 2,
-          })}
+          {...contextMenuPosition({ ...point, itemCount: 2 })}
           phase={phase}
           onClose={onClose}
           actions={[

@@ -4,10 +4,13 @@ import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
 import { isInside } from '../rules/rectangles.js';
+import { withGroupMembers } from '../rules/reference-nodes.js';
 import { isTuckedAway } from './far/far-view.js';
 import { type PlacedCard, placedCards } from './far/placed-cards.js';
 import { nodeIdAtPoint } from './stage-elements.js';
+import { connectNodes } from './use-node-connections.js';
 
 /** How far the outline lies outside the cards, and the start of the line to the right of them. In canvas units. */
 const outlineDistance = 8;
@@ -18,16 +21,15 @@ const targetTolerance = 16;
 const clickDistance = 4;
 const menuDistance = 8;
 
-export interface SelectionReferenceHandleProps {
-  selectedNodeIds: string[];
-  onUseSelection(nodeIds: string[], clientPoint: Point): void;
-  onConnectSelection(nodeIds: string[], targetNodeId: string): void;
-  onDragTargetChange(nodeId?: string): void;
-}
-
 /** Several selected cards share one output: pressed it makes a card from all of them, dragged it connects them. */
-export function SelectionReferenceHandle(props: SelectionReferenceHandleProps): ReactNode {
-  const selected = new Set(props.selectedNodeIds);
+export function SelectionReferenceHandle({
+  context,
+  selectedNodeIds,
+}: {
+  context: VevaviContext;
+  selectedNodeIds: string[];
+}): ReactNode {
+  const selected = new Set(selectedNodeIds);
   // Draws again when one of them moves.
   const nodes = useNodesStore(({ nodes }) => nodes).filter((node) => selected.has(node.id) && !isTuckedAway(node));
   const { getNodesBounds } = useReactFlow();
@@ -35,18 +37,21 @@ export function SelectionReferenceHandle(props: SelectionReferenceHandleProps): 
   const nodeIds = nodes.map(({ id }) => id);
   return (
     <ViewportPortal>
-      <SelectionOutline {...props} nodeIds={nodeIds} bounds={getNodesBounds(nodeIds)} />
+      <SelectionOutline context={context} nodeIds={nodeIds} bounds={getNodesBounds(nodeIds)} />
     </ViewportPortal>
   );
 }
 
 function SelectionOutline({
+  context,
   nodeIds,
   bounds: { x, y, width, height },
-  onUseSelection,
-  onConnectSelection,
-  onDragTargetChange,
-}: SelectionReferenceHandleProps & { nodeIds: string[]; bounds: Rectangle }): ReactNode {
+}: {
+  context: VevaviContext;
+  nodeIds: string[];
+  bounds: Rectangle;
+}): ReactNode {
+  const { view } = context;
   const { t } = useLocale();
   const { screenToFlowPosition } = useReactFlow();
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
@@ -62,6 +67,10 @@ function SelectionOutline({
     const isBeside = (card: PlacedCard) => isTarget(card.node.id) && isInside(card, point, targetTolerance);
     return nodeIdAtPoint(clientPoint, isTarget) ?? placedCards(stores).find(isBeside)?.node.id;
   };
+  const createFrom = (clientPoint: Point) => {
+    const sourceNodeIds = withGroupMembers(nodeIds, context.conversation?.nodes ?? []);
+    if (sourceNodeIds.length) view.update({ createNodeRequest: { clientPoint, sourceNodeIds } });
+  };
   const clientPoint = ({ clientX, clientY }: PointerEvent) => ({ x: clientX, y: clientY });
   const onPointerDown = (event: PointerEvent) => {
     event.stopPropagation();
@@ -76,20 +85,20 @@ function SelectionOutline({
     dragged.current ||= Math.hypot(point.x - start.x, point.y - start.y) >= clickDistance;
     if (!dragged.current) return;
     setLineEnd(screenToFlowPosition(point));
-    onDragTargetChange(targetAt(point));
+    view.update({ selectionHandleTargetId: targetAt(point) });
   };
   const end = () => {
     pressedAt.current = undefined;
     setLineEnd(undefined);
-    onDragTargetChange(undefined);
+    view.update({ selectionHandleTargetId: undefined });
   };
   const onPointerUp = (event: PointerEvent) => {
     if (pressedAt.current && dragged.current) {
       event.stopPropagation();
       const point = clientPoint(event);
       const target = targetAt(point);
-      if (target) onConnectSelection(nodeIds, target);
-      else onUseSelection(nodeIds, point);
+      if (target) void connectNodes(context, nodeIds, target);
+      else createFrom(point);
     }
     end();
   };
@@ -101,7 +110,7 @@ function SelectionOutline({
       return;
     }
     const button = event.currentTarget.getBoundingClientRect();
-    onUseSelection(nodeIds, { x: button.right + menuDistance, y: button.top + button.height / 2 });
+    createFrom({ x: button.right + menuDistance, y: button.top + button.height / 2 });
   };
 
   const place = {

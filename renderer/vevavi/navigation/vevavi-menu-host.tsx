@@ -32,8 +32,6 @@ export function VevaviMenuHost({
             className="vevavi-node-type-menu--context"
             {...contextMenuPosition({
               ...point,
-              windowWidth: window.innerWidth,
-              windowHeight: window.innerHeight,
               // With the heading, which is no higher than an entry.
               itemCount: nodeTypeMenuEntries.length + 1,
             })}

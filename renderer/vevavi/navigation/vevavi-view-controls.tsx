@@ -1,63 +1,51 @@
 import './navigation.css';
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
+import type { VevaviPreferences } from '../flow/use-vevavi-preferences.js';
+import { fitView, zoomIn, zoomOut } from './node-navigation.js';
+
+/** What shows the canvas in other ways, of which one at most is open. */
+export interface VevaviAids {
+  context: VevaviContext;
+  preferences: VevaviPreferences;
+  onPreferences(change: Partial<VevaviPreferences>): void;
+}
 
 /** Zoom and the two aids, in the lower left corner of the canvas. */
-export function VevaviViewControls({
-  zoomPercent,
-  navigatorOpen,
-  minimapOpen,
-  onZoomIn,
-  onZoomOut,
-  onFitView,
-  onToggleNavigator,
-  onToggleMinimap,
-}: {
-  zoomPercent: number;
-  navigatorOpen: boolean;
-  minimapOpen: boolean;
-  onZoomIn(): void;
-  onZoomOut(): void;
-  onFitView(): void;
-  onToggleNavigator(): void;
-  onToggleMinimap(): void;
-}): ReactNode {
+export function VevaviViewControls({ context, preferences, onPreferences }: VevaviAids): ReactNode {
+  const { navigatorOpen, minimapOpen } = preferences;
   const { t } = useLocale();
+  const zoomPercent = useVevaviView((state) => state.zoomPercent);
   return (
     <div className="stage-views bar" role="toolbar" aria-label={t('vevaviView.controls')}>
-      <Control
+      <IconButton
         icon="list"
         label={t(navigatorOpen ? 'vevaviView.closeNavigator' : 'vevaviView.openNavigator')}
-        tip={t('vevaviView.navigator')}
-        pressed={navigatorOpen}
-        onPress={onToggleNavigator}
+        title={t('vevaviView.navigator')}
+        aria-pressed={navigatorOpen}
+        onClick={() => onPreferences({ navigatorOpen: !navigatorOpen, minimapOpen: false })}
       />
       <span className="bar__rule" />
-      <Control icon="minus" label={t('vevaviView.zoomOut')} onPress={onZoomOut} />
+      <IconButton icon="minus" label={t('vevaviView.zoomOut')} onClick={() => zoomOut(context)} />
       <output aria-live="polite">{zoomPercent}%</output>
-      <Control icon="plus" label={t('vevaviView.zoomIn')} onPress={onZoomIn} />
-      <Control icon="fit" label={t('vevaviView.fitView')} tip={t('vevaviView.fitViewShort')} onPress={onFitView} />
+      <IconButton icon="plus" label={t('vevaviView.zoomIn')} onClick={() => zoomIn(context)} />
+      <IconButton
+        icon="fit"
+        label={t('vevaviView.fitView')}
+        title={t('vevaviView.fitViewShort')}
+        onClick={() => fitView(context)}
+      />
       <span className="bar__rule" />
-      <Control
+      <IconButton
         icon="map"
         label={t(minimapOpen ? 'vevaviView.closeMinimap' : 'vevaviView.openMinimap')}
-        tip={t('vevaviView.minimap')}
-        pressed={minimapOpen}
-        onPress={onToggleMinimap}
+        title={t('vevaviView.minimap')}
+        aria-pressed={minimapOpen}
+        onClick={() => onPreferences({ minimapOpen: !minimapOpen, navigatorOpen: false })}
       />
     </div>
   );
-}
-
-function Control(props: {
-  icon: IconName;
-  label: string;
-  tip?: string;
-  pressed?: boolean;
-  onPress(): void;
-}): ReactNode {
-  const { icon, label, tip = label, pressed, onPress } = props;
-  return <IconButton icon={icon} label={label} title={tip} aria-pressed={pressed} onClick={onPress} />;
 }

@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 import { act, type ComponentProps } from 'react';
 import { expect, test, vi } from 'vitest';
+import { placeInWindow } from '../../app/ui/vevavi-node-context-menu.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleSnapshot } from '../../testing/sample-snapshot.js';
-import { vevaviMenuPlace } from './vevavi-menu.js';
+import { vevaviMenuSize } from './vevavi-menu.js';
 import { formatUsageAmount } from './workspace-profile-menu.js';
 import { WorkspaceSidebar } from './workspace-sidebar.js';
 
@@ -186,7 +187,7 @@ test.each([
     { x: 50, y: 60 },
   ],
 ])('a menu wanted at %o stands at %o', (wanted, expected) => {
-  expect(vevaviMenuPlace(wanted, { width: 1024, height: 768 })).toEqual(expected);
+  expect(placeInWindow(wanted, vevaviMenuSize)).toEqual(expected);
 });
 
 test.each([

@@ -3,17 +3,10 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { OpenedMenu } from '../../app/ui/opened-menu.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { placeInWindow } from '../../app/ui/vevavi-node-context-menu.js';
 
 /** The size of a tight menu with two entries, as the style sheet makes it. */
-export const vevaviMenuWidth = 148;
-const menuHeight = 80;
-const windowMargin = 8;
-
-export function vevaviMenuPlace({ x, y }: Point, area: { width: number; height: number }): Point {
-  const within = (wanted: number, size: number, menuSize: number) =>
-    Math.max(windowMargin, Math.min(wanted, size - menuSize - windowMargin));
-  return { x: within(x, area.width, vevaviMenuWidth), y: within(y, area.height, menuHeight) };
-}
+export const vevaviMenuSize = { width: 148, height: 80 };
 
 export function VevaviMenu(props: {
   title: string;
@@ -30,8 +23,7 @@ export function VevaviMenu(props: {
       title={title}
       label={t('workspace.manageVevavi', { title })}
       className="menu--tight"
-      x={place.x}
-      y={place.y}
+      {...placeInWindow(place, vevaviMenuSize)}
       phase={props.phase}
       actions={[
         { id: 'rename', icon: 'edit', label: t('common.rename'), onSelect: props.onRename },

@@ -4,7 +4,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
-import { vevaviMenuWidth } from './vevavi-menu.js';
+import { vevaviMenuSize } from './vevavi-menu.js';
 import type { ListedVevavi, VevaviTaskState } from './vevavi-task-state.js';
 
 const stateTexts = {
@@ -43,7 +43,7 @@ export function VevaviRow({
   const toggleMenu = (event: MouseEvent<HTMLElement>) => {
     const { right, bottom } = event.currentTarget.getBoundingClientRect();
     if (menuOpen) onCloseMenu();
-    else onOpenMenu({ x: right - vevaviMenuWidth, y: bottom + 4 });
+    else onOpenMenu({ x: right - vevaviMenuSize.width, y: bottom + 4 });
   };
   const name = stateText ? t('workspace.vevaviWithState', { title, state: stateText }) : title;
   return (

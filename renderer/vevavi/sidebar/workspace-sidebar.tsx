@@ -15,7 +15,7 @@ import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import type { AccountProfile, WindowActions } from '../context/window-parts.js';
 import { useHeldOrder } from './use-held-order.js';
 import { VevaviDeleteDialog } from './vevavi-delete-dialog.js';
-import { VevaviMenu, vevaviMenuPlace } from './vevavi-menu.js';
+import { VevaviMenu } from './vevavi-menu.js';
 import { VevaviRow } from './vevavi-row.js';
 import { listedVevavies, openLibrarySessions } from './vevavi-task-state.js';
 import { WorkspaceProfileMenu } from './workspace-profile-menu.js';
@@ -67,7 +67,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const closeMenu = () => setMenu(undefined);
   const openMenu = (vevavi: Vevavi, place: Point) => {
     setProfileOpen(false);
-    setMenu({ vevavi, place: vevaviMenuPlace(place, { width: window.innerWidth, height: window.innerHeight }) });
+    setMenu({ vevavi, place });
   };
 
   return (
@@ -80,7 +80,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
         </strong>
         {waitsElsewhere && <Icon name="harness" className="icon--waiting" />}
       </button>
-      <header className="sidebar__head">
+      <header className="note sidebar__head">
         <h2>{t('workspace.canvases')}</h2>
         <span className="count">{canvases.length}</span>
         <IconButton

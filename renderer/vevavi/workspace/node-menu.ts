@@ -82,7 +82,6 @@ export function vevaviContextMenu(context: VevaviContext, shown: ShownMenu): Con
       ...request.clientPoint,
       // The entries for several cards are longer than the others.
       windowWidth: window.innerWidth - (batch ? selectionMenuSurplus : 0),
-      windowHeight: window.innerHeight,
       itemCount: actions.length,
     }),
     actions,
