@@ -19,7 +19,7 @@ export function InteractionPromptBlock({ prompt }: { prompt: string }): ReactNod
     );
   return (
     <section className="prompt" aria-label={t('agent.interaction.prompt')}>
-      <p ref={text} lang={textLanguage(prompt)} className={expanded ? 'prompt__text' : 'prompt__text is-closed'}>
+      <p ref={text} lang={textLanguage(prompt)} className={expanded ? 'prompt__text' : 'prompt__text first-lines'}>
         {plainText(prompt)}
       </p>
       <div className="prompt__foot">

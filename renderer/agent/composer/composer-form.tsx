@@ -130,7 +130,7 @@ export function ComposerForm(props: ComposerFormProps): ReactNode {
           onRedo={composer.redo}
           onKeyDown={onKeyDown}
         />
-        {!blocked && props.hint && <p className="composer__hint">{props.hint}</p>}
+        {!blocked && props.hint && <p className="note composer__hint">{props.hint}</p>}
       </div>
       {props.footer}
     </form>

@@ -42,7 +42,7 @@ export function ComposerReferenceList({
       </ul>
       {leftOutCount > 0 && (
         <p
-          className="composer__left-out"
+          className="note composer__left-out"
           title={t('agent.reference.leftOutTitle', { most: commandLimits.selectedNodes })}
         >
           {t('agent.reference.leftOut', { count: formatNumber(leftOutCount) })}

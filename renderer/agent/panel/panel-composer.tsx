@@ -8,6 +8,7 @@ import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
 import { useNamedNodes } from '../../app/replica/use-named-nodes.js';
 import { useActiveSession, useProviders, useWorkspace } from '../../app/replica/use-workspace.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { useWork } from '../../app/ui/use-work.js';
 import type { VevaviInitialPrompt } from '../../vevavi/context/agent-commands.js';
 import { giveUpPaidResult } from '../../vevavi/context/paid-results.js';
 import { useVevaviView, useWindowParts } from '../../vevavi/context/window-parts.js';
@@ -218,20 +219,16 @@ function PaidResultNotice(): ReactNode {
     const hasCard = ({ targetNodeId }: OpenOrder) => activeVevavi?.nodes.some(({ id }) => id === targetNodeId);
     return activeSession?.openOrders?.find((open) => open.state === 'fetchable' && !hasCard(open));
   });
-  const [isBusy, setIsBusy] = useState(false);
+  const [isBusy, work] = useWork();
   if (!order) return null;
-  const whileBusy = (act: typeof fetchPaidResult) => async () => {
-    setIsBusy(true);
-    await act(replica, order);
-    setIsBusy(false);
-  };
+  const settle = (by: typeof fetchPaidResult) => () => work(() => by(replica, order));
   return (
     <div className="balance" role="status">
       <span className="note">{t('directGeneration.notHereYet')}</span>
-      <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={whileBusy(fetchPaidResult)}>
+      <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={settle(fetchPaidResult)}>
         {t('directGeneration.fetchPaid')}
       </button>
-      <button type="button" className="btn btn--small" disabled={isBusy} onClick={whileBusy(giveUpPaidResult)}>
+      <button type="button" className="btn btn--small" disabled={isBusy} onClick={settle(giveUpPaidResult)}>
         {t('directGeneration.giveUpPaid')}
       </button>
     </div>

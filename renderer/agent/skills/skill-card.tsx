@@ -47,7 +47,7 @@ export function SkillCard({ skill, hasPicture, isFavorite, ...on }: SkillCardPro
         onClick={on.onOpen}
       >
         <strong className="cut">{title}</strong>
-        <span>{description}</span>
+        <span className="first-lines">{description}</span>
       </button>
       <footer>
         <span className="note">

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { AgentActivity, OrderState } from '../../../shared/contracts/agent-execution.js';
 import type { ActiveSession, OpenOrder } from '../../../shared/contracts/application.js';
 import { agentErrorCopy } from '../../app/errors/agent-error-copy.js';
@@ -7,6 +7,7 @@ import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
 import { useWorkspace, useWorkspaceReplica } from '../../app/replica/use-workspace.js';
 import { Icon, type IconName, WorkingMark } from '../../app/ui/icon.js';
 import { useClock } from '../../app/ui/use-clock.js';
+import { useWork } from '../../app/ui/use-work.js';
 import { activityFailure, toolStatusText } from './activity-texts.js';
 import { FailureButton } from './agent-error-notice.js';
 import { activityElapsedSeconds, formatStepElapsed } from './elapsed-time.js';
@@ -64,14 +65,10 @@ function orderOf({ id, runId }: AgentActivity, session: ActiveSession | undefine
 function FetchButton({ order }: { order: OpenOrder }): ReactNode {
   const { t } = useLocale();
   const replica = useWorkspaceReplica();
-  const [isBusy, setIsBusy] = useState(false);
-  const fetch = async () => {
-    setIsBusy(true);
-    await fetchPaidResult(replica, order);
-    setIsBusy(false);
-  };
+  const [isBusy, work] = useWork();
+  const fetch = () => work(() => fetchPaidResult(replica, order));
   return (
-    <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={() => void fetch()}>
+    <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={fetch}>
       {t('directGeneration.fetchPaid')}
     </button>
   );
@@ -109,7 +106,7 @@ function Step({
             </span>
             {status === 'completed' && <PowerSpent amount={powerConsumption} />}
           </span>
-          <span className="step__state">
+          <span className="note step__state">
             <span aria-hidden="true">{isDenied ? stateText : `${stateText} · ${elapsed}`}</span>
             <span className="unseen">
               {isDenied ? stateText : t('agent.tool.stateWithElapsed', { state: stateText, elapsed })}
@@ -117,7 +114,7 @@ function Step({
           </span>
           {failure && reason && <small>{told?.message ?? failureCopy?.title}</small>}
         </summary>
-        <div className="step__detail">
+        <div className="note step__detail">
           {input && <StepText label={t('agent.input')} text={commandIn(input) ?? input} />}
           {output && (stopped || !failureCopy) && !isDenied && <StepText label={t('agent.result')} text={output} />}
           {failureCopy && !stopped && (

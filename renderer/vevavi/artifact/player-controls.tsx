@@ -1,7 +1,8 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { formatPlayTime } from '../../app/ui/format-play-time.js';
 import { Icon } from '../../app/ui/icon.js';
+import { Range } from '../../app/ui/range.js';
 import type { Playback } from './use-playback.js';
 
 /** One row: play, where the player stands, and how long it takes. */
@@ -20,18 +21,14 @@ export function PlayerControls({ playing, time, duration, toggle, seek }: Playba
       >
         {playing ? <Icon name="pause" /> : <span className="player__play" />}
       </button>
-      <input
-        type="range"
-        className="range"
+      <Range
         aria-label={t('player.position')}
         aria-valuetext={position}
-        min={0}
         max={duration || 1}
         step="any"
         value={Math.min(time, duration)}
         disabled={!duration}
-        style={{ '--value': `${duration && (time / duration) * 100}%` } as CSSProperties}
-        onChange={(event) => seek(event.currentTarget.valueAsNumber)}
+        onChange={seek}
         onKeyDown={(event) => {
           // Without fixed steps the browser moves by a hundredth of the length, whatever that is.
           const travel = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key];

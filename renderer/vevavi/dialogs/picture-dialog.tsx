@@ -1,8 +1,9 @@
 import './dialogs.css';
-import type { CSSProperties, KeyboardEvent, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
+import { Range } from '../../app/ui/range.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
 export interface PictureDialogProps {
@@ -48,37 +49,14 @@ export function PictureDialog(props: PictureDialogProps): ReactNode {
 export function Slider({
   label,
   shownValue,
-  value,
-  min,
-  max,
-  step,
-  onChange,
-}: {
-  label: MessageKey;
-  shownValue: string;
-  value: number;
-  min: number;
-  max: number;
-  step: number;
-  onChange(value: number): void;
-}): ReactNode {
+  ...range
+}: { label: MessageKey; shownValue: string } & ComponentProps<typeof Range>): ReactNode {
   const { t } = useLocale();
-  const filled = `${((value - min) / (max - min)) * 100}%`;
   return (
     <label className="slider">
       {t(label)}
       <span className="count">{shownValue}</span>
-      <input
-        type="range"
-        className="range"
-        min={min}
-        max={max}
-        step={step}
-        value={value}
-        aria-valuetext={shownValue}
-        style={{ '--value': filled } as CSSProperties}
-        onChange={(event) => onChange(event.currentTarget.valueAsNumber)}
-      />
+      <Range {...range} aria-valuetext={shownValue} />
     </label>
   );
 }

@@ -5,6 +5,7 @@ import { DialogFoot } from '../../app/ui/dialog.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { useWork } from '../../app/ui/use-work.js';
 import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js';
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
 import { MaskSurface } from './mask-surface.js';
@@ -38,26 +39,25 @@ export function VevaviMaskDialog({
   const [mode, setMode] = useState<MaskStroke['mode']>('paint');
   const [size, setSize] = useState(brushSizes.initial);
   const [error, setError] = useState<string>();
-  const [working, setWorking] = useState(false);
+  const [working, work] = useWork();
   const painting = useMaskPainting(request);
   const { strokes, requirement } = painting;
 
-  const submit = async () => {
+  const submit = () => {
     const prompt = requirement.trim();
     const isTooShort = prompt.length < shortestPrompt;
     const obstacle = isOtherPicture ? 'mask.error.otherPicture' : isTooShort ? 'mask.error.needPrompt' : undefined;
     setError(obstacle && t(obstacle));
     if (obstacle || working) return;
-    setWorking(true);
-    try {
-      const maskDataUrl = await rasterizeMask(strokes, request);
-      if (!maskDataUrl) setError(t('mask.error.needArea'));
-      else await onSubmit({ prompt, maskDataUrl });
-    } catch (failure) {
-      setError(errorMessage(failure, 'agent.error.maskImport'));
-    } finally {
-      setWorking(false);
-    }
+    void work(async () => {
+      try {
+        const maskDataUrl = await rasterizeMask(strokes, request);
+        if (!maskDataUrl) setError(t('mask.error.needArea'));
+        else await onSubmit({ prompt, maskDataUrl });
+      } catch (failure) {
+        setError(errorMessage(failure, 'agent.error.maskImport'));
+      }
+    });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const isText = event.target instanceof HTMLTextAreaElement;
@@ -93,7 +93,7 @@ export function VevaviMaskDialog({
         </>
       }
       onClose={onClose}
-      onSubmit={() => void submit()}
+      onSubmit={submit}
       onKeyDown={onKeyDown}
     >
       <div className="picture-dialog__tools">

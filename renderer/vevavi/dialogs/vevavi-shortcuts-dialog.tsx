@@ -13,7 +13,7 @@ export function VevaviShortcutsDialog({ phase, onClose }: { phase: PresencePhase
       <DialogHead heading={t('shortcuts.title')} note={t('shortcuts.subtitle')} closeLabel={t('shortcuts.close')} />
       {vevaviShortcutGroups.map(({ title, shortcuts }) => (
         <section key={title}>
-          <h3>{t(title)}</h3>
+          <h3 className="note">{t(title)}</h3>
           <dl>
             {shortcuts.map(({ keys, otherKeys, label }) => (
               <div key={label}>

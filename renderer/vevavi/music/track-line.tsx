@@ -1,9 +1,10 @@
-import { type CSSProperties, type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import type { InstalledMusicTrack } from '../../../shared/contracts/desktop.js';
 import { resourceAddress } from '../../app/bridge/resource-address.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { formatPlayTime } from '../../app/ui/format-play-time.js';
 import { Icon } from '../../app/ui/icon.js';
+import { Range } from '../../app/ui/range.js';
 
 export interface TrackLineProps {
   track: InstalledMusicTrack;
@@ -54,18 +55,14 @@ function TrackPlayer({ track, onEnd }: { track: InstalledMusicTrack; onEnd(): vo
         onEnded={onEnd}
         onError={onEnd}
       />
-      <input
-        type="range"
-        className="range"
+      <Range
         aria-label={t('musicPackage.position', { title })}
         aria-valuetext={formatPlayTime(seconds)}
-        min={0}
         max={durationSeconds}
         step="any"
         value={seconds}
-        style={{ '--value': `${(seconds / durationSeconds) * 100}%` } as CSSProperties}
-        onChange={({ currentTarget }) => {
-          if (audio.current) audio.current.currentTime = currentTarget.valueAsNumber;
+        onChange={(to) => {
+          if (audio.current) audio.current.currentTime = to;
         }}
       />
     </>

@@ -1,5 +1,6 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { useWork } from '../../app/ui/use-work.js';
 import type { PaidImageInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationFailureStrip, PaidRunApproval, PaidRunProgress } from '../direct-generation/paid-run.js';
 import { isUnderWay } from '../rules/direct-generation-runs.js';
@@ -27,7 +28,7 @@ export function PaidTool({
 }): ReactNode {
   const { sourceNode, sourceItem, generationBlocked, generationRun: run } = input;
   const { t } = useLocale();
-  const [sending, setSending] = useState(false);
+  const [sending, send] = useWork();
   if (run?.status === 'waiting_approval' && run.approval) {
     return <PaidRunApproval {...input} run={run} />;
   }
@@ -47,11 +48,7 @@ export function PaidTool({
         problem={obstacle}
         note={[note, t('directGeneration.requiresPower')].filter(Boolean).join(' · ')}
         submit={<PaidSubmit disabled={obstacle !== undefined} />}
-        onSubmit={async () => {
-          setSending(true);
-          await onOrder();
-          setSending(false);
-        }}
+        onSubmit={() => void send(onOrder)}
         onDismiss={input.onCancel}
       >
         {children}

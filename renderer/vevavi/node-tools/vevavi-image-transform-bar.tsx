@@ -2,6 +2,8 @@ import { type ReactNode, useState } from 'react';
 import type { Size } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { Translate } from '../../app/locale/translate.js';
+import { Range } from '../../app/ui/range.js';
+import { useWork } from '../../app/ui/use-work.js';
 import type { ImageToolMode, ImageTransformBarInput } from '../context/node-bar-inputs.js';
 import { DirectGenerationFailureStrip, PaidRunProgress } from '../direct-generation/paid-run.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
@@ -30,7 +32,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
   const { t } = useLocale();
   const { mode } = transform;
   const [measured, setMeasured] = useState<Size>();
-  const [sending, setSending] = useState(false);
+  const [sending, send] = useWork();
   // Files that came by themselves do not know their size.
   const source = { ...sourceItem, ...measured };
   const { values: settings, change, field, forget } = useCardEntry(entryKey, initialImageToolSettings(source));
@@ -55,11 +57,8 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
             {t('imageTools.submit')}
           </button>
         }
-        onSubmit={async () => {
-          if (plan.problem) return;
-          setSending(true);
-          if (await onGenerate(plan.request)) forget();
-          setSending(false);
+        onSubmit={() => {
+          if (!plan.problem) void send(async () => (await onGenerate(plan.request)) && forget());
         }}
         onDismiss={onCancel}
       >
@@ -85,15 +84,7 @@ export function VevaviImageTransformBar(props: ImageTransformBarInput): ReactNod
           <div className="tool-bar__fields">
             <label className="wider">
               {t('imageTools.quality', { value: settings.quality })}
-              <input
-                type="range"
-                className="range"
-                min={1}
-                max={100}
-                value={settings.quality}
-                style={{ '--value': `${settings.quality}%` } as React.CSSProperties}
-                onChange={(event) => change({ quality: event.target.valueAsNumber })}
-              />
+              <Range min={1} max={100} value={settings.quality} onChange={(quality) => change({ quality })} />
             </label>
           </div>
         )}

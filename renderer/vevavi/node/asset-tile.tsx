@@ -87,7 +87,7 @@ function TileContent({
     return (
       <>
         <Icon name={icon} />
-        <span className="asset-tile__name" lang={textLanguage(name)}>
+        <span className="asset-tile__name first-lines" lang={textLanguage(name)}>
           {name}
         </span>
       </>

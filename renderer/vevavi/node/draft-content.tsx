@@ -15,7 +15,7 @@ export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeN
     return (
       <section className="draft draft--prompt">
         <Icon name="edit" />
-        <p>{data.description || prompt}</p>
+        <p className="first-lines">{data.description || prompt}</p>
       </section>
     );
   }
@@ -31,7 +31,9 @@ export function DraftContent({ nodeId, data }: { nodeId: string; data: CreativeN
     return (
       <section className="draft draft--prompt" aria-label={t('node.contentNotCreated')}>
         <Icon name={icon} />
-        <p>{namesReferences.test(prompt) ? <PromptWithTitles nodeId={nodeId} prompt={prompt} /> : prompt}</p>
+        <p className="first-lines">
+          {namesReferences.test(prompt) ? <PromptWithTitles nodeId={nodeId} prompt={prompt} /> : prompt}
+        </p>
         <PaidNote nodeId={nodeId} />
       </section>
     );

@@ -7,6 +7,7 @@ import type { IconName } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
+import { useWork } from '../../app/ui/use-work.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { restoreNode, toggleTrash } from '../navigation/node-navigation.js';
@@ -25,7 +26,7 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
   const interactionMode = useVevaviView((state) => state.interactionMode);
   const trashOpen = useVevaviView((state) => state.trashOpen);
   const trashLoading = useVevaviView((state) => state.trashLoading);
-  const [aligning, setAligning] = useState(false);
+  const [aligning, align] = useWork();
   const { undoAvailable, redoAvailable } = useActiveVevavi(({ vevaviHistory }) => vevaviHistory);
   const trash = useActiveVevavi((vevavi) => vevavi.trash);
   const canAlign = useActiveVevavi(({ nodes }) => nodes.findIndex(isContentNode) < nodes.findLastIndex(isContentNode));
@@ -36,11 +37,6 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
     await edit(context);
   };
   const goThrough = (entry: VevaviHistoryEntry) => void onCanvas(() => goThroughHistory(context, entry))();
-  const align = async () => {
-    setAligning(true);
-    await onCanvas(quickAlign)();
-    setAligning(false);
-  };
   const toggleNewNode = () => {
     view.update({ createNodeRequest: newNodeOpen ? undefined : {}, trashOpen: false });
     library.hideMaterialLibrary();
@@ -68,7 +64,7 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
         tip={t(aligning ? 'quickAlign.running' : 'quickAlign.label')}
         busy={aligning}
         disabled={aligning || !canAlign}
-        onPress={align}
+        onPress={() => align(onCanvas(quickAlign))}
       />
       <span className="bar__rule" />
       <HistorySteps direction="undo" onSelect={goThrough}>
