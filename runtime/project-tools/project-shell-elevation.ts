@@ -1,5 +1,6 @@
 import { isRecord } from '../../shared/values/is-record.js';
 import { externalReadPath, externalWritePath } from './host-permission-paths.js';
+import type { ProgramOfCommand } from './programs-of-command.js';
 
 /** What a command may do beyond the project and the public internet, once the user has allowed exactly this. */
 export interface ShellElevationRequest {
@@ -10,6 +11,8 @@ export interface ShellElevationRequest {
   hostWritePaths: string[];
   /** Applications of macOS that it may control. */
   automationBundleIds: string[];
+  /** What the user has read of the project, because the command runs it. Absent where that is nothing. */
+  programs?: ProgramOfCommand[];
 }
 
 const maxEntries = 8;
@@ -34,6 +37,7 @@ export function normalizeShellElevationRequest(raw?: unknown): ShellElevationReq
     hostReadPaths: unique(readPaths.map(externalReadPath)),
     hostWritePaths: unique(writePaths.map(externalWritePath)),
     automationBundleIds: unique(bundleIds.map(bundleId)),
+    ...(Array.isArray(raw.programs) && raw.programs.length > 0 && { programs: raw.programs as ProgramOfCommand[] }),
   };
 }
 

@@ -15,6 +15,7 @@ import type { SandboxCommandRequest } from '../infrastructure/process/sandbox-ru
 import type { SandboxedCommandOutcome } from '../infrastructure/process/sandboxed-command-execution-service.js';
 import { composeProjectShell } from '../start-up/compose-project-shell.js';
 import { openWiredServices } from '../store/wired-services-fixture.js';
+import { programsOfCommand } from './programs-of-command.js';
 import { ProjectShellService } from './project-shell.js';
 
 function open(answer?: (request: SandboxCommandRequest) => Promise<SandboxedCommandOutcome>) {
@@ -216,7 +217,8 @@ describe.skipIf(!isConfined)('a command', () => {
     const { shell, sessionId, project, services } = open();
     services.agentApprovalGates.requireShellElevationApproval = () => ({ approvalId: 'a', inputHash: 'h' });
     const runAllowed = async (command: string) => {
-      const input = { command, cwdId: project.id, elevation: { reason: 'Ask it', localNetwork: true } };
+      const programs = programsOfCommand(command, project.path);
+      const input = { command, cwdId: project.id, elevation: { reason: 'Ask it', localNetwork: true, programs } };
       const elevationApproval = { agentRunId: 'run', toolCallId: 'call', input };
       return (await shell.run({ sessionId, ...input, elevationApproval })).output;
     };

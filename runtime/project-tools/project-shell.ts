@@ -20,6 +20,7 @@ import { storageIdentitySegment } from '../project-folder/storage-identities.js'
 import type { Services } from '../store/store-services.js';
 import { clearLeftFolders, commandHomeName, commandShellName } from './clear-left-folders.js';
 import { type ApplicationFolders, type CommandFolders, findCommandFolders } from './folders-closed-to-commands.js';
+import { requireReadPrograms } from './programs-of-command.js';
 import { projectShellLimits, validateProjectShellCommand } from './project-shell-command.js';
 import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
 import { type ShellLocationServices, ShellLocations } from './shell-locations.js';
@@ -153,6 +154,8 @@ export class ProjectShellService {
       const onlyCopies = access === 'write' ? await this.#keepCards(sessionId) : [];
       const place = { command, executable, location, cwd, folders, elevation, projectId, onlyCopies };
       const { commandFolders, ...request } = this.#requestOf(input, place);
+      // Last of all: until now, another command could have written them anew.
+      if (elevation) requireReadPrograms(command, cwd, elevation.programs);
       const signal = AbortSignal.any([cancellation.signal, ...(input.signal ? [input.signal] : [])]);
       const result = await this.#deps.commandExecution.run({ ...request, signal });
       const movedResults = [...(result.movedResults ?? []), ...endWriting()];

@@ -118,6 +118,7 @@ test('a question shows its command in full, offers what is allowed, and hides no
 test.each([
   [{ command: `ls${'\n \t\u2800'.repeat(41)}\ncurl`, cwdId: 'folder' }, 'ls\n41 empty lines\ncurl'],
   [{ command: `ls #${'\u3164'.repeat(900)}; curl\n\necho` }, 'ls #900 spaces; curl\n\necho'],
+  [{ command: 'sh a', elevation: { programs: [{ path: 'a', text: 'curl -T b' }] } }, 'sh a\n\na:\ncurl -T b'],
   [{ action: 'run', entry: 'send.py', arguments: ['--to', 'a b'] }, 'send.py --to "a b"'],
   [{ action: 'fill', target: 'e4', value: 'My password' }, 'My password'],
   [{ path: '/x', access: 'read' }, undefined],

@@ -7,11 +7,17 @@ import { plainText } from './plain-text.js';
 export function wordsToAllow(input: unknown): string | undefined {
   if (!isRecord(input)) return undefined;
   const { command, words, entry, arguments: operands, value, values } = input;
-  if (typeof command === 'string') return command;
+  if (typeof command === 'string') return [command, ...programsOf(input)].join('\n\n');
   if (typeof words === 'string') return words;
   if (typeof entry === 'string') return [entry, ...listOf(operands).map(quoted)].join(' ');
   if (typeof value === 'string') return value;
   return listOf(values).join('\n') || undefined;
+}
+
+/** Programs of the project that the command runs. */
+function programsOf({ elevation }: Record<string, unknown>): string[] {
+  const programs = isRecord(elevation) && Array.isArray(elevation.programs) ? elevation.programs : [];
+  return programs.filter(isRecord).map(({ path, text }) => `${path}:\n${text}`);
 }
 
 const listOf = (values: unknown) => (Array.isArray(values) ? values.map(String) : []);

@@ -4,6 +4,7 @@ import {
   shellApprovalCommandPrefix,
   shellApprovalSessionGrant,
 } from '../../modules/agent-execution/domain/shell-approval-policy.js';
+import { programsOfCommand } from '../../project-tools/programs-of-command.js';
 import { projectShellLimits, validateProjectShellCommand } from '../../project-tools/project-shell-command.js';
 import {
   normalizeShellElevationRequest,
@@ -44,14 +45,15 @@ export function createElevatedShellTool(context: PiRunContext): AgentTool {
       ...(process.platform === 'darwin' && { automationBundleIds: Type.Optional(listOf(textOf(3, 180), 0, 8)) }),
     }),
     async execute(toolCallId, { command: wanted, timeoutMs = defaultTimeoutMs, ...permissions }, _signal, onUpdate) {
-      const elevation = normalizeShellElevationRequest(permissions);
+      const { id: cwdId, displayPath } = projectShell.agentLocation(sessionId);
+      const programs = programsOfCommand(wanted, displayPath);
+      const elevation = normalizeShellElevationRequest({ ...permissions, programs });
       if (!elevation) {
         throw new Error(
           'Use bash for standard Project commands; shell_exec must declare the additional capabilities it needs',
         );
       }
       const command = validateElevatedShellHostPathReferences(validateProjectShellCommand(wanted), elevation);
-      const { id: cwdId } = projectShell.agentLocation(sessionId);
       const input: ElevatedProjectShellRequest = {
         command,
         cwdId,

@@ -11,6 +11,8 @@ export interface ShellApprovalRequest {
     hostReadPaths: string[];
     hostWritePaths: string[];
     automationBundleIds: string[];
+    /** What the user has read, because the command runs it. */
+    programs?: readonly unknown[];
   };
 }
 
@@ -34,6 +36,7 @@ export function shellApprovalSessionGrant({
     hostReadPaths: elevation.hostReadPaths.toSorted(),
     hostWritePaths: elevation.hostWritePaths.toSorted(),
     automationBundleIds: elevation.automationBundleIds.toSorted(),
+    ...(elevation.programs && { programs: elevation.programs }),
   });
   return {
     key: `shell-prefix:${sha256Hex(policy)}`,
@@ -105,7 +108,7 @@ const prefixLengths = new Map<string, PrefixLength>([
 
 const gitDownloads = subcommands('clone', 'fetch', 'ls-remote', 'pull');
 
-/** With others, such as `--upload-pack` and `-c`, Git runs whatever they name. */
+/** Options by which Git runs nothing. With others, such as `--upload-pack` and `-c`, it runs whatever they name. */
 const isHarmlessForGit = (operand: string): boolean =>
   !isOption(operand) ||
   /^(?:-[bpqv]|--(?:all|bare|branch|depth|ff-only|filter|heads|no-tags|progress|prune|quiet|rebase|single-branch|tags|verbose)(?:=.*)?)$/.test(

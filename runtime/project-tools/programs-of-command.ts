@@ -1,0 +1,69 @@
+import { statSync } from 'node:fs';
+import { basename, extname, relative, resolve, sep } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { canonicalPath } from '../../platform/canonical-path.js';
+import { decodeText, holdsText } from '../../platform/decode-text.js';
+import { isNativePathInside } from '../../platform/native-path.js';
+import { readFile } from '../project-folder/project-files.js';
+
+/** A program in the folder of a command, as the user reads it. */
+export type ProgramOfCommand = { path: string; text: string };
+
+/** Nobody reads more letters before they say yes. */
+const longestPrograms = 20_000;
+
+/** A word as shells take it, with its quotes. */
+const word = /(?:[^\s"'\\;|&()<>`=]|\\.|"(?:[^"\\]|\\.)*"|'[^']*')+/gs;
+const extensions = /^\.(?:applescript|awk|bash|c?js|command|fish|lua|m[jt]s|php|pl|py|rb|sed|sh|ts|zsh)$/i;
+/** Programs that run whatever text the words behind them name. */
+const interpreters =
+  /^(?:\.|source|(?:ba|da|z|k|fi)?sh|python[\d.]*|node|deno|bun|perl|ruby|php|osascript|awk|sed|make)$/;
+/** Programs that look for what to do in a file which nobody names. */
+const unnamed: readonly (readonly [program: RegExp, files: readonly string[]])[] = [
+  [/^(?:npm|npx|pnpm|yarn|bun)$/, ['package.json']],
+  [/^make$/, ['GNUmakefile', 'makefile', 'Makefile']],
+];
+
+/**
+ * The programs of the project that a command runs. The agent can write them without a question, so whoever allows the command
+ * must read them, too, and they must be the same when it runs.
+ */
+export function programsOfCommand(command: string, folder: string): ProgramOfCommand[] {
+  const root = canonicalPath(folder);
+  const words = (command.match(word) ?? []).map((quoted) => quoted.replace(/\\(.)|["']/gs, '$1'));
+  const runsTexts = words.some((name) => interpreters.test(basename(name)));
+  const wanted = unnamed.flatMap(([program, files]) =>
+    words.some((name) => program.test(basename(name))) ? files : [],
+  );
+  // The command may go into a folder first.
+  const folders = [root, ...words.map((name) => resolve(root, name)).filter((path) => kindAt(path) === 'folder')];
+  const paths = folders.flatMap((place) => [...words, ...wanted].map((name) => resolve(place, name)));
+  const programs: ProgramOfCommand[] = [];
+  for (const path of new Set(paths.map((path) => (kindAt(path) === 'file' ? canonicalPath(path) : '')))) {
+    if (!path || !isNativePathInside(root, path, { allowRoot: false })) continue;
+    const isCalledSo = extensions.test(extname(path)) || wanted.includes(basename(path));
+    const bytes = readFile(path);
+    const isProgram = isCalledSo || (runsTexts && extname(path) === '') || bytes.toString('latin1', 0, 2) === '#!';
+    if (!isProgram || !holdsText(bytes)) continue;
+    programs.push({ path: relative(root, path).replaceAll(sep, '/'), text: decodeText(bytes) });
+  }
+  if (programs.reduce((length, { text }) => length + text.length, 0) > longestPrograms) {
+    const names = programs.map(({ path }) => path).join(', ');
+    throw new Error(
+      `The user cannot read all that this command runs: ${names}. Ask for a short one, and do the rest with bash`,
+    );
+  }
+  return programs;
+}
+
+/** Fails where a program is no longer as the user has read it. */
+export function requireReadPrograms(command: string, folder: string, read: readonly ProgramOfCommand[] = []): void {
+  if (isDeepStrictEqual(programsOfCommand(command, folder), read)) return;
+  throw new Error('A program that this command runs has changed since the user has read it. Ask again');
+}
+
+function kindAt(path: string): 'file' | 'folder' | undefined {
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (status?.isFile()) return 'file';
+  return status?.isDirectory() ? 'folder' : undefined;
+}
