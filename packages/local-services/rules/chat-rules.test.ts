@@ -695,6 +695,7 @@ describe('in a conversation', () => {
       ['Draw a boat', 'undo that', 'ok', 'add music', 'I like it a lot', 'write the voice-over', 'a picture of it'],
       'a boat',
     ],
+    [['Draw a boat', 'my photo of Rome is too dark', 'a picture of it'], 'a boat'],
     [['Zeichne einen Fuchs', 'mach ein Bild davon'], 'einen Fuchs'],
     [['Write a poem about autumn', 'Turn the poem into a picture'], 'autumn'],
     [['写一首关于秋天的诗', '为这首诗配一张图'], '秋天'],

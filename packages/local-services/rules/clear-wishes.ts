@@ -7,7 +7,8 @@ import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const made = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music', 'text'] as const;
-const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly Goal[]).includes(goal);
+/** Tells whether something new comes of it. */
+export const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly Goal[]).includes(goal);
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
 const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;

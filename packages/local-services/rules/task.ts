@@ -10,6 +10,7 @@ import type { PictureMaker } from '../media/picture-maker.js';
 import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
 import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
+import { isMade, isOrdered } from './clear-wishes.js';
 import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, goalOfPart } from './goal.js';
 import { english } from './languages/english.js';
@@ -173,16 +174,6 @@ const joined = (before: Exchange, { events, canvas, library, wantsTitle, isAutom
   isAutomatic: before.isAutomatic || isAutomatic,
 });
 
-/** Wishes about what lies on the canvas, whatever their words are. */
-const withoutSubject: ReadonlySet<Goal | undefined> = new Set([
-  'music',
-  'arrange',
-  'summary',
-  'change',
-  'keep',
-  'prompt',
-]);
-
 /** What these were about in the end. Words that were no clear wish count only as long as the offer for them is the last answer. */
 function subjectOf(tasks: readonly Exchange[], language: Language): string | undefined {
   let subject: string | undefined;
@@ -199,7 +190,8 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
           language,
         );
     if (idea) subject = idea;
-    if (idea || chosenOffer(task.answer, words, language) || withoutSubject.has(goal)) continue;
+    if (idea || chosenOffer(task.answer, words, language)) continue;
+    if (goal && (!isMade(goal) || goal === 'music' || !isOrdered({ goal, said: words }, language))) continue;
     // "Write the voice-over" goes on with what was there.
     const find = goal === 'text' ? topicIn : subjectIn;
     if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;
