@@ -424,6 +424,7 @@ describe('other wishes', () => {
     ['把故事改短一点', 'He rows.', []],
     ['Change the title to “Rowing”', 'He rows.', []],
     ['Change the text to: He sails.', 'He rows.', ['vevavi_fill_node_text']],
+    ['hello', '', []],
   ])('writes no outline over a text: %s, on a card with "%s"', (wish, description, calls) => {
     const canvas = new PracticeCanvas();
     const request = { generation: { kind: 'text' } };
@@ -621,6 +622,8 @@ describe('the material library', () => {
       });
     }
     expect(canvas.say(`Delete these from the canvas${selected}`)).toContain('Select some');
+    expect(canvas.say(`Don't put them on the canvas${selected}`)).toContain('Select some');
+    expect(canvas.say(`Move them to the board${selected}`)).toContain('2');
   });
 
   it.each([

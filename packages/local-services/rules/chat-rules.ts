@@ -71,8 +71,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (placed) return placed;
   const stock = takeStock(task, words);
   if (stock) return [{ text: stock }];
-  if (task.canvas.target?.wantsText) return writeText(task);
   const reply = replyTo(words, language);
+  if (!reply && task.canvas.target?.wantsText) return writeText(task);
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
     const isVague = latest && 'said' in latest && lacksSubject(wishes, current);

@@ -8,7 +8,9 @@ import { resultsOf, tools } from './tool-results.js';
 /** Puts the selected materials on the canvas. Other words get `undefined`. */
 export function placeMaterials(task: Task, words: string): ChatPart[] | undefined {
   const { library, language } = task;
-  if (!library?.isSelection || !language.wishes.place.test(words)) return undefined;
+  if (!library?.isSelection || !language.wishes.place.test(words) || language.grammar.refusal.test(words)) {
+    return undefined;
+  }
   const placed = resultsOf(task, tools.place).length;
   if (placed > 0) return [{ text: language.say.cardsDone(placed) }];
   return library.materials.flatMap(({ versionId }) => callTool(task, tools.place, { versionId }) ?? []);

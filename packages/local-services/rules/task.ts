@@ -99,8 +99,11 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const task = tasks.pop() ?? emptyExchange();
   const { canvas, library, wantsTitle, isAutomatic, answer } = task;
   const events = task.events.filter((event, index) => {
-    const isLast = index === task.events.length - 1;
-    return !('said' in event && (language.wishes.goOn.test(event.said) || (!isLast && isAside(event.said, language))));
+    const isBetween = index > 0 && index < task.events.length - 1;
+    return !(
+      'said' in event &&
+      (language.wishes.goOn.test(event.said) || (isBetween && isAside(event.said, language)))
+    );
   });
   const subject = subjectOf(tasks, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
