@@ -2,6 +2,7 @@ import { type KeyboardEvent, type ReactNode, useId } from 'react';
 import type { InteractionField, InteractionValue } from '../../../shared/contracts/agent-execution.js';
 import { generationModel } from '../../../shared/generation/generation-interaction-fields.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { ListedChoice } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { interactionOptionLabel } from './interaction-request.js';
 
@@ -66,13 +67,11 @@ export function AgentInteractionSelect(props: AgentInteractionSelectProps): Reac
       {/* Above everything, or the end of the conversation would cut it off. */}
       <span id={id} className="menu" role="listbox" aria-label={label} popover="auto">
         {options.map((option) => (
-          <button
+          <ListedChoice
             key={option.value}
-            type="button"
-            role="option"
             tabIndex={-1}
-            aria-selected={option === selected}
-            className={option === selected ? 'menu__item is-active' : 'menu__item'}
+            isChosen={option === selected}
+            className={option === selected ? 'is-active' : ''}
             popoverTarget={id}
             popoverTargetAction="hide"
             onClick={() => onSelect(option.value)}
@@ -83,8 +82,7 @@ export function AgentInteractionSelect(props: AgentInteractionSelectProps): Reac
                 ? modelName(option.value, option.label)
                 : interactionOptionLabel({ field, ...option, translate: t })}
             </span>
-            {option === selected && <Icon name="check" className="picked" />}
-          </button>
+          </ListedChoice>
         ))}
       </span>
     </span>

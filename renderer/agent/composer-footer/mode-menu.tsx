@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ApprovalMode } from '../../../shared/contracts/workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { ChoiceList } from '../../app/ui/choice-list.js';
-import { Icon } from '../../app/ui/icon.js';
+import { ChoiceList, ListedChoice } from '../../app/ui/choice-list.js';
 import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
 
 export interface ModeMenuProps extends FooterMenuProps {
@@ -30,12 +29,10 @@ export function ModeMenu({ mode, hasStandingApproval, onSelect, ...menu }: ModeM
     >
       <ChoiceList label={t('agent.mode.menu')} className="mode-menu">
         {modes.map((option) => (
-          <button
+          <ListedChoice
             key={option.id}
-            type="button"
-            role="option"
-            aria-selected={option === current}
-            className="menu__item menu__item--two"
+            isChosen={option === current}
+            className="menu__item--two"
             onClick={() => onSelect(option.id)}
           >
             <span>
@@ -44,8 +41,7 @@ export function ModeMenu({ mode, hasStandingApproval, onSelect, ...menu }: ModeM
                 {t(hasStandingApproval && option.id === 'smart' ? 'agent.mode.smartAgainDetail' : option.detail)}
               </small>
             </span>
-            {option === current && <Icon name="check" className="picked" />}
-          </button>
+          </ListedChoice>
         ))}
       </ChoiceList>
     </FooterMenu>

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import type { ModelOption } from '../../../shared/contracts/application.js';
 import type { ThinkingLevel } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { ChoiceList } from '../../app/ui/choice-list.js';
+import { ChoiceList, ListedChoice } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { FooterMenu, type FooterMenuProps } from './footer-menu.js';
@@ -106,17 +106,9 @@ function ThinkingChoice({
   return (
     <ChoiceList label={t('agent.thinking.menu')} head={head}>
       {option.thinking?.supportedLevels.map((level) => (
-        <button
-          key={level}
-          type="button"
-          role="option"
-          aria-selected={level === selected}
-          className="menu__item"
-          onClick={() => onSelect(level)}
-        >
+        <ListedChoice key={level} isChosen={level === selected} onClick={() => onSelect(level)}>
           <span className="cut">{t(`agent.thinking.level.${level}`)}</span>
-          {level === selected && <Icon name="check" className="picked" />}
-        </button>
+        </ListedChoice>
       ))}
     </ChoiceList>
   );

@@ -5,7 +5,7 @@ import { useLocale } from '../../app/locale/locale-provider.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { useActiveSession, useWorkspace } from '../../app/replica/use-workspace.js';
-import { ChoiceList } from '../../app/ui/choice-list.js';
+import { ChoiceList, ListedChoice } from '../../app/ui/choice-list.js';
 import { formatCompactRelativeTime } from '../../app/ui/format-relative-time.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
@@ -102,12 +102,10 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
                 ? t('agent.tool.completed')
                 : formatCompactRelativeTime(updatedAt, now, locale);
         return (
-          <button
+          <ListedChoice
             key={id}
-            type="button"
-            role="option"
-            aria-selected={isShown}
-            className="menu__item menu__item--two"
+            isChosen={isShown}
+            className="menu__item--two"
             title={title}
             onClick={() => props.onSelect(id)}
           >
@@ -117,8 +115,7 @@ function SessionList(props: AgentSessionSelectorProps): ReactNode {
             </span>
             {isRunning && <WorkingMark />}
             {isUnread && !isRunning && <span className="dot" />}
-            {isShown && <Icon name="check" className="picked" />}
-          </button>
+          </ListedChoice>
         );
       })}
     </ChoiceList>

@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
 import { afterFrames } from './after-frames.js';
+import { Icon } from './icon.js';
 import { moveFocus } from './move-focus.js';
 
 /**
@@ -18,7 +19,7 @@ export function ChoiceList({
   head?: ReactNode;
   /** The `data-value` of another entry to begin at. */
   startAt?: string;
-  /** Elements with `role="option"`. */
+  /** `ListedChoice`s, or other elements with `role="option"`. */
   children: ReactNode;
 }): ReactNode {
   const list = useRef<HTMLDivElement>(null);
@@ -47,3 +48,17 @@ export function ChoiceList({
 }
 
 const optionsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[role=option]')];
+
+export function ListedChoice({
+  isChosen,
+  className = '',
+  children,
+  ...attributes
+}: ComponentProps<'button'> & { isChosen: boolean }): ReactNode {
+  return (
+    <button type="button" role="option" aria-selected={isChosen} className={`menu__item ${className}`} {...attributes}>
+      {children}
+      {isChosen && <Icon name="check" className="picked" />}
+    </button>
+  );
+}

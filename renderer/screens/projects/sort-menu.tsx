@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { ChoiceList } from '../../app/ui/choice-list.js';
+import { ChoiceList, ListedChoice } from '../../app/ui/choice-list.js';
 import { Icon } from '../../app/ui/icon.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
 import { useMenuAtButton } from '../../app/ui/use-menu-at-button.js';
@@ -32,20 +32,16 @@ export function SortMenu({ order, onChange }: { order: ProjectOrder; onChange(or
         {() => (
           <ChoiceList label={t('projects.sort.label')}>
             {orders.map(({ value, label }) => (
-              <button
+              <ListedChoice
                 key={value}
-                type="button"
-                role="option"
-                aria-selected={value === order}
-                className="menu__item"
+                isChosen={value === order}
                 onClick={() => {
                   onChange(value);
                   leave();
                 }}
               >
                 {t(label)}
-                {value === order && <Icon name="check" className="picked" />}
-              </button>
+              </ListedChoice>
             ))}
           </ChoiceList>
         )}

@@ -34,7 +34,7 @@ function Picker({ label, heading = label, onClose, children }: BarPopoverProps):
   }, []);
   return (
     <div ref={picker} className="popover picker" role="dialog" aria-label={t(label)}>
-      <header>
+      <header className="note">
         {t(heading)}
         <IconButton icon="close" label={t('common.close')} small onClick={onClose} />
       </header>

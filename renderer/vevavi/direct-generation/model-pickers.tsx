@@ -48,7 +48,7 @@ export function ParameterPicker({
   const { t } = useLocale();
   return model.options.map(({ name, values }) => (
     <fieldset key={name}>
-      <legend>{t(`directModel.option.${name}`)}</legend>
+      <legend className="note">{t(`directModel.option.${name}`)}</legend>
       <div className="picker__values">
         {values.map((value) => (
           <button

@@ -55,7 +55,7 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       <div className="generation-bar__windows">
         <IconButton icon="close" label={t('common.close')} small onClick={onDismiss} />
       </div>
-      <div className="generation-bar__references">{references}</div>
+      <div className="note generation-bar__references">{references}</div>
       {children}
       <div className="generation-bar__foot">
         {choice}

@@ -27,7 +27,7 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
   const trashOpen = useVevaviView((state) => state.trashOpen);
   const trashLoading = useVevaviView((state) => state.trashLoading);
   const [aligning, align] = useWork();
-  const { undoAvailable, redoAvailable } = useActiveVevavi(({ vevaviHistory }) => vevaviHistory);
+  const history = useActiveVevavi(({ vevaviHistory }) => vevaviHistory);
   const trash = useActiveVevavi((vevavi) => vevavi.trash);
   const canAlign = useActiveVevavi(({ nodes }) => nodes.findIndex(isContentNode) < nodes.findLastIndex(isContentNode));
 
@@ -67,26 +67,18 @@ export function VevaviToolBar({ context }: { context: VevaviContext }): ReactNod
         onPress={() => align(onCanvas(quickAlign))}
       />
       <span className="bar__rule" />
-      <HistorySteps direction="undo" onSelect={goThrough}>
-        <Tool
-          icon="undo"
-          label={t('vevavi.undoShortcutLabel')}
-          tip={t('vevavi.undoTooltip')}
-          action="undo"
-          disabled={!undoAvailable}
-          onPress={onCanvas(undo)}
-        />
-      </HistorySteps>
-      <HistorySteps direction="redo" onSelect={goThrough}>
-        <Tool
-          icon="redo"
-          label={t('vevavi.redoShortcutLabel')}
-          tip={t('vevavi.redoTooltip')}
-          action="redo"
-          disabled={!redoAvailable}
-          onPress={onCanvas(redo)}
-        />
-      </HistorySteps>
+      {(['undo', 'redo'] as const).map((direction) => (
+        <HistorySteps key={direction} direction={direction} onSelect={goThrough}>
+          <Tool
+            icon={direction}
+            label={t(`vevavi.${direction}ShortcutLabel`)}
+            tip={t(`vevavi.${direction}Tooltip`)}
+            action={direction}
+            disabled={!history[`${direction}Available`]}
+            onPress={onCanvas(direction === 'undo' ? undo : redo)}
+          />
+        </HistorySteps>
+      ))}
       <span className="stage__tool">
         <Tool
           icon="trash"

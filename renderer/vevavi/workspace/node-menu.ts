@@ -158,7 +158,7 @@ const entriesIn =
     ...state,
   });
 
-/** Without the entries that make no sense there. */
+/** Entries that make no sense there are `false`. */
 type Offers = (MenuAction | false)[];
 
 function selectionActions(context: VevaviContext, { t, nodes }: ShownMenu, target: NodeMenuTarget): Offers {
