@@ -7,7 +7,10 @@ import type { VevaviContext } from '../context/vevavi-context.js';
 import { absoluteNodePositions } from '../rules/group-assignment.js';
 import { isStillOpen, type MoveStart, movedPlaces, moveStart, sendMove } from './node-moves.js';
 
-/** A move that lasts from the press of an arrow key until it is let go. */
+/** Between two presses of one move. */
+const restMs = 600;
+
+/** A move that lasts from the first press of an arrow key until the user rests or does something else. */
 interface KeyMove {
   start: MoveStart;
   positions: Map<string, Point>;
@@ -16,17 +19,16 @@ interface KeyMove {
 
 /**
  * The graph view moves selected cards by the arrow keys, thirty times a second while one is held. The runtime hears of it
- * once, when the key is let go, so that one undo takes it back.
+ * once, when the cards are where they belong, so that one undo takes it back and the steps before it stay.
  */
 export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<ProjectedNode>) => void {
   const move = useRef<KeyMove>(undefined);
   const isArrowHeld = useRef(false);
 
   useEffect(() => {
-    const press = ({ key }: KeyboardEvent) => {
-      isArrowHeld.current = key.startsWith('Arrow');
-    };
+    let rest: NodeJS.Timeout | undefined;
     const finish = () => {
+      clearTimeout(rest);
       isArrowHeld.current = false;
       const { current } = move;
       move.current = undefined;
@@ -34,7 +36,17 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
       if (!current || !isStillOpen(context, current.start)) return;
       void sendMove(context, current.start, { positions: placesOf(current) });
     };
-    const listeners = { keydown: press, keyup: finish, blur: finish, pointerdown: finish };
+    const press = ({ key }: KeyboardEvent) => {
+      if (!key.startsWith('Arrow')) return finish();
+      clearTimeout(rest);
+      isArrowHeld.current = true;
+    };
+    const letGo = () => {
+      isArrowHeld.current = false;
+      clearTimeout(rest);
+      if (move.current) rest = setTimeout(finish, restMs);
+    };
+    const listeners = { keydown: press, keyup: letGo, blur: finish, pointerdown: finish };
     const stopHearing = hear(window, listeners, { capture: true });
     return () => {
       stopHearing();

@@ -102,13 +102,15 @@ test('several cards are not connected to one that is tucked away in a collapsed 
   expect(text()).toContain('Create from this card');
 });
 
-test('arrow keys move the card at once, and the runtime hears of it when the key is let go', async () => {
+test('arrow keys move the card at once, and the runtime hears of all presses together when the user goes on', async () => {
   const { card, user, key, sent, placeOf } = await open();
   await key('Enter', {}, card('a'));
   await user.key('ArrowRight', card('a'));
   expect(placeOf('a')).toBe('translate(5px,0px)');
   expect(sent('vevavi.nodes.move')).toEqual([]);
   await key('ArrowRight', {}, card('a'));
+  expect(sent('vevavi.nodes.move')).toEqual([]);
+  await key('Shift', {}, card('a'));
   expect(sent('vevavi.nodes.move').map(({ positions }) => positions)).toEqual([[{ nodeId: 'a', x: 10, y: 0 }]]);
   expect(placeOf('a')).toBe('translate(10px,0px)');
 });
