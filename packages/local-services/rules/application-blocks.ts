@@ -59,6 +59,8 @@ export interface UserWords {
   wantsTitle: boolean;
   /** The user has said that generation needs no form. */
   isAutomatic: boolean;
+  /** The user has said that they generate by themselves, and wants the cards alone. */
+  wantsDrafts: boolean;
   canvas?: CanvasRequest;
   library: LibraryView | undefined;
 }
@@ -69,19 +71,30 @@ export function readUserWords(text: string): UserWords {
   const blocks = new Map([...text.matchAll(block)].map(([, name = '', content = '']) => [name, content]));
   const plain = text.replace(block, '').replace(earlierConversation, '');
   const said = steering.exec(plain)?.[1];
+  const mode = blocks.get('AMBREL_GENERATION_MODE') ?? '';
+  const wantsDrafts = /: manual\b/.test(mode);
   const canvas = blocks.get('AMBREL_VEVAVI_SELECTION_UPDATE') ?? blocks.get('AMBREL_VEVAVI_REQUEST');
+  const words = (said ?? plain)
+    .replace(resuming, '')
+    .replace(settings, '')
+    .replace(/\[\^\d+\]/g, '') // marks of selected cards within the text
+    .trim();
   return {
-    words: (said ?? plain)
-      .replace(resuming, '')
-      .replace(settings, '')
-      .replace(/\[\^\d+\]/g, '') // marks of selected cards within the text
-      .trim(),
+    words: wantsDrafts ? withoutMode(words) : words,
     continues: said !== undefined || resuming.test(plain),
     wantsTitle: blocks.has('AMBREL_SESSION_TITLE_REQUEST'),
-    isAutomatic: /: automatic\b/.test(blocks.get('AMBREL_GENERATION_MODE') ?? ''),
+    isAutomatic: /: automatic\b/.test(mode),
+    wantsDrafts,
     ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
     library: readLibraryView(blocks.get('AMBREL_WORKSPACE_CONTEXT') ?? ''),
   };
+}
+
+/** "Four posters, drafts only" wants posters. */
+function withoutMode(words: string): string {
+  const clauses = words.split(/(?<=[,;:.!?，；：。！？\n])/);
+  const others = clauses.filter((clause) => !/草稿|\bdrafts?\b|手动|\bmanual|生成|\bgenerat/i.test(clause)).join('');
+  return others.replace(/[\s,;，；]+$/, '') || words;
 }
 
 function readCanvasRequest(json: string): CanvasRequest {

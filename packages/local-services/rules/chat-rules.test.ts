@@ -409,6 +409,15 @@ describe('other wishes', () => {
     },
   );
 
+  it('makes as many drafts as were asked for, without a form, for whoever generates by hand', () => {
+    const canvas = new PracticeCanvas();
+    const mode = 'Execution mode stated by the user: manual. Prepare the drafts and stop.';
+    const block = `[AMBREL_GENERATION_MODE]\n${mode}\n[/AMBREL_GENERATION_MODE]`;
+    expect(canvas.say(`画三张茶壶的海报，只做草稿\n\n${block}`)).toBe('已在画布上添加 3 个节点。');
+    expect(canvas.calls).toEqual(Array(3).fill('vevavi_create_node'));
+    expect(canvas.cards.map(({ title }) => title)).toEqual(Array(3).fill('茶壶的海报'));
+  });
+
   it('generates a picture without a form when the user has said so', () => {
     const canvas = new PracticeCanvas();
     const mode = 'Execution mode stated by the user: automatic. Generate without asking for a mode.';

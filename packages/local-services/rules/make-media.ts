@@ -76,15 +76,18 @@ export function makeMedia(task: Task, goal: keyof typeof media): ChatPart[] {
   if (isSpoken && source && !task.pictures.canChange(source.description, prompt, language.code))
     return [{ text: say.keepsPicture }];
   const [answer] = resultsOf(task, tools.ask);
-  if (!answer && (!task.isAutomatic || order.note)) return ask(task, order) ?? [{ text: say.noAnswer }];
+  const mayAsk = !task.isAutomatic || Boolean(order.note);
+  if (!answer && !task.wantsDrafts && mayAsk) return ask(task, order) ?? [{ text: say.noAnswer }];
 
   const target = canvas.target?.nodeId ?? madeCards(task)[0]?.nodeId;
   const sourceNodeIds = [...(shot ? [shot] : []), ...sources].map(({ nodeId }) => nodeId);
   const confirmed = answer && { interactionStepId: stepId };
   const draft = { title, prompt, requestedKind: kind, ...confirmed, sourceNodeIds };
-  if (!target) return callTool(task, tools.createCard, draft) ?? [{ text: say.noAnswer }];
+  const isMissing = task.wantsDrafts && madeCards(task).length < order.copies && !canvas.target;
+  if (!target || isMissing) return callTool(task, tools.createCard, draft) ?? [{ text: say.noAnswer }];
+  if (task.wantsDrafts && order.copies > 1) return [{ text: say.cardsDone(order.copies) }];
   const ready = [{ text: say.mediaReady }];
-  if (answer && answer.result.executionMode !== 'automatic') return ready;
+  if (task.wantsDrafts || (answer && answer.result.executionMode !== 'automatic')) return ready;
   if (resultsOf(task, tools.generate).length > 0) return [{ text: say.mediaDone[kind] }];
   const assetVersionIds = sources.flatMap(({ pictures }) => pictures).slice(0, order.mostPictures);
   const inputs = assetVersionIds.flatMap((_, index) => ['--image', `{{asset:${index}}}`]);

@@ -51,6 +51,7 @@ export interface Task {
   library: LibraryView | undefined;
   wantsTitle: boolean;
   isAutomatic: boolean;
+  wantsDrafts: boolean;
   /** What was spoken of before: "it". */
   about?: string;
   /** Everything that tools have done in the conversation, the latest last. */
@@ -64,6 +65,7 @@ interface Exchange {
   library: LibraryView | undefined;
   wantsTitle: boolean;
   isAutomatic: boolean;
+  wantsDrafts: boolean;
   /** The answer before it. */
   answer: string;
 }
@@ -97,7 +99,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
     } else tasks.push(exchange);
   }
   const task = tasks.pop() ?? emptyExchange();
-  const { canvas, library, wantsTitle, isAutomatic, answer } = task;
+  const { canvas, library, wantsTitle, isAutomatic, wantsDrafts, answer } = task;
   const events = task.events.filter((event, index) => {
     const isBetween = index > 0 && index < task.events.length - 1;
     return !(
@@ -117,7 +119,8 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const isChosen =
     selected && others.length === 0 && !madeCards({ events: history }).some(({ nodeId }) => nodeId === selected.nodeId);
   const about = isChosen ? selected.description || undefined : subject;
-  return { events, language, isForeign, tools, pictures, canvas, library, wantsTitle, isAutomatic, about, history };
+  const wanted = { wantsTitle, isAutomatic, wantsDrafts };
+  return { ...wanted, events, language, isForeign, tools, pictures, canvas, library, about, history };
 }
 
 function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
@@ -142,6 +145,7 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
       exchange.library = spoken.library ?? exchange.library;
       exchange.wantsTitle ||= spoken.wantsTitle;
       exchange.isAutomatic ||= spoken.isAutomatic;
+      exchange.wantsDrafts ||= spoken.wantsDrafts;
       // The application resumes after a crash: what was cut off is tried again.
       if (spoken.words) exchange.events.push(readSkillWish(spoken.words));
       else if (spoken.continues) dropFailures(exchange.events);
@@ -165,16 +169,21 @@ const emptyExchange = (answer = ''): Exchange => ({
   library: undefined,
   wantsTitle: false,
   isAutomatic: false,
+  wantsDrafts: false,
   answer,
 });
 
-const joined = (before: Exchange, { events, canvas, library, wantsTitle, isAutomatic }: Exchange): Exchange => ({
+const joined = (
+  before: Exchange,
+  { events, canvas, library, wantsTitle, isAutomatic, wantsDrafts }: Exchange,
+): Exchange => ({
   ...before,
   events: [...before.events, ...events],
   canvas: canvas.selection.length > 0 || canvas.target ? canvas : before.canvas,
   library: library ?? before.library,
   wantsTitle: before.wantsTitle || wantsTitle,
   isAutomatic: before.isAutomatic || isAutomatic,
+  wantsDrafts: before.wantsDrafts || wantsDrafts,
 });
 
 /** What these were about in the end. Words that were no clear wish count only as long as the offer for them is the last answer. */

@@ -51,7 +51,7 @@ const automaticRequest = new RegExp(
 );
 /** "Only make the drafts": who wants no more than that generates by hand. */
 const draftsOnly =
-  /\b(?:(?:only|just) (?:make|create|prepare)|(?:make|create|prepare) (?:only|just)) (?:me )?(?:the |some |a )?drafts?\b|\b(?:drafts|the draft) only\b|(?<!\b(?:not|than|is|was) )\b(?:only|just) (?:(?:the )?drafts|the draft)(?= ?(?:please|for now|first)? ?(?:[,.;:!\n]|$))|(?<!不)[只仅](?:需要?|要)?(?:创建|新建|制作|准备|做|建)?草稿/;
+  /\b(?:(?:only|just) (?:make|create|prepare)|(?:make|create|prepare) (?:only|just)) (?:me )?(?:the |some |a )?drafts?\b|\b(?:drafts|the draft) only\b|(?<!\b(?:not|than|is|was) )\b(?:only|just) (?:(?:the )?drafts|the draft)(?= ?(?:please|for now|first)? ?(?:[,.;:!\n]|$))|(?<!不)[只仅](?:需要?|要)?(?:创建|新建|制作|准备|做|建)?草稿|\b(?:do not|don't) generate (?:it|them|anything)(?: yet| for now)?(?= ?(?:[,.;:!\n]|$))|(?:先|暂时?)(?:不要?|别|不用)生成(?= ?(?:[,.;:!。、\n]|$))/;
 
 /** "And don't ask me again": who says so has no doubt. It must stand by itself, since "Don't ask me to …" is another wish. */
 const unasked =

@@ -91,6 +91,8 @@ it.each<[string, string | undefined]>([
   ['只要草稿', 'manual'],
   ['A poster of the vase. Only the draft please.', 'manual'],
   ['This is only the draft, make a poster of it', undefined],
+  ['Three posters, do not generate them yet', 'manual'],
+  ['再画两个茶杯，先不要生成', 'manual'],
   ['Not just the drafts', undefined],
   ['不只要草稿', undefined],
   ["Don't just make the drafts, generate automatically", undefined],
