@@ -36,10 +36,16 @@ const maxLettersOfTexts = 3_000;
 /** An agent itself can write no longer text. */
 const maxLettersOfState = 12_000;
 
+interface CanvasNews {
+  news: readonly CardNews[];
+  gone: readonly GoneCard[];
+  /** The folder of a canvas that was renamed: the agent knows files by their paths. */
+  newFolder: string | undefined;
+}
+
 /** A few lines for the model, the most important ones first, and the cards of which they hold every word. */
 export function describeNews(
-  news: readonly CardNews[],
-  gone: readonly GoneCard[],
+  { news, gone, newFolder }: CanvasNews,
   frameOf: (nodeId: string) => Rectangle | undefined,
 ): { text: string; wholeTextIds: string[] } {
   const wholeTextIds: string[] = [];
@@ -70,7 +76,8 @@ export function describeNews(
   });
   const omitted = told.length - lines.length;
   const text = promptBlock('AMBREL_VEVAVI_CHANGES', [
-    'Since you last looked the user has',
+    ...(newFolder ? [`The canvas was renamed: its files are in ${promptJson(newFolder)} now`] : []),
+    ...(lines.length > 0 ? ['Since you last looked the user has'] : []),
     ...lines.map((line) => `- ${line}`),
     ...(omitted > 0 ? [`and ${omitted} more`] : []),
   ]);

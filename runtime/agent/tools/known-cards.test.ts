@@ -148,6 +148,15 @@ it('has no draft made from cards that the user has taken away since, and tells i
   expect(hear()).toBeUndefined();
 });
 
+it('tells where the files are after the canvas was renamed', async () => {
+  const { call, reopen, context, services, vevaviId } = openConversation();
+  services.workspaceCatalogLifecycle.renameVevavi(vevaviId, 'Tea house', context.runId);
+  expect(reopen()).toContain('its files are in "Vevavies/Tea house" now');
+  expect(reopen()).toBeUndefined();
+  await call('vevavi_rename', { title: 'Tea garden' });
+  expect(reopen()).toContain('its files are in "Vevavies/Tea garden" now');
+});
+
 it('says nothing of cards to a conversation that came with a copy of its project', async () => {
   const { call, services, context } = openConversation();
   await call('vevavi_create_node', { text: 'Tea' });

@@ -67,6 +67,9 @@ export class KnownCards {
   /** What stands in answers that the model is still to read: the other calls beside them were made without it. */
   readonly #told = new Map<string, KnownCard | undefined>();
   readonly #unkept = new Set<string>();
+  /** The folder of the canvas, which gets another name with it. Earlier transcripts have none. */
+  #folder: string | undefined;
+  #keptFolder: string | undefined;
   #lastLook: { revision: number; cards: Map<string, LookedAt> } | undefined;
   #transcript: Pick<SessionManager, 'appendRecord'> | undefined;
 
@@ -80,9 +83,11 @@ export class KnownCards {
     this.#transcript = transcript;
     this.#told.clear();
     this.#unkept.clear();
-    const records = transcript.records().flatMap((record) => (isCardsRecord(record) ? [record.knownCards] : []));
+    const records = transcript.records().filter(isCardsRecord);
+    this.#keptFolder = records.findLast(({ folder }) => folder)?.folder;
+    this.#folder = this.#keptFolder;
     this.#heard = records.length > 0 ? new Map() : undefined;
-    for (const [nodeId, card] of records.flatMap((cards) => Object.entries(cards)))
+    for (const [nodeId, card] of records.flatMap(({ knownCards }) => Object.entries(knownCards)))
       this.#hear(nodeId, card ?? undefined);
     this.#unkept.clear();
   }
@@ -95,16 +100,20 @@ export class KnownCards {
   }
 
   keep(): void {
-    if (!this.#transcript || this.#unkept.size === 0) return;
+    const folder = this.#folder === this.#keptFolder ? undefined : this.#folder;
+    if (!this.#transcript || (this.#unkept.size === 0 && !folder)) return;
     const cards = [...this.#unkept].map((nodeId) => [nodeId, this.#heard?.get(nodeId) ?? null]);
-    this.#transcript.appendRecord({ knownCards: Object.fromEntries(cards) });
+    this.#transcript.appendRecord({ knownCards: Object.fromEntries(cards), ...(folder && { folder }) });
     this.#unkept.clear();
+    this.#keptFolder = this.#folder;
   }
 
   /** What others have changed since the agent last heard of it. Nothing for whoever begins: it has all still to be read. */
   tellNews(): string | undefined {
     this.#scan();
     const canvas = this.#lookAtAll();
+    const earlierFolder = this.#folder;
+    this.#folder = this.#findFolder() ?? this.#folder;
     if (!this.#heard || this.#isOfAnotherCopy()) {
       this.#heard = new Map();
       for (const [nodeId, { card }] of canvas) this.#hear(nodeId, card);
@@ -134,9 +143,10 @@ export class KnownCards {
       this.#told.set(nodeId, undefined);
       return [{ nodeId, title: known.title, isGroup: known.members !== undefined }];
     });
-    if (news.length + gone.length === 0) return undefined;
+    const newFolder = earlierFolder === this.#folder || !earlierFolder ? undefined : this.#folder;
+    if (news.length + gone.length === 0 && !newFolder) return undefined;
     const frameOf = (nodeId: string) => cardFrame({ services: this.#services, vevaviId: this.#vevaviId }, nodeId).frame;
-    const { text, wholeTextIds } = describeNews(news, gone, frameOf);
+    const { text, wholeTextIds } = describeNews({ news, gone, newFolder }, frameOf);
     for (const nodeId of wholeTextIds) this.#told.set(nodeId, { ...canvas.get(nodeId)!.card, isRead: true });
     return text;
   }
@@ -296,6 +306,15 @@ export class KnownCards {
     });
   }
 
+  #findFolder(): string | undefined {
+    try {
+      return this.#services.vevaviWorkspacePersistence.get(this.#vevaviId)?.directory;
+    } catch {
+      // It is away with its drive, and comes back under the name that it had.
+      return undefined;
+    }
+  }
+
   /** Files that somebody has put into the folder of the canvas, or changed there, are cards from now on. */
   #scan(): void {
     try {
@@ -436,5 +455,9 @@ function changesBetween(was: KnownCard, is: KnownCard): Partial<KnownCard> {
   );
 }
 
-const isCardsRecord = (record: unknown): record is { knownCards: Record<string, KnownCard | null> } =>
-  isRecord(record) && isRecord(record.knownCards);
+interface CardsRecord {
+  knownCards: Record<string, KnownCard | null>;
+  folder?: string;
+}
+
+const isCardsRecord = (record: unknown): record is CardsRecord => isRecord(record) && isRecord(record.knownCards);
