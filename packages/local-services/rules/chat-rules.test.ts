@@ -409,6 +409,17 @@ describe('other wishes', () => {
     },
   );
 
+  it.each([
+    ['写一段茶馆介绍', '茶馆介绍'],
+    ['写一段旁白', '一只猫'],
+    ['Write a short text', 'A cat'],
+  ])('after a picture of a cat writes for %j about %s', (wish, title) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish.startsWith('写') ? '画一只猫' : 'Draw a cat');
+    canvas.say(wish);
+    expect(canvas.cards.at(-1)?.title).toBe(title);
+  });
+
   it('makes as many drafts as were asked for, without a form, for whoever generates by hand', () => {
     const canvas = new PracticeCanvas();
     const mode = 'Execution mode stated by the user: manual. Prepare the drafts and stop.';
