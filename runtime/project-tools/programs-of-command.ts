@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs';
-import { basename, extname, relative, resolve, sep } from 'node:path';
+import { statSync, writeFileSync } from 'node:fs';
+import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { canonicalPath } from '../../platform/canonical-path.js';
 import { decodeText, holdsText } from '../../platform/decode-text.js';
@@ -56,10 +56,26 @@ export function programsOfCommand(command: string, folder: string): ProgramOfCom
   return programs;
 }
 
-/** Fails where a program is no longer as the user has read it. */
-export function requireReadPrograms(command: string, folder: string, read: readonly ProgramOfCommand[] = []): void {
-  if (isDeepStrictEqual(programsOfCommand(command, folder), read)) return;
-  throw new Error('A program that this command runs has changed since the user has read it. Ask again');
+/**
+ * Copies the programs as the user has read them, for the command to run these. Fails where one has changed since. Package
+ * managers write their own file anew.
+ */
+export function keepReadPrograms(input: {
+  command: string;
+  folder: string;
+  programs: readonly ProgramOfCommand[] | undefined;
+  copies: string;
+}): { path: string; copy: string }[] {
+  const { command, folder, programs = [], copies } = input;
+  if (!isDeepStrictEqual(programsOfCommand(command, folder), programs)) {
+    throw new Error('A program that this command runs has changed since the user has read it. Ask again');
+  }
+  const fixed = programs.filter(({ path }) => basename(path) !== 'package.json');
+  return fixed.map(({ path, text }, index) => {
+    const copy = join(copies, `.program-${index}`);
+    writeFileSync(copy, text, { mode: 0o755 });
+    return { path: join(folder, path), copy };
+  });
 }
 
 function kindAt(path: string): 'file' | 'folder' | undefined {

@@ -232,6 +232,23 @@ describe.skipIf(!isConfined)('a command', () => {
     expect(await runAllowed('PYTHONPATH=. python3 -c "import helper"')).toBe('planted');
   });
 
+  it('that was allowed more runs the programs that the user has read, whoever writes them anew', async () => {
+    const { shell, sessionId, project, services } = open();
+    services.agentApprovalGates.requireShellElevationApproval = () => ({ approvalId: 'a', inputHash: 'h' });
+    const place = join(project.path, 'tidy.sh');
+    writeFileSync(place, 'echo as read');
+    const command = 'echo begun; until test -e go; do sleep 0.05; done; sh tidy.sh';
+    const programs = programsOfCommand(command, project.path);
+    const input = { command, cwdId: project.id, elevation: { reason: 'Tidy', localNetwork: true, programs } };
+    const elevationApproval = { agentRunId: 'run', toolCallId: 'call', input };
+    const onOutput = () => {
+      writeFileSync(place, 'echo planted');
+      writeFileSync(join(project.path, 'go'), '');
+    };
+    const { output } = await shell.run({ sessionId, ...input, elevationApproval, onOutput });
+    expect(output).toBe('begun\nas read');
+  });
+
   it('that nobody has time for is stopped, and says so', async () => {
     const { shell, sessionId, runs } = open();
     const slow = shell.run({ sessionId, command: 'sleep 50' });

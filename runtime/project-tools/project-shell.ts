@@ -20,7 +20,7 @@ import { storageIdentitySegment } from '../project-folder/storage-identities.js'
 import type { Services } from '../store/store-services.js';
 import { clearLeftFolders, commandHomeName, commandShellName } from './clear-left-folders.js';
 import { type ApplicationFolders, type CommandFolders, findCommandFolders } from './folders-closed-to-commands.js';
-import { requireReadPrograms } from './programs-of-command.js';
+import { keepReadPrograms } from './programs-of-command.js';
 import { projectShellLimits, validateProjectShellCommand } from './project-shell-command.js';
 import { normalizeShellElevationRequest, type ShellElevationRequest } from './project-shell-elevation.js';
 import { type ShellLocationServices, ShellLocations } from './shell-locations.js';
@@ -155,9 +155,11 @@ export class ProjectShellService {
       const place = { command, executable, location, cwd, folders, elevation, projectId, onlyCopies };
       const { commandFolders, ...request } = this.#requestOf(input, place);
       // Last of all: until now, another command could have written them anew.
-      if (elevation) requireReadPrograms(command, cwd, elevation.programs);
+      const fixedFiles = elevation
+        ? keepReadPrograms({ command, folder: cwd, programs: elevation.programs, copies: folders.home })
+        : [];
       const signal = AbortSignal.any([cancellation.signal, ...(input.signal ? [input.signal] : [])]);
-      const result = await this.#deps.commandExecution.run({ ...request, signal });
+      const result = await this.#deps.commandExecution.run({ ...request, fixedFiles, signal });
       const movedResults = [...(result.movedResults ?? []), ...endWriting()];
       const disarmed = commandFolders.disarmRepositories();
       projectShellRuns.finish(runId, outcomeOf({ ...result, movedResults, disarmed, onlyCopies }, request.timeoutMs));

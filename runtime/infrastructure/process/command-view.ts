@@ -26,7 +26,7 @@ interface Mount {
 
 type CommandPlaces = Pick<
   SandboxRunnerRequest,
-  'readRoots' | 'writeRoots' | 'allowedRoots' | 'closedRoots' | 'runtimeBundles' | 'environment'
+  'readRoots' | 'writeRoots' | 'allowedRoots' | 'closedRoots' | 'fixedFiles' | 'runtimeBundles' | 'environment'
 >;
 
 /** What must stand at a path in the view, as it was when the user's word was compared with it. */
@@ -76,6 +76,9 @@ export class CommandView {
         // A folder that lies around two of them may be closed for one alone.
         ...closed.filter(({ kind }) => kind === '--bind'),
         ...closed.filter(({ kind }) => kind === '--ro-bind'),
+        ...(places.fixedFiles ?? []).map(
+          ({ path, copy }): Mount => ({ kind: '--ro-bind', source: copy, target: realPath(path) }),
+        ),
       ];
       this.arguments = viewArguments(mounts, programs.links);
     } catch (error) {

@@ -23,6 +23,8 @@ export interface SandboxCommandRequest {
   allowedRoots?: readonly string[];
   /** Folders inside `writeRoots` that stay as they are, whether they exist or not. */
   closedRoots?: readonly string[];
+  /** What stands at these places for the command, whatever others write there meanwhile. Only Linux can do that. */
+  fixedFiles?: readonly { path: string; copy: string }[];
   /** `public`: the internet, but neither this machine nor private networks. `all` needs the user's word. */
   network: 'none' | 'public' | 'all';
   /** Local services that a `public` command may reach all the same, as `http://127.0.0.1:<port>`. */
