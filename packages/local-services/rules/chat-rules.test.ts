@@ -802,6 +802,7 @@ describe('in a conversation', () => {
     [['画一只猫', '画一条船'], '再来一张', 'z-image', '船', undefined],
     [['画一只猫', '画一条船'], '整个视频出来', 'grok-imagine-video', '船', ['n2']],
     [['Draw a cat'], 'Make a clip of waves on a beach', 'grok-imagine-video', 'waves on a beach', undefined],
+    [['Draw a cat'], 'a quick film about it', 'grok-imagine-video', 'a cat', ['n1']],
     [['Draw a cat', 'Draw a boat'], 'Turn the first picture into night', 'qwen-image-edit', undefined, ['n1']],
     [['Zeichne eine Katze', 'Zeichne ein Boot'], 'Mach das erste Bild blau', 'qwen-image-edit', undefined, ['n1']],
   ])('after %j, “%s” pays for what was meant', (talk, wish, model, prompt, sources) => {

@@ -7,7 +7,6 @@ import { arrangeCanvas } from './arrange-cards.js';
 import { firstWords } from './card-text.js';
 import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
-import { shotNumberIn } from './film-shots.js';
 import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
 import { ideaBoard } from './idea-board.js';
 import { changePicture, makeMedia } from './make-media.js';
@@ -97,12 +96,10 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
 
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
 function lacksSubject([wish]: readonly Wish[], task: Task): boolean {
-  const { about, canvas, events, language } = task;
+  const { about, canvas } = task;
   const isFilm = wish?.goal === 'film' || wish?.goal === 'clip';
   if (!isFilm || about || canvas.selection.length > 0 || canvas.target) return false;
-  const [first] = events;
-  const isGiven = (first && 'goal' in first) || shotNumberIn(wish.said, language) !== undefined;
-  return !isGiven && topicOf(task, wish.goal) === undefined;
+  return topicOf(task, wish.goal) === undefined;
 }
 
 /** What surrounds the words of the service that makes pictures and films. */
