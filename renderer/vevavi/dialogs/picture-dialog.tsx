@@ -1,37 +1,23 @@
 import './dialogs.css';
-import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { Dialog, DialogHead } from '../../app/ui/dialog.js';
 import { Range } from '../../app/ui/range.js';
-import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 
-export interface PictureDialogProps {
+/** What is done to a picture, with the picture as the largest thing in it. All else stands beside it. */
+export function PictureDialog({
+  texts,
+  picture,
+  children,
+  ...dialog
+}: {
   texts: Record<'eyebrow' | 'heading' | 'description' | 'close', MessageKey>;
-  phase: PresencePhase;
-  /** The dialog cannot be closed while it works. */
-  working?: boolean;
   picture: ReactNode;
-  /** What stands beside the picture. */
-  children: ReactNode;
-  onClose(): void;
-  onSubmit(): void;
-  onKeyDown?(event: KeyboardEvent): void;
-}
-
-/** What is done to a picture, with the picture as the largest thing in it. */
-export function PictureDialog(props: PictureDialogProps): ReactNode {
-  const { texts, phase, working, picture, children, onClose, onSubmit, onKeyDown } = props;
+} & ComponentProps<typeof Dialog>): ReactNode {
   const { t } = useLocale();
   return (
-    <Dialog
-      className="picture-dialog"
-      phase={phase}
-      held={working}
-      onClose={onClose}
-      onSubmit={onSubmit}
-      onKeyDown={onKeyDown}
-    >
+    <Dialog className="picture-dialog" {...dialog}>
       <div className="picture-dialog__view">{picture}</div>
       <div className="picture-dialog__side">
         <DialogHead

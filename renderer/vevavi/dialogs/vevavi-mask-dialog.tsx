@@ -75,7 +75,7 @@ export function VevaviMaskDialog({
         close: 'mask.close',
       }}
       phase={phase}
-      working={working}
+      held={working}
       picture={
         <>
           <SourcePicture request={request} style={{ '--ratio': request.width / request.height } as CSSProperties}>
