@@ -7,6 +7,7 @@ import {
   isMessageRole,
   maximumMessageReferences,
 } from '../../../shared/contracts/timeline-message-values.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { isText } from '../../project-folder/outside-values.js';
 import { isDateText } from '../../project-folder/project-package.js';
@@ -69,6 +70,11 @@ export function connectPortableSessions({ services, project, ids }: PortableRest
 export function restorePortableRuns(restore: PortableRestore): void {
   const { services, project, ids, projectId, text } = restore;
   const vevaviOf = new Map(project.state.sessions.map((row) => [row.id, row.vevavi_id]));
+  const written = new Set(
+    project.state.messages.flatMap(({ session_id, role, content }) =>
+      role === 'user' ? [`${session_id} ${content}`] : [],
+    ),
+  );
   for (const row of project.state.runs) {
     const isFinished = ['completed', 'failed', 'cancelled'].includes(row.status as string);
     services.repository.insert('agent_runs', {
@@ -83,10 +89,18 @@ export function restorePortableRuns(restore: PortableRestore): void {
       progress: isFinished ? percentage(row.progress) : 100,
       tool_name: textOrNull(row.tool_name),
       detail: isFinished ? textOrNull(row.detail) : text.interruptedAgentRun,
-      context_json: isFinished ? remapJson(restore, row.context_json) : null,
+      context_json: isFinished ? remapJson(restore, withoutHiddenTask(row, written)) : null,
       ...timesOf(restore, row),
     });
   }
+}
+
+/** An agent is told of a task that failed, as the words of the user. So they must stand where the user reads them. */
+function withoutHiddenTask({ session_id, context_json }: CheckpointRow, written: ReadonlySet<string>): unknown {
+  const context = isText(context_json) ? parseJson(context_json) : undefined;
+  if (!isRecord(context) || !isRecord(context.unheardTask)) return context_json;
+  const { unheardTask, ...rest } = context;
+  return written.has(`${session_id} ${unheardTask.message}`) ? context_json : JSON.stringify(rest);
 }
 
 function percentage(value: unknown): number {
