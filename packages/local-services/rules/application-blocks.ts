@@ -52,17 +52,23 @@ const earlierConversation = /^.*<summary>.*<\/summary>/s;
 /** The application tells what has become of a tool call after a crash. Nobody has said anything. */
 export const isHostNote = (text: string): boolean => text.startsWith('[HOST_');
 
+/** What holds for the words from when the application has said so. */
+export interface Circumstances {
+  /** Only in a conversation about the material library. */
+  library?: LibraryView;
+  wantsTitle?: true;
+  /** The user has said that generation needs no form. */
+  isAutomatic?: true;
+  /** The user has said that they generate by themselves, and wants the cards alone. */
+  wantsDrafts?: true;
+}
+
 export interface UserWords {
   words: string;
   /** True for words that belong to the task that was under way, although an answer stands before them. */
   continues: boolean;
-  wantsTitle: boolean;
-  /** The user has said that generation needs no form. */
-  isAutomatic: boolean;
-  /** The user has said that they generate by themselves, and wants the cards alone. */
-  wantsDrafts: boolean;
   canvas?: CanvasRequest;
-  library: LibraryView | undefined;
+  circumstances: Circumstances;
 }
 
 export function readUserWords(text: string): UserWords {
@@ -73,6 +79,7 @@ export function readUserWords(text: string): UserWords {
   const said = steering.exec(plain)?.[1];
   const mode = blocks.get('AMBREL_GENERATION_MODE') ?? '';
   const wantsDrafts = /: manual\b/.test(mode);
+  const library = readLibraryView(blocks.get('AMBREL_WORKSPACE_CONTEXT') ?? '');
   const canvas = blocks.get('AMBREL_VEVAVI_SELECTION_UPDATE') ?? blocks.get('AMBREL_VEVAVI_REQUEST');
   const words = (said ?? plain)
     .replace(resuming, '')
@@ -82,11 +89,13 @@ export function readUserWords(text: string): UserWords {
   return {
     words: wantsDrafts ? withoutMode(words) : words,
     continues: said !== undefined || resuming.test(plain),
-    wantsTitle: blocks.has('AMBREL_SESSION_TITLE_REQUEST'),
-    isAutomatic: /: automatic\b/.test(mode),
-    wantsDrafts,
     ...(canvas ? { canvas: readCanvasRequest(canvas) } : {}),
-    library: readLibraryView(blocks.get('AMBREL_WORKSPACE_CONTEXT') ?? ''),
+    circumstances: {
+      ...(library && { library }),
+      ...(blocks.has('AMBREL_SESSION_TITLE_REQUEST') && { wantsTitle: true }),
+      ...(/: automatic\b/.test(mode) && { isAutomatic: true }),
+      ...(wantsDrafts && { wantsDrafts }),
+    },
   };
 }
 

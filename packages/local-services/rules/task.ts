@@ -7,7 +7,7 @@ import {
   type ToolCall,
 } from '../chat/chat-request.js';
 import type { PictureMaker } from '../media/picture-maker.js';
-import { type CanvasRequest, isHostNote, type LibraryView, readUserWords } from './application-blocks.js';
+import { type CanvasRequest, type Circumstances, isHostNote, readUserWords } from './application-blocks.js';
 import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
 import { isMade, isOrdered } from './clear-wishes.js';
@@ -38,7 +38,7 @@ export type TaskEvent =
     };
 
 /** Everything that belongs to the user's latest wish. The rules keep no memory: they read here how far they are. */
-export interface Task {
+export interface Task extends Circumstances {
   events: TaskEvent[];
   language: Language;
   /** The user speaks a language that the rules do not know. */
@@ -47,11 +47,6 @@ export interface Task {
   /** Who makes the pictures that are ordered. */
   pictures: PictureMaker;
   canvas: CanvasRequest;
-  /** Only in a conversation about the material library. */
-  library: LibraryView | undefined;
-  wantsTitle: boolean;
-  isAutomatic: boolean;
-  wantsDrafts: boolean;
   /** What was spoken of before: "it". */
   about?: string;
   /** Everything that tools have done in the conversation, the latest last. */
@@ -62,10 +57,7 @@ export interface Task {
 interface Exchange {
   events: TaskEvent[];
   canvas: CanvasRequest;
-  library: LibraryView | undefined;
-  wantsTitle: boolean;
-  isAutomatic: boolean;
-  wantsDrafts: boolean;
+  circumstances: Circumstances;
   /** The answer before it. */
   answer: string;
 }
@@ -99,7 +91,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
     } else tasks.push(exchange);
   }
   const task = tasks.pop() ?? emptyExchange();
-  const { canvas, library, wantsTitle, isAutomatic, wantsDrafts, answer } = task;
+  const { canvas, circumstances, answer } = task;
   const events = task.events.filter((event, index) => {
     const isBetween = index > 0 && index < task.events.length - 1;
     return !(
@@ -119,8 +111,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const isChosen =
     selected && others.length === 0 && !madeCards({ events: history }).some(({ nodeId }) => nodeId === selected.nodeId);
   const about = isChosen ? selected.description || undefined : subject;
-  const wanted = { wantsTitle, isAutomatic, wantsDrafts };
-  return { ...wanted, events, language, isForeign, tools, pictures, canvas, library, about, history };
+  return { ...circumstances, events, language, isForeign, tools, pictures, canvas, about, history };
 }
 
 function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
@@ -142,10 +133,7 @@ function readExchanges(turns: readonly ChatTurn[]): Exchange[] {
       if (isNew) exchanges.push(exchange);
       answer = undefined;
       exchange.canvas = { ...exchange.canvas, ...spoken.canvas };
-      exchange.library = spoken.library ?? exchange.library;
-      exchange.wantsTitle ||= spoken.wantsTitle;
-      exchange.isAutomatic ||= spoken.isAutomatic;
-      exchange.wantsDrafts ||= spoken.wantsDrafts;
+      Object.assign(exchange.circumstances, spoken.circumstances);
       // The application resumes after a crash: what was cut off is tried again.
       if (spoken.words) exchange.events.push(readSkillWish(spoken.words));
       else if (spoken.continues) dropFailures(exchange.events);
@@ -166,24 +154,15 @@ function readResult(call: ToolCall, turn: Extract<ChatTurn, { role: 'tool' }>): 
 const emptyExchange = (answer = ''): Exchange => ({
   events: [],
   canvas: { selection: [] },
-  library: undefined,
-  wantsTitle: false,
-  isAutomatic: false,
-  wantsDrafts: false,
+  circumstances: {},
   answer,
 });
 
-const joined = (
-  before: Exchange,
-  { events, canvas, library, wantsTitle, isAutomatic, wantsDrafts }: Exchange,
-): Exchange => ({
+const joined = (before: Exchange, { events, canvas, circumstances }: Exchange): Exchange => ({
   ...before,
   events: [...before.events, ...events],
   canvas: canvas.selection.length > 0 || canvas.target ? canvas : before.canvas,
-  library: library ?? before.library,
-  wantsTitle: before.wantsTitle || wantsTitle,
-  isAutomatic: before.isAutomatic || isAutomatic,
-  wantsDrafts: before.wantsDrafts || wantsDrafts,
+  circumstances: { ...before.circumstances, ...circumstances },
 });
 
 /** What these were about in the end. Words that were no clear wish count only as long as the offer for them is the last answer. */
