@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { isUnsaved, unsavedTexts, type Writing } from '../context/unsaved-texts.js';
-import { nodeDraft } from '../rules/node-content.js';
+import { textOfCard } from '../rules/node-content.js';
 
 /** Answers whether the card now holds the text. */
 export type WriteText = (nodeId: string, text: string) => Promise<boolean>;
@@ -16,7 +16,7 @@ type State = 'as-stored' | 'unsaved' | 'changed-elsewhere' | Exclude<Request, 'n
  * outside the window until the card holds it.
  */
 export function useNodeWriting(node: VevaviNode, onWriteText: WriteText) {
-  const stored = node.data.description ?? nodeDraft(node)?.prompt ?? '';
+  const stored = textOfCard(node);
   const [written, setWritten] = useState(() => keptFor(node.id, stored));
   const { writing, earlier } = written;
   const [request, setRequest] = useState<Request>('none');

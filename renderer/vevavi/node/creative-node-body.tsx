@@ -5,7 +5,7 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { Icon, WorkingMark } from '../../app/ui/icon.js';
 import type { CreativeNodeData } from '../context/creative-node-data.js';
 import { isUnsaved, useUnsavedText } from '../context/unsaved-texts.js';
-import { nodeDraft } from '../rules/node-content.js';
+import { textOfCard } from '../rules/node-content.js';
 import { DraftContent } from './draft-content.js';
 import type { NodePresentation } from './node-presentation.js';
 import { WrittenText } from './written-text.js';
@@ -33,8 +33,7 @@ export function CreativeNodeBody({
 }): ReactNode {
   const { t } = useLocale();
   const unsaved = useUnsavedText(nodeId);
-  const said = stored.description ?? nodeDraft({ data: stored })?.prompt ?? '';
-  const isWritten = unsaved !== undefined && isUnsaved(unsaved) && unsaved.over === said.trim();
+  const isWritten = unsaved !== undefined && isUnsaved(unsaved) && unsaved.over === textOfCard({ data: stored }).trim();
   const data = isWritten ? { ...stored, description: unsaved.text } : stored;
   // Of results made together only the number tells one from the next, so it is never cut off.
   const [, series = displayTitle, number] = (presentation === 'assets' && numberedTitle.exec(displayTitle)) || [];

@@ -7,6 +7,10 @@ export function nodeDraft(node: Pick<VevaviNode, 'data'>): VevaviNodeDraft | und
   return typeof draft === 'object' && draft !== null ? draft : undefined;
 }
 
+/** What a text card says, or is to become. */
+export const textOfCard = (node: Pick<VevaviNode, 'data'>): string =>
+  node.data.description ?? nodeDraft(node)?.prompt ?? '';
+
 /** Whether a double click shows the card's content. Drafts show their settings at the card instead, but for texts. */
 export function nodeOpenMode(node: VevaviNode): 'none' | 'preview' {
   if (node.kind === 'group') return 'none';

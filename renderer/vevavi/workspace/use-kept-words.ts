@@ -4,7 +4,7 @@ import { artifactActions } from '../artifact/artifact-actions.js';
 import { isUnsaved, unsavedTexts } from '../context/unsaved-texts.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { storeEntries } from '../direct-generation/store-entries.js';
-import { nodeDraft } from '../rules/node-content.js';
+import { textOfCard } from '../rules/node-content.js';
 
 /**
  * Gives the cards of a canvas, when it opens, what the window kept of them when it was closed in the middle of a word.
@@ -25,8 +25,7 @@ async function saveTexts(context: VevaviContext): Promise<void> {
   const { vevaviId, nodes = [] } = context.conversation ?? {};
   for (const node of nodes) {
     const writing = unsavedTexts.read(node.id);
-    const said = node.data.description ?? nodeDraft(node)?.prompt ?? '';
-    if (!writing || !isUnsaved(writing) || writing.over !== said.trim()) continue;
+    if (!writing || !isUnsaved(writing) || writing.over !== textOfCard(node).trim()) continue;
     if (context.conversation?.vevaviId !== vevaviId) return;
     const text = writing.text.trim();
     const isSaved = await writeText(node.id, text);
