@@ -427,6 +427,7 @@ describe('other wishes', () => {
     expect(canvas.say(`画三张茶壶的海报，只做草稿\n\n${block}`)).toBe('已在画布上添加 3 个节点。');
     expect(canvas.calls).toEqual(Array(3).fill('vevavi_create_node'));
     expect(canvas.cards.map(({ title }) => title)).toEqual(Array(3).fill('茶壶的海报'));
+    expect(canvas.say('生成它们')).toBe('节点准备好了，想生成时点击节点上的“生成”。');
   });
 
   it('generates a picture without a form when the user has said so', () => {

@@ -17,7 +17,7 @@ import { sumUp } from './sum-up.js';
 import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { placeMaterials, takeStock } from './take-stock.js';
 import { readTask, type Task, wordsIn } from './task.js';
-import { isKnownTool } from './tool-results.js';
+import { isKnownTool, tools } from './tool-results.js';
 import { blankIn, capitalized, subjectIn, topicIn, topicOf } from './topic.js';
 import { writeText } from './write-text.js';
 
@@ -87,12 +87,18 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   }
   if (!reply && task.canvas.target?.wantsPicture) return makeMedia(task, 'edit');
   const { selection } = task.canvas;
-  const isReady = selection.length > 0 && selection.every(({ isDraft }) => isDraft);
+  const [latestCall] = task.history.flatMap((event) => ('call' in event ? event.call : [])).slice(-1);
+  const isDraftLast = latestCall?.name === tools.createCard && latestCall.arguments.requestedKind !== undefined;
+  // "Generate them" is for the user to do: each draft has a button for that, and its words may have been changed.
+  const isReady =
+    selection.length > 0 ? selection.every(({ isDraft }) => isDraft) : isDraftLast && generating.test(words);
   if (reply !== say.noAnswer && (reply || isReady)) return [{ text: reply ?? say.mediaReady }];
   const offer = offerFor(words, task);
   if (reply) return [{ text: [reply, offer].join(blankIn(language)) }];
   return [{ text: task.pictures.unknownIn(words, language.code) ? say.unsure(offer) : offer }];
 }
+
+const generating = /\bg[eé]n[eé]r|\berzeug|生成/i;
 
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
 function lacksSubject([wish]: readonly Wish[], task: Task): boolean {
