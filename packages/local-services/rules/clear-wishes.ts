@@ -11,7 +11,8 @@ const made = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music', 'tex
 export const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly Goal[]).includes(goal);
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
-const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
+/** "Make a film of it" */
+export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
 const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想变转]|设计|制作|生成|策划)/;
 

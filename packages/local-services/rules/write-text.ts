@@ -1,11 +1,12 @@
 import type { ChatPart } from '../service-script.js';
 import { firstWords } from './card-text.js';
+import { refersBack } from './clear-wishes.js';
 import { contentIn } from './goal.js';
 import { numberIn } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { blankIn, capitalized, subjectIn, topicOf, withTopic } from './topic.js';
+import { capitalized, subjectIn, topicOf, withTopic } from './topic.js';
 
 /** "Change the text to: We are closed" gives the card a new one, "Change the title to: Closed" does not. */
 const wholeText =
@@ -16,9 +17,10 @@ export function writeText(task: Task): ChatPart[] {
   const { language, canvas, events } = task;
   const { say, writings, wishes } = language;
   const [words = ''] = wordsIn(events);
-  const named = subjectIn(words, language);
-  const about = named && namesMore(named, language) ? named : task.about;
-  const topic = topicOf({ ...task, about }, 'text') ?? named ?? say.anyTopic;
+  // "The voice-over" goes on with what was spoken of.
+  const own = subjectIn(words, language) ?? '';
+  const about = refersBack.test(own) ? task.about : own || task.about;
+  const topic = topicOf({ ...task, about }, 'text') ?? say.anyTopic;
   const [kind, draft = language.outline] = writings.find(([known]) => known.test(words)) ?? [];
   // "Three slogans: a tea house" is to be written, "A text: We are closed" is.
   const content = kind ? undefined : contentIn(words);
@@ -33,21 +35,6 @@ export function writeText(task: Task): ChatPart[] {
   const card = { targetNodeId: canvas.target?.nodeId, title: firstWords(capitalized(topic)), text };
   return callTool(task, tool, card) ?? [{ text }];
 }
-
-/** "A tea house introduction" has a subject of its own. "The voice-over", "a short caption" go on with what was spoken of. */
-function namesMore(words: string, language: Task['language']): boolean {
-  const { wishes, writings } = language;
-  const others = [wishes.text, ...writings.map(([kind]) => kind)].reduce(
-    (left, kind) => left.replace(kind, ' '),
-    words,
-  );
-  return (
-    !/^(?:the|der|die|das|les?|la|el|los) /i.test(words) &&
-    (others.match(someWord) ?? []).length > (blankIn(language) ? 2 : 1)
-  );
-}
-
-const someWord = /[\p{Script=Han}\p{Script=Katakana}]{2}|(?<!\p{L})\p{Script=Latin}[\p{Script=Latin}-]{2,}/gu;
 
 /** Leaves of a list only as many lines as were asked for. */
 const shortened = (text: string, count?: number): string =>
