@@ -88,8 +88,9 @@ export async function createPiSession(context: PiRunContext): Promise<PiSession>
     taskBeganAt: Date.parse(services.agentRunReads.get(runId)!.createdAt),
     isStoppedForGood: () => !isLeftToNextStart(context) && services.agentRuns.getStatus(runId) === 'cancelled',
   });
-  session.subscribe(({ type }) => {
-    if (type === 'turn_start') context.knownCards.hearAnswers();
+  session.subscribe((event) => {
+    if (event.type === 'turn_start') context.knownCards.hearAnswers();
+    if (event.type === 'compaction_end' && !event.errorMessage) context.knownCards.forgetWords();
   });
   if (!browser) return { session };
   prepareWhenCalled(session, browser);

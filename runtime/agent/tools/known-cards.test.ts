@@ -126,6 +126,24 @@ it('never lets the agent replace a text that it has not heard of, not even besid
   expect(card(nodeId).data.description).toBe('Short\nScene two');
 });
 
+it('lets the agent replace no text that it has only in a summary by now', async () => {
+  const { call, card, hear, context } = openConversation();
+  const [script, cast] = [
+    await call('vevavi_create_node', { text: 'One' }),
+    await call('vevavi_create_node', { text: 'Ida' }),
+  ];
+  const write = ({ nodeId }: { nodeId: string }) => call('vevavi_update_nodes', { updates: [{ nodeId, text: 'Two' }] });
+  hear();
+  await call('vevavi_inspect', { nodeIds: [cast.nodeId] });
+  hear();
+  context.knownCards.forgetWords();
+  await write(cast);
+  await expect(write(script)).rejects.toThrow('You have not read all of this card');
+  hear();
+  await write(script);
+  expect(card(script.nodeId).data.description).toBe('Two');
+});
+
 it('has no draft made from cards that the user has taken away since, and tells it', async () => {
   const { call, hear, context, services, vevaviId } = openConversation();
   const make = async (args: object) => (await call('vevavi_create_node', args)).nodeId as string;

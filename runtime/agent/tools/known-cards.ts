@@ -67,6 +67,8 @@ export class KnownCards {
   /** What stands in answers that the model is still to read: the other calls beside them were made without it. */
   readonly #told = new Map<string, KnownCard | undefined>();
   readonly #unkept = new Set<string>();
+  /** The cards of which the latest answers told. */
+  #latestIds: ReadonlySet<string> = new Set();
   /** The folder of the canvas, which gets another name with it. Earlier transcripts have none. */
   #folder: string | undefined;
   #keptFolder: string | undefined;
@@ -94,8 +96,18 @@ export class KnownCards {
 
   /** The model gets all answers so far. */
   hearAnswers(): void {
+    this.#latestIds = new Set(this.#told.keys());
     for (const [nodeId, card] of this.#told) this.#hear(nodeId, card);
     this.#told.clear();
+    this.keep();
+  }
+
+  /** The conversation was condensed: of texts that did not come with the latest answers, the model has a summary at best. */
+  forgetWords(): void {
+    for (const [nodeId, { card, node }] of this.#lookAtAll()) {
+      const { isRead, ...known } = this.#heard?.get(nodeId) ?? card;
+      if (isRead && !this.#latestIds.has(nodeId) && !isShownWhole(node, { id: nodeId })) this.#hear(nodeId, known);
+    }
     this.keep();
   }
 
