@@ -43,7 +43,8 @@ export function insertPortableSession(restore: PortableRestore, row: CheckpointR
     title,
     // One in which nobody has written yet gets its title from the first prompt, as it would have at home.
     title_state: title.trim() || scope === 'node' ? 'settled' : 'pending',
-    goal: isText(row.goal) ? row.goal : initialGoal,
+    // Agents read it, and no page shows it.
+    goal: initialGoal,
     status: 'ready',
     ...timesOf(restore, row),
   });
