@@ -1,5 +1,6 @@
 import { extname } from 'node:path';
 import { cutText } from '../../platform/file-names.js';
+import { stateOfPicture } from '../../platform/picture-state.js';
 import type { ArtifactItem } from '../../shared/contracts/assets.js';
 import type { ConversationCopy } from '../../shared/copy/persisted-conversation-copy.js';
 import type { WorkspaceCopy } from '../../shared/copy/persisted-workspace-copy.js';
@@ -17,7 +18,12 @@ import type { PiArtifactCollectionDeliveryService } from '../modules/artifact-de
 import type { ProjectArtifactDeliveryService } from '../modules/artifact-delivery/project-artifact-delivery-service.js';
 import type { CompletedProjectDelivery } from '../modules/artifact-delivery/project-file-delivery.js';
 import { ArtifactRefusedError } from '../modules/artifact-store/artifact-writer-error.js';
-import { isDownloadOutage, persistGeneratedMedia } from '../modules/artifact-store/persist-generated-media.js';
+import {
+  isDownloadOutage,
+  isOtherContent,
+  persistGeneratedMedia,
+} from '../modules/artifact-store/persist-generated-media.js';
+import { assertWholeMedium } from '../modules/artifact-verification/assert-whole-medium.js';
 import type { ArtifactVersionReadRepository } from '../modules/assets/artifact-version-repositories.js';
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import type { ProviderExecutionJournal } from '../providers/provider-execution-journal.js';
@@ -172,17 +178,27 @@ async function downloadMedia(
   try {
     const { artifactRoot, mediaNetwork: network, pause } = parts;
     const { sessionId, signal } = execution;
-    const store = () =>
-      persistGeneratedMedia({
+    let wasIncomplete = false;
+    let tries = 0;
+    const store = async () => {
+      const items = await persistGeneratedMedia({
         artifactRoot,
         sessionId,
         executionId: `provider-${recordId}`,
         media,
+        anew: wasIncomplete,
         network,
         signal,
       });
+      // Services name a film before all of it is there. What stays as it is belongs to the user all the same.
+      wasIncomplete = !(await Promise.all(items.map(isWhole))).every(Boolean);
+      if (wasIncomplete && maybeBehind(tries++)) throw new IncompleteMediaError();
+      return items;
+    };
     const isOutage = (error: unknown, triesBefore: number) =>
-      isDownloadOutage(error) || (isGone(error) && maybeBehind(triesBefore));
+      error instanceof IncompleteMediaError ||
+      isDownloadOutage(error) ||
+      ((isGone(error) || isOtherContent(error)) && maybeBehind(triesBefore));
     return await outlastOutage(store, { isOutage, signal, pause });
   } catch (error) {
     throw needsRecovery(parts, leased, codeOfDownload(error), {
@@ -194,6 +210,20 @@ async function downloadMedia(
   } finally {
     clearInterval(renewal);
   }
+}
+
+class IncompleteMediaError extends Error {
+  constructor() {
+    super('The service has sent only a part of what it has made');
+  }
+}
+
+async function isWhole({ kind, name, localPath = '' }: ArtifactItem): Promise<boolean> {
+  if (kind === 'image') return !stateOfPicture(kind, localPath).isDamaged;
+  return assertWholeMedium(kind, localPath, name).then(
+    () => true,
+    () => false,
+  );
 }
 
 function codeOfDownload(error: unknown): RecoverableCode {

@@ -433,6 +433,16 @@ it('brings home what was paid for although network and service are away for a wh
   expect(cards()).toHaveLength(1);
 });
 
+it('fetches a picture again in place of which a page, or only a part of it, has come', async () => {
+  const { generate, media, cards, calls } = openGeneration(delivered);
+  media.mockImplementationOnce(async () => new Response('<html>Sign in</html>'));
+  const half = new Uint8Array(picture.subarray(0, picture.length / 2));
+  media.mockImplementationOnce(async () => new Response(half, { headers: { 'content-type': 'image/png' } }));
+  expect(await generate()).toMatchObject({ status: 'delivered' });
+  expect(cards()).toMatchObject([{ data: { items: [{ size: picture.length }] } }]);
+  expect(calls).toHaveLength(1);
+});
+
 it.each([403, 404])('gives up what was paid for a card when its file is refused twice with HTTP %i', async (status) => {
   const { generate, media, services, sessionId, vevaviId } = openGeneration(delivered, delivered);
   const data = { eyebrow: 'NOTE', title: 'Boat' };

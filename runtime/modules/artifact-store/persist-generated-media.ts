@@ -22,6 +22,8 @@ export interface PersistMediaOptions {
   /** Together with the session it names the execution: asked for again, it gives the same files without a download. */
   executionId: string;
   media: readonly GeneratedMedium[];
+  /** Downloads also what is there, because it is of no use. */
+  anew?: boolean;
   network: MediaNetwork;
   manifestLifecycle?: ArtifactManifestLifecycle;
   signal?: AbortSignal;
@@ -33,7 +35,7 @@ const maxAttempts = 3;
 
 /** Brings what a generation service has made into the store, all of it or nothing. Gives the items in their order. */
 export async function persistGeneratedMedia(options: PersistMediaOptions): Promise<ArtifactItem[]> {
-  const { artifactRoot, media, manifestLifecycle } = options;
+  const { artifactRoot, media, anew, manifestLifecycle } = options;
   if (media.some(({ url }) => new URL(url).protocol !== 'https:')) {
     throw new Error('Ambrel returned an unsafe Artifact URL');
   }
@@ -45,7 +47,7 @@ export async function persistGeneratedMedia(options: PersistMediaOptions): Promi
     replacesEarlierFiles: true,
   });
   const executionId = `${options.sessionId}:${options.executionId}`;
-  const stored = await readStored(writer, executionId);
+  const stored = anew ? undefined : await readStored(writer, executionId);
   // Somebody may have tidied up in the folder since, or a file is damaged.
   if (stored && isSameMedia(stored, media) && (await writer.holdsFiles(stored))) return itemsOf(writer, stored, media);
   return itemsOf(writer, await download(writer, executionId, options), media);
@@ -105,6 +107,10 @@ export function isDownloadOutage(error: unknown): boolean {
   const outage = /hostname (?:could not be )?resolved|sends nothing more|\(HTTP (?:408|429|5\d\d)\)/;
   return isTransportFailure(error) || outage.test(textOf(error));
 }
+
+/** Something else has come in place of the file: the page of a network that wants a sign-in, or an error of the service. */
+export const isOtherContent = (error: unknown): boolean =>
+  /response is not a supported (?:image|video)/.test(textOf(error));
 
 function isTransportFailure(error: unknown): boolean {
   const text = textOf(error);
