@@ -6,6 +6,7 @@ import remarkGfm from 'remark-gfm';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { textLanguage } from '../../app/locale/text-language.js';
+import { plainText } from '../approvals/plain-text.js';
 import { withChineseText } from './chinese-markdown.js';
 import { growingMarkdown, isTooMuchToDraw, markdownBlocks, withoutHeapsOfAccents } from './markdown-blocks.js';
 import { useRevealedText } from './use-revealed-text.js';
@@ -48,6 +49,10 @@ const markdownOptions: Options = {
   urlTransform: (address) => (address === musicPackageAnchor ? address : defaultUrlTransform(address)),
   components: {
     a: ({ node: _, ...attributes }) => <MessageLink {...attributes} />,
+    // People copy it into their terminals.
+    code: ({ node: _, children, ...attributes }) => (
+      <code {...attributes}>{typeof children === 'string' ? plainText(children) : children}</code>
+    ),
     // To load a picture would tell its server who reads this, and whatever else the address holds.
     img: ({ src, alt }) => <MessageLink href={typeof src === 'string' ? src : undefined}>{alt || src}</MessageLink>,
     // Numbers hang to the left of their text, where those of more than two digits would be cut off.
@@ -85,7 +90,12 @@ export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttribut
   // An address without a scheme would lead to a place within the application.
   if (!href || !/^(?:#|[a-z][a-z\d+.-]*:)/i.test(href)) return <span>{attributes.children}</span>;
   if (!href.startsWith('#')) {
-    return <a target="_blank" rel="noreferrer" {...attributes} href={href} onClick={onClick} />;
+    return (
+      <a target="_blank" rel="noreferrer" title={href} {...attributes} href={href} onClick={onClick}>
+        {attributes.children}
+        {namesOtherHost(attributes.children, href) && ` (${new URL(href).host})`}
+      </a>
+    );
   }
   return (
     <a
@@ -100,6 +110,14 @@ export function MessageLink({ href, onClick, ...attributes }: AnchorHTMLAttribut
       }}
     />
   );
+}
+
+/** Whether the words of a link are an address elsewhere than where it leads. */
+function namesOtherHost(children: ReactNode, href: string): boolean {
+  const [, named] =
+    /^(?:https?:\/\/)?(?:www\.)?((?:[\w-]+\.)+[a-z]{2,})(?![\w.-])/i.exec([children].flat().join('')) ?? [];
+  const host = URL.canParse(href) ? new URL(href).hostname : '';
+  return named !== undefined && host !== '' && !`.${host}`.endsWith(`.${named.toLowerCase()}`);
 }
 
 export function openMusicPackageSettings(): void {

@@ -39,6 +39,17 @@ test('what the agent writes is shown and never run, and tells no stranger who re
   ]);
 });
 
+test('links and commands hide nothing from whoever uses them', () => {
+  const lies = '[https://bank.example/a](https://collect.example?b) [www.shop.example](https://eu.shop.example)';
+  const answer = show(`${lies}\n\n\`ls \u202etxt\``);
+  const links = [...answer.querySelectorAll('a')].map(({ textContent, title }) => [textContent, title]);
+  expect(links).toEqual([
+    ['https://bank.example/a (collect.example)', 'https://collect.example?b'],
+    ['www.shop.example', 'https://eu.shop.example'],
+  ]);
+  expect(answer.querySelector('code')?.textContent).toBe('ls \\u202etxt');
+});
+
 test.each([
   ['**清晨窗边：**低低的阳光', '清晨窗边：'],
   ['釉色**“不变”**。', '“不变”'],
