@@ -84,6 +84,16 @@ function openBestCheckpoint(path: string, { package: { checkpointRevision } }: P
   return openForeignDatabase(isPreviousBetter ? previousPath : path);
 }
 
+/** The time of the package to which a checkpoint belongs. */
+export function readCheckpointTime(path: string): unknown {
+  const database = openForeignDatabase(path);
+  try {
+    return readCheckpointStamp(database)?.updated_at;
+  } finally {
+    database.close();
+  }
+}
+
 function revisionOf(path: string): number | undefined {
   try {
     const database = openForeignDatabase(path);

@@ -59,7 +59,8 @@ function lookAround(me: Person, projectId: string, number: number): void {
     services.vevaviViewPersistence.persistViewport(vevaviId, { x: number, y: -number, zoom: 1 });
   }
   services.vevaviWorkspacePersistence.flush();
-  services.projectPackageSchedule.flush();
+  // As some seconds after a look.
+  services.projectPackageProjections.persistUnlessWhole(projectId);
 }
 
 /**

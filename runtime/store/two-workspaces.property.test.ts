@@ -171,6 +171,11 @@ const examples: Choice[][] = [
 ];
 
 const turnExamples: SharedTurn[][] = [
+  // Parts of a package come before its manifest, while the other one looks around.
+  [
+    [false, [], []],
+    [true, [['paint', 0]], []],
+  ],
   // A delivered picture is edited in a project that shows no canvas, and whose package so says nothing of it.
   [
     [

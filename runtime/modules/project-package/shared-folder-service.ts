@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { PackageParts } from '../../project-folder/package-parts.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { type ProjectPackageDescriptor, projectManifestRelativePath } from '../../project-folder/project-package.js';
 import { resolveProjectPath } from '../../project-folder/project-paths.js';
@@ -43,6 +44,7 @@ export class SharedFolderService {
   readonly #deps: SharedFolderDependencies;
   /** Until when nobody who only wants to write looks again at a package that is not there as a whole, by its project. */
   readonly #leftAloneUntil = new Map<string, number>();
+  readonly #parts = new PackageParts();
   /** Since when each file is missing, by the folder of its project. An empty name stands for a package that cannot be read. */
   readonly #missing = new Map<string, ReadonlyMap<string, number>>();
 
@@ -73,15 +75,19 @@ export class SharedFolderService {
     const { catalog, knownPackages, requestPackage } = this.#deps;
     const projectRoot = catalog.getProjectRoot(projectId);
     const found = projectRoot === undefined ? undefined : findProjectPackage({ projectId, projectRoot });
-    if (projectRoot === undefined || !found || !knownPackages.isUnknown(projectId, found)) {
-      this.#leftAloneUntil.delete(projectId);
-      return true;
+    if (projectRoot === undefined || !found) return true;
+    if (!knownPackages.isUnknown(projectId, found)) {
+      const isNextComing = this.#isNextComing(projectId, projectRoot, found);
+      if (isNextComing) this.#leftAloneUntil.set(projectId, this.#deps.nowMs() + restMs);
+      else this.#leftAloneUntil.delete(projectId);
+      return !isNextComing;
     }
     if (this.#deps.isInTransaction()) return false;
     const standing = knownPackages.compare(projectId, found);
     if (standing === 'same' || standing === 'older') {
       // Written anew, one that says the same would never end going to and fro between two machines.
       knownPackages.adopt(projectId, found, { isComplete: standing === 'same' });
+      this.#leftAloneUntil.delete(projectId);
       if (standing === 'older') requestPackage(projectId);
       return true;
     }
@@ -95,6 +101,15 @@ export class SharedFolderService {
     } catch (error) {
       return this.#leaveUnread(projectId, projectRoot, found, error);
     }
+  }
+
+  /** Whether parts of somebody else's package have come before its manifest. */
+  #isNextComing(projectId: string, projectRoot: string, { updatedAt }: ProjectPackageDescriptor): boolean {
+    const known = new Set([...this.#deps.knownPackages.listKnownTimes(projectId), updatedAt]);
+    const now = this.#deps.nowMs();
+    return this.#parts
+      .list(projectRoot)
+      .some((part) => !known.has(part.updatedAt) && now - part.arrivedMs < patienceMs);
   }
 
   /** Nothing while files are on their way, and when the package cannot be read. */
