@@ -251,6 +251,7 @@ it('a title that was taken from the prompt of a draft follows it', () => {
     'A red poster of',
   );
   expect(titleAfter('A blue poster with the year 2025', '')).toBe('A blue poster with the year 2025');
+  expect(titleAfter('a blue poster with the …', 'A red poster')).toBe('A red poster');
   expect(titleAfter('Poster', 'A red poster')).toBe('Poster');
   expect(titleAfter('', 'A red poster')).toBe('');
 });

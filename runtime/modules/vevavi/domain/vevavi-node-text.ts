@@ -26,11 +26,17 @@ export function titleFromNodeText(text: string): string {
   return title.replace(/[\uD800-\uDBFF]$/, '');
 }
 
+/** Agents begin the titles of what they write with a capital, and cut long ones. */
+function isSameTitle(title: string, derived: string): boolean {
+  const [whole, words] = [derived.toLowerCase(), title.toLowerCase()];
+  return words === whole || (words.endsWith('…') && whole.startsWith(words.slice(0, -1).trim()));
+}
+
 /** The title of a card that gets another text. One that was taken from its text follows; any other somebody has given. */
 export function titleForNodeText(text: string, { title, description }: VevaviNodeData): string {
   const derived = titleFromNodeText(description ?? '');
   // Earlier versions left the marks in.
-  const isDerived = !title || title === derived || titleFromNodeText(title) === derived;
+  const isDerived = !title || isSameTitle(title, derived) || titleFromNodeText(title) === derived;
   return isDerived ? titleFromNodeText(text) : title;
 }
 
