@@ -243,6 +243,10 @@ describe('a protected place', () => {
     '.ſsh/config',
     '.g\u200cit/hooks/post-commit',
     'Library/Application Support/Google/Chrome/Default/Cookies',
+    '.git. /hooks/a',
+    '.agents/skills::$INDEX_ALLOCATION/s/SKILL.md',
+    'Vevavies/Desktop.ini',
+    'Invoice.pdf.lnk',
   ])('is not written: %s', async (path) => {
     const { boundary, toolsWith, text, projectRoot } = open();
     const refused = 'Agent cannot directly write to protected Project directories';
@@ -259,14 +263,18 @@ describe('a protected place', () => {
     await expect(keychains.writeAtomic('a.txt', 'b')).rejects.toThrow('Project write root is a sensitive Host path');
   });
 
-  it.each(['.github/workflows/a.yml', 'agents/skills/a.md', 'a.git/config', 'library/safari-guide.md'])(
-    'has a name of its own: %s is written',
-    async (path) => {
-      const { write, text } = open();
-      await write(path);
-      expect(text(path)).toBe('new');
-    },
-  );
+  it.each([
+    '.github/workflows/a.yml',
+    'agents/skills/a.md',
+    'a.git/config',
+    'library/safari-guide.md',
+    'url',
+    'a.url.md',
+  ])('has a name of its own: %s is written', async (path) => {
+    const { write, text } = open();
+    await write(path);
+    expect(text(path)).toBe('new');
+  });
 });
 
 describe('the project folder', () => {

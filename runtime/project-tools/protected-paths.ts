@@ -29,8 +29,16 @@ const closedToManagedReading = ['.git', 'node_modules'];
 /** What the application keeps among the files of the user, such as the manifest of a canvas. */
 const ownFile = /^\.ambrel-/;
 
+/**
+ * Files that a system follows as soon as somebody looks into their folder, or that show another name than their own. On Windows
+ * they can give a password away.
+ */
+const followedFile =
+  /^(?:desktop\.ini|autorun\.inf|\.directory)$|\.(?:desktop|lnk|scf|url|library-ms|searchconnector-ms)$/;
+
 export const isClosedToWriting = (names: readonly string[]) =>
-  contains(names, closedToWriting) || names.some((name) => ownFile.test(comparable(name)));
+  contains(names, closedToWriting) ||
+  names.map(comparable).some((name) => ownFile.test(name) || followedFile.test(name));
 
 /** Below the folders of skills, and below what the user has allowed for once. */
 export const isClosedToManagedReading = (names: readonly string[]) => contains(names, closedToManagedReading);
@@ -42,11 +50,12 @@ function contains(names: readonly string[], closed: readonly string[]): boolean 
 
 /**
  * A name as drives of macOS and Windows compare it: letter case plays no part, `ſ` is an `s`, and on older drives
- * invisible characters do not count.
+ * invisible characters do not count, nor on Windows dots and blanks at the end, and whatever follows a colon.
  */
 function comparable(name: string): string {
   return name
-    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .replace(/\p{Default_Ignorable_Code_Point}|:.*$/gsu, '')
+    .replace(/[. ]+$/, '')
     .toUpperCase()
     .toLowerCase();
 }
