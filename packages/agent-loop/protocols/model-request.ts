@@ -61,11 +61,20 @@ function mergeHeaders(protocol: Record<string, string>, own: Record<string, stri
 }
 
 /**
+ * Signs that nobody sees, and that models read as letters: a page or file could give them orders behind the back of the user.
+ * Some flags are written with them.
+ */
+const unseenLetters =
+  /(\u{1f3f4}[\u{e0030}-\u{e007a}]{1,6}\u{e007f})|[\u{e0000}-\u{e007f}]+|[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]{2,}/gu;
+
+/**
  * A text that was cut inside a character leaves half of it behind. Services refuse such a request, and with it every later
  * one of the conversation. JSON writes the half as an escape of its own, unless an escaped backslash stands before it.
  */
 function wellFormedJson(value: unknown): string {
-  return JSON.stringify(value).replace(/(?<!\\)((?:\\\\)*)\\ud[89a-f][0-9a-f]{2}/g, '$1\\ufffd');
+  return JSON.stringify(value)
+    .replace(/(?<!\\)((?:\\\\)*)\\ud[89a-f][0-9a-f]{2}/g, '$1\\ufffd')
+    .replace(unseenLetters, (_letters, flag?: string) => flag ?? '');
 }
 
 /** Status, waiting time and body: callers tell failures apart by this text, so nothing of it may be lost. */
