@@ -491,6 +491,13 @@ describe('other wishes', () => {
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(1);
   });
 
+  it('knows what has come into a picture since it was drawn', () => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    for (const words of ['Draw a cat', 'add a dog', 'make the dog black']) canvas.say(words);
+    expect(promptOf(canvas)?.args).toContain('make the dog black');
+  });
+
   it.each([
     ['make the car red', 0],
     ['make the background blue', 0],

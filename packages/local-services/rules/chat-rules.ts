@@ -18,7 +18,7 @@ import { skillTitle, takeInSkill } from './take-in-skill.js';
 import { placeMaterials, takeStock } from './take-stock.js';
 import { readTask, type Task, wordsIn } from './task.js';
 import { isKnownTool, tools } from './tool-results.js';
-import { blankIn, capitalized, subjectIn, topicIn, topicOf } from './topic.js';
+import { blankIn, capitalized, isFilm, subjectIn, topicIn, topicOf } from './topic.js';
 import { writeText } from './write-text.js';
 
 const pursue: Record<Goal, (task: Task) => ChatPart[]> = {
@@ -103,8 +103,7 @@ const generating = /\bg[eé]n[eé]r|\berzeug|生成/i;
 /** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
 function lacksSubject([wish]: readonly Wish[], task: Task): boolean {
   const { about, canvas } = task;
-  const isFilm = wish?.goal === 'film' || wish?.goal === 'clip';
-  if (!isFilm || about || canvas.selection.length > 0 || canvas.target) return false;
+  if (!wish || !isFilm(wish.goal) || about || canvas.selection.length > 0 || canvas.target) return false;
   return topicOf(task, wish.goal) === undefined;
 }
 

@@ -1,14 +1,11 @@
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, shotsIn, type Wish, wantedIn } from './goal.js';
+import { type Goal, isWork, shotsIn, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
 import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
-const made = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music', 'text'] as const;
-/** Tells whether something new comes of it. */
-export const isMade = (goal: Goal): goal is (typeof made)[number] => (made as readonly Goal[]).includes(goal);
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
 /** "Make a film of it" */
@@ -35,7 +32,7 @@ export function isOrdered(wish: Wish, language: Language): boolean {
     const rest = wantedIn(said, language).replace(language.grammar.asking, '').replace(language.wishes[goal], '');
     return onCanvas.test(said) || rest.replace(/\P{L}/gu, '').length <= longestParticle;
   }
-  if (isGiven || !isMade(goal) || shotsIn(said) || shotNumberIn(said, language)) return true;
+  if (isGiven || !isWork(goal) || shotsIn(said) || shotNumberIn(said, language)) return true;
   const work = workIn(said, goal, language);
   return [...clausesOf(wish, language), said].some((clause) => isOrder(clause, work, language));
 }
@@ -79,7 +76,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
 }
 
 /** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
-const workIn = (said: string, goal: (typeof made)[number], { wishes }: Language): RegExp =>
+const workIn = (said: string, goal: Work, { wishes }: Language): RegExp =>
   [wishes[goal], goal === 'film' ? wishes.clip : wishes.drawing].find((work) => work.test(said)) ?? /^/;
 
 /** "Can you read my poem?" wants something else done with it, and "The poem is good" nothing. */

@@ -50,9 +50,7 @@ export function planFilm(task: Task): ChatPart[] {
   }
   const arrangement = isArranged ? [] : arrange(task, ids, cards, others);
   if (arrangement.length > 0) return arrangement;
-  const done = film.done(shots.length, lengthOf(shots));
-  const hasAll = (latest(task, shotsIn) ?? 0) <= shots.length;
-  return [{ text: hasAll ? done : [done, film.most(shots.length)].join(blankIn(language)) }];
+  return [{ text: film.done(shots.length, lengthOf(shots)) }];
 }
 
 /** The latest number of this kind that the user has named. */

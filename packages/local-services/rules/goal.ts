@@ -11,7 +11,9 @@ export type Goal = Work | 'subtitles' | 'summary' | 'arrange' | 'change' | 'edit
 /** What a sentence can name. Where two stand at the same place, the first of this list is meant. */
 const works = ['page', 'film', 'clip', 'picture', 'cards', 'board', 'music'] as const;
 
-type Work = (typeof works)[number] | 'text';
+export type Work = (typeof works)[number] | 'text';
+
+export const isWork = (goal: Goal): goal is Work => goal === 'text' || (works as readonly Goal[]).includes(goal);
 
 export interface Wish {
   goal: Goal;

@@ -38,16 +38,10 @@ export function numberOf(word: string | undefined): number | undefined {
 }
 
 /** How the words for first to eighth begin, in the languages that have them. */
-const ordinals = [
-  /^(?:first|erst|premi|prime)/i,
-  /^(?:second|zweit|deuxi|segund)/i,
-  /^(?:third|dritt|troisi|tercer)/i,
-  /^(?:fourth|viert|quatri|cuart)/i,
-  /^(?:fifth|fünft|cinqui|quint)/i,
-  /^(?:sixth|sechst|sixi|sext)/i,
-  /^(?:seventh|siebt|septi|séptim)/i,
-  /^(?:eighth|acht|huiti|octav)/i,
-];
+const ordinals =
+  'first|erst|premi|prime second|zweit|deuxi|segund third|dritt|troisi|tercer fourth|viert|quatri|cuart fifth|fünft|cinqui|quint sixth|sechst|sixi|sext seventh|siebt|septi|séptim eighth|acht|huiti|octav'
+    .split(' ')
+    .map((beginnings) => new RegExp(`^(?:${beginnings})`, 'i'));
 
 /** The number that a word such as "third" stands for. */
 export function ordinalOf(word: string | undefined): number | undefined {

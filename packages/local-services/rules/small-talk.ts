@@ -8,9 +8,9 @@ import { blankIn, subjectIn, topicIn } from './topic.js';
 const longestNo = 12;
 /** Whoever says more than thanks or hello wants something. */
 const longestTalk = 50;
-const offers: readonly Offer[] = ['picture', 'board', 'film'];
-/** What names each of them. */
+/** What can be offered, and what names it. */
 const namesOf = { picture: ['picture', 'drawing'], board: ['board'], film: ['film', 'clip'] } as const;
+const offers = Object.keys(namesOf) as Offer[];
 const names = (words: string, offer: Offer, { wishes }: Language): boolean =>
   namesOf[offer].some((wish) => wishes[wish].test(words));
 

@@ -10,9 +10,9 @@ import type { PictureMaker } from '../media/picture-maker.js';
 import { type CanvasRequest, type Circumstances, isHostNote, readUserWords } from './application-blocks.js';
 import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
-import { isMade, isOrdered } from './clear-wishes.js';
+import { isOrdered } from './clear-wishes.js';
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, goalIn, goalOfPart } from './goal.js';
+import { type Goal, goalIn, goalOfPart, isWork } from './goal.js';
 import { english } from './languages/english.js';
 import { company } from './languages/film-company.js';
 import type { Language } from './languages/language.js';
@@ -182,7 +182,7 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
         );
     if (idea) subject = idea;
     if (idea || chosenOffer(task.answer, words, language)) continue;
-    if (goal && (!isMade(goal) || goal === 'music' || !isOrdered({ goal, said: words }, language))) continue;
+    if (goal && (!isWork(goal) || goal === 'music' || !isOrdered({ goal, said: words }, language))) continue;
     // "Write the voice-over" goes on with what was there.
     const find = goal === 'text' ? topicIn : subjectIn;
     if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;

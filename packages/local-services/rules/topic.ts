@@ -81,7 +81,7 @@ function besideWork(order: string, works: readonly RegExp[], language: Language)
     .replace(language.grammar.asking, '');
 }
 
-const isFilm = (goal?: Goal): boolean => goal === 'film' || goal === 'clip';
+export const isFilm = (goal?: Goal): boolean => goal === 'film' || goal === 'clip';
 
 /** The words without what they refuse, and without the form of a film. */
 export function saidOf(words: string, language: Language, goal?: Goal): string {

@@ -224,7 +224,6 @@ export const chinese: Language = {
     instead: /镜头[^：:]*?(?:换成|改成|改为|换为)[：:]?\s*(?<seen>.+)/,
     done: (count, seconds) =>
       `短片的计划已经放到画布上：${seconds} 秒的分镜，共 ${count} 个镜头。随意修改，然后可以让我为镜头 1 画一张图，或者做一段视频。`,
-    most: (count) => `超过 ${count} 个镜头，我这几条简单的规则就不够用了。`,
   },
   say: {
     offers: { picture: '把它画成一张图片', board: '收集相关的创意', film: '为它策划一部短片' },

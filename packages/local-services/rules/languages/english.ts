@@ -210,7 +210,6 @@ export const english: Language = {
     instead: /\bshot\b[^:]*?\s(?:with|by)\b:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
-    most: (count) => `More than ${count} shots are beyond my few rules.`,
   },
   say: {
     offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },

@@ -152,7 +152,6 @@ export const french: Language = {
     instead: /\bplan\b[^:]*?\spar\b ?:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
-    most: (count) => `Au-delà de ${count} plans, mes quelques règles ne suffisent plus.`,
   },
   say: {
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },

@@ -152,7 +152,6 @@ export const german: Language = {
     instead: /\beinstellung\b[^:]*?\sdurch\b:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
-    most: (count) => `Für mehr als ${count} Einstellungen reichen meine wenigen Regeln nicht.`,
   },
   say: {
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },

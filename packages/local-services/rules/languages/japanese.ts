@@ -142,7 +142,6 @@ export const japanese: Language = {
     instead: /カット[^：:]*?を(?<seen>.+?)に(?:変え|差し替え|置き換え)/,
     done: (count, seconds) =>
       `映画の計画をキャンバスに並べました。${seconds}秒、${count}カットの絵コンテです。自由に直して、カット1の絵や動画が欲しくなったら言ってください。`,
-    most: (count) => `${count}カットを超えると、私の簡単なルールでは作れません。`,
   },
   say: {
     offers: { picture: 'それを絵にする', board: 'アイデアを集める', film: '映画の計画を立てる' },

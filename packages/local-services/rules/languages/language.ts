@@ -99,8 +99,6 @@ export interface Language {
     /** Tells what a shot is to show instead, in the group `seen`. */
     instead: RegExp;
     done(count: number, seconds: number): string;
-    /** Said to whoever wants more shots than these. */
-    most(count: number): string;
   };
   say: {
     /** What else could be done with the user's words, to follow "I can". */

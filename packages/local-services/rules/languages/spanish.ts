@@ -150,7 +150,6 @@ export const spanish: Language = {
     instead: /\bplano\b[^:]*?\spor\b:?\s*(?<seen>.+)/i,
     done: (count, seconds) =>
       `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
-    most: (count) => `Para más de ${count} planos no bastan mis pocas reglas.`,
   },
   say: {
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
