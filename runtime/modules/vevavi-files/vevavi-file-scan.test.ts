@@ -305,8 +305,9 @@ it('lets a large file join the canvas when it has been read, and holds up nobody
   writeFileSync(pathOf('film.mp4'), randomBytes(9 * 1024 ** 2));
   expect(read().nodes).toEqual([]);
   expect(read().nodes).toEqual([]);
-  await vi.waitFor(() => expect(deltas.at(-1)?.changes[0]).toMatchObject({ node: { data: { title: 'film.mp4' } } }));
+  const latest = () => deltas.at(-1)?.changes[0];
+  await expect.poll(latest).toMatchObject({ node: { data: { title: 'film.mp4' } } });
   expect(read().nodes).toHaveLength(1);
   writeFileSync(pathOf('film.mp4'), randomBytes(9 * 1024 ** 2));
-  await vi.waitFor(() => expect(read().nodes[0]!.data.items).toMatchObject([{ version: 2 }]));
+  await expect.poll(() => read().nodes[0]!.data.items).toMatchObject([{ version: 2 }]);
 });
