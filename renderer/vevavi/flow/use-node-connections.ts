@@ -23,10 +23,8 @@ export async function connectNodes(
   }
 }
 
-type ConnectionHandlers = Required<Pick<VevaviFlowViewProps, 'onConnectEnd'>>;
-
 /** Connects cards by a drag from the output of one to another one, or to the empty canvas for a new one. */
-export function useNodeConnections(context: VevaviContext): ConnectionHandlers {
+export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewProps, 'onConnectEnd'> {
   return useMemo(
     () => ({
       onConnectEnd(event, { isValid, fromNode, fromHandle, toNode }) {

@@ -16,10 +16,6 @@ import {
 import { clientPointOf } from './client-point.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 
-type DragHandlers = Required<
-  Pick<VevaviFlowViewProps, 'onNodeDragStart' | 'onSelectionDragStart' | 'onNodeDrag' | 'onNodeDragStop'>
->;
-
 interface Drag {
   start: MoveStart;
   index: GroupAssignmentIndex;
@@ -31,10 +27,10 @@ interface Drag {
 }
 
 /** Drags cards over the canvas, into groups and out of them. */
-export function useNodeDrag(context: VevaviContext): DragHandlers {
+export function useNodeDrag(context: VevaviContext) {
   const drag = useRef<Drag>(undefined);
 
-  const handlers = useMemo((): DragHandlers => {
+  const handlers = useMemo(() => {
     const canvasPoint = (clientPoint: Point) => context.flow?.screenToFlowPosition(clientPoint);
 
     const showPreview = (current: Drag) => {
@@ -77,7 +73,7 @@ export function useNodeDrag(context: VevaviContext): DragHandlers {
           assignments: groupAssignments(current.index, dragged, current.isBetweenCards ? undefined : pointed),
         });
       },
-    };
+    } satisfies Partial<VevaviFlowViewProps>;
   }, [context]);
 
   useEffect(() => () => endDrag(context, drag), [context]);

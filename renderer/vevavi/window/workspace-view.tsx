@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type CSSProperties, type DragEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
 import { AgentWorkspace } from '../../agent/panel/agent-workspace.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { shownVevaviTitle } from '../../app/locale/sample-names.js';
@@ -29,10 +29,17 @@ export function WorkspaceView({
     <>
       <WorkspaceColumns
         sidebar={<SidebarColumn onAppViewChange={onAppViewChange} />}
-        agent={<AgentWorkspace initialPrompt={initialPrompt} />}
-        onAgentDragOver={dragOverVevavi}
-        onAgentDrop={(event) => void dropOnConversation(context, event)}
-        onAgentPaste={(event) => void pasteInConversation(context, event)}
+        agent={
+          // biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows.
+          <div
+            className="agent-column"
+            onDragOver={dragOverVevavi}
+            onDrop={(event) => void dropOnConversation(context, event)}
+            onPaste={(event) => void pasteInConversation(context, event)}
+          >
+            <AgentWorkspace initialPrompt={initialPrompt} />
+          </div>
+        }
       >
         <VevaviHeading />
         <VevaviStage context={context} />
@@ -65,16 +72,10 @@ function VevaviHeading(): ReactNode {
 function WorkspaceColumns({
   sidebar,
   agent,
-  onAgentDragOver,
-  onAgentDrop,
-  onAgentPaste,
   children,
 }: {
   sidebar: ReactNode;
   agent: ReactNode;
-  onAgentDragOver(event: DragEvent): void;
-  onAgentDrop(event: DragEvent): void;
-  onAgentPaste(event: ClipboardEvent): void;
   children: ReactNode;
 }): ReactNode {
   const width = useAgentPanelWidth();
@@ -88,10 +89,7 @@ function WorkspaceColumns({
         {children}
         <AgentPanelResizeHandle width={width} />
       </main>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: things may be dropped wherever the conversation shows. */}
-      <div className="agent-column" onDragOver={onAgentDragOver} onDrop={onAgentDrop} onPaste={onAgentPaste}>
-        {agent}
-      </div>
+      {agent}
     </div>
   );
 }

@@ -70,9 +70,9 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     ...selection,
     ...drag,
     ...connections,
-    onMoveStart(event, movedViewport) {
+    onMoveStart() {
       consumeSpace();
-      onMoveStart(event, movedViewport);
+      onMoveStart();
     },
     onNodesChange(changes) {
       onNodesChange(changes);

@@ -5,27 +5,8 @@ import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/p
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { effectiveSelection, selectionKey } from '../rules/effective-selection.js';
 
-type SelectionHandlers = Required<
-  Pick<
-    VevaviFlowViewProps,
-    | 'onNodesChange'
-    | 'onEdgesChange'
-    | 'onNodeClick'
-    | 'onNodeDoubleClick'
-    | 'onPaneClick'
-    | 'onSelectionStart'
-    | 'onSelectionEnd'
-    | 'onNodeContextMenu'
-    | 'onSelectionContextMenu'
-    | 'onPaneContextMenu'
-  >
->;
-
 /** What is selected, and which menu opens for it. */
-export function useVevaviSelection(
-  context: VevaviContext,
-  openNode: (node: VevaviNode, plays?: boolean) => void,
-): SelectionHandlers {
+export function useVevaviSelection(context: VevaviContext, openNode: (node: VevaviNode, plays?: boolean) => void) {
   return useMemo(() => {
     const { view } = context;
     const findNode = (id: string) => context.conversation?.nodes.find((node) => node.id === id);
@@ -100,7 +81,7 @@ export function useVevaviSelection(
         view.selectNodes([]);
         openMenu(event);
       },
-    };
+    } satisfies Partial<VevaviFlowViewProps>;
   }, [context, openNode]);
 }
 

@@ -7,14 +7,8 @@ import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 
-type ViewportHandlers = Required<
-  Pick<VevaviFlowViewProps, 'onViewportApplied' | 'onViewportPersistenceSuppressed' | 'onMoveStart' | 'onMoveEnd'>
->;
-
 /** Stores where the user looks, and shows what another window has stored. */
-export function useVevaviViewport(
-  context: VevaviContext,
-): ViewportHandlers & Pick<VevaviFlowViewProps, 'persistedViewport'> {
+export function useVevaviViewport(context: VevaviContext) {
   const vevaviId = useActiveVevavi(({ id }) => id);
   const viewport = useActiveVevavi(({ vevaviView }) => vevaviView.viewport);
   const left = useVevaviView(({ viewports }) => viewports.get(vevaviId));
@@ -22,7 +16,7 @@ export function useVevaviViewport(
   const suppressed = useRef(false);
   const persistedViewport = stored.toRestore(vevaviId, viewport, left);
 
-  const handlers = useMemo((): ViewportHandlers => {
+  const handlers = useMemo(() => {
     const { view } = context;
     const showZoom = (zoomPercent: number) => view.update({ zoomPercent });
     return {
@@ -42,7 +36,7 @@ export function useVevaviViewport(
         suppressed.current = false;
         if (!isOwnMove) void persist(context, stored, viewport);
       },
-    };
+    } satisfies Partial<VevaviFlowViewProps>;
   }, [context, stored]);
   return { ...handlers, persistedViewport };
 }
