@@ -1,6 +1,6 @@
 import { useReactFlowStoreApi } from '@xyflow/react';
 import { type ReactNode, useEffect, useRef } from 'react';
-import { whenViewRests } from './when-view-rests.js';
+import { whenViewRests } from '../node/when-view-rests.js';
 
 const gap = 24;
 /** How much larger the layer is than the stage on each side: as wide as the widest gap on the screen. */

@@ -2,7 +2,7 @@ import { useReactFlowStoreApi } from '@xyflow/react';
 import { type CSSProperties, useEffect, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { restingZoom } from '../node/resting-zoom.js';
-import { whenViewRests } from './when-view-rests.js';
+import { whenViewRests } from '../node/when-view-rests.js';
 
 /** Each step is a fifth larger than the one before: small enough not to be seen, and rare enough to cost nothing. */
 const stepFactor = 1.2;

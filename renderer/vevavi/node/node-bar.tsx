@@ -12,6 +12,7 @@ import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
+import { whenViewRests } from './when-view-rests.js';
 
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
@@ -62,8 +63,9 @@ function useBarPlace(
   onPlaced?: (bar: PlacedBar) => void,
 ): { place?: Point; maxWidth?: number } {
   const node = useInternalNode(nodeId);
-  const { nodesStore } = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
+  const { nodesStore, viewportStore } = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
   const viewport = useViewport();
+  const restsAt = useRestingView(viewportStore);
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
   const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage' | 'stays'>>();
   /** The place that was chosen freely, and for what height. */
@@ -83,22 +85,26 @@ function useBarPlace(
     observer.observe(stage);
     return () => observer.disconnect();
   }, [bar]);
+  const isMoving = restsAt !== viewKey(viewport);
+  // While the view moves, another place is the free one in each frame.
+  const stays = sizes?.stays ?? (isMoving ? chosen.current?.choice : undefined);
   const place =
     node && sizes
       ? placeIn(
           {
             ...wish,
             ...sizes,
+            stays,
             card: onScreen(node, viewport),
             others: othersInView(nodesStore.getState().nodeLookup, { nodeId, viewport, stage: sizes.stage }),
           },
           barBelow,
         )
       : undefined;
-  const tellPlace = useEffectEvent((stays: number) => {
+  const tellPlace = useEffectEvent((choice: number) => {
     if (!sizes) return;
-    if (sizes.stays === undefined) chosen.current = { choice: stays, height: sizes.bar.height };
-    onPlaced?.({ bar: sizes.bar, stays });
+    if (stays === undefined) chosen.current = { choice, height: sizes.bar.height };
+    onPlaced?.({ bar: sizes.bar, stays: choice });
   });
   const choice = place?.choice;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another size is another place.
@@ -107,6 +113,22 @@ function useBarPlace(
   }, [choice, sizes]);
   // It would lie over where the card is to go.
   return { place: isDragged ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
+}
+
+const viewKey = ({ x, y, zoom }: Viewport) => `${x} ${y} ${zoom}`;
+
+/** The view, as long as it does not move. */
+function useRestingView(viewportStore: ReturnType<typeof useReactFlowStoreApi>['viewportStore']): string {
+  const [restsAt, setRestsAt] = useState('');
+  useLayoutEffect(
+    () =>
+      whenViewRests(viewportStore, () => {
+        const [x, y, zoom] = viewportStore.getState().transform;
+        setRestsAt(viewKey({ x, y, zoom }));
+      }),
+    [viewportStore],
+  );
+  return restsAt;
 }
 
 function placeIn(wish: BarPlace, barBelow: PlacedBar | undefined): ReturnType<typeof placeBar> {

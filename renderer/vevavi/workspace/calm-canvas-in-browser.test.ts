@@ -83,3 +83,26 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await expect.poll(async () => (await readView(page)).zoom / zoom, inTime).toBeCloseTo(2, 1);
   await page.close();
 });
+
+test('the bar of a card stands still or goes along while the view moves', async () => {
+  const page = await openWhole('vevavi-tens');
+  await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').nth(5).click();
+  await page.locator('.node-bar').first().waitFor();
+  const step = 8;
+  const steps = await page.evaluate(async (deltaY) => {
+    const pane = document.querySelector('.react-flow__pane')!;
+    const bar = document.querySelector('.node-bar > div')!;
+    const found: number[] = [];
+    let last = bar.getBoundingClientRect();
+    for (let frame = 0; frame < 20; frame += 1) {
+      pane.dispatchEvent(new WheelEvent('wheel', { deltaY, bubbles: true, cancelable: true }));
+      await new Promise((next) => requestAnimationFrame(() => setTimeout(next)));
+      const now = bar.getBoundingClientRect();
+      found.push(Math.hypot(now.x - last.x, now.y - last.y));
+      last = now;
+    }
+    return found;
+  }, step);
+  expect(Math.max(...steps)).toBeLessThan(5 * step);
+  await page.close();
+});

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { Rectangle } from '../../../../shared/contracts/foundation.js';
-import { whenViewRests } from '../when-view-rests.js';
+import { whenViewRests } from '../../node/when-view-rests.js';
 import { copyShownPictures } from './card-pictures.js';
 import { type DrawnCards, isFarView, noCards, withPaintedCards, withPaintedEdges } from './far-view.js';
 import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
