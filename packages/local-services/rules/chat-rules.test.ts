@@ -494,8 +494,8 @@ describe('other wishes', () => {
   it('knows what has come into a picture since it was drawn', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };
-    for (const words of ['Draw a cat', 'add a dog', 'make the dog black']) canvas.say(words);
-    expect(promptOf(canvas)?.args).toContain('make the dog black');
+    for (const words of ['Draw a cat', 'add a dog', 'put it on the beach', 'make the dog black']) canvas.say(words);
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(4);
   });
 
   it.each([

@@ -61,7 +61,7 @@ function isAbout(prompt: string, words: string): boolean {
   const shapes = seen.subjects.map(({ shape }) => shape);
   const homes = nouns.flatMap(({ shape, place }) => (shapes.includes(shape) ? place : []));
   const places = [...seen.places, ...homes, ...(prompt ? ['sky'] : [])];
-  return [...words.matchAll(/(?:\bthe |把)(\w+|\p{Script=Han}{1,2})/giu)].every(([, known = '']) => {
+  return [...words.matchAll(/(?:(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}{1,2})/giu)].every(([, known = '']) => {
     const meant = readPrompt(known);
     return (
       meant.subjects.every(({ shape }) => shapes.includes(shape)) &&
@@ -81,7 +81,7 @@ export function unknownIn(words: string): string | undefined {
   const phrases = words
     .split(phraseEnd)
     .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
-  const unknown = phrases.find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' '), index === 0));
+  const unknown = phrases.find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0));
   return (phrases.length > 0 ? unknown : words)?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
 }
 
