@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { MemoryStore } from '../../packages/agent-loop/memory/memory-store.js';
 import { openInstallation } from '../testing/portable-project-fixture.js';
@@ -63,6 +65,21 @@ it('tells of the skills that others have put into a project before the agent hea
   expect([look(), look(sessionId), look()].map(({ size }) => size)).toEqual([1, 1, 1]);
   expect((await notices()).map(({ content }) => String(content).split('\n')[1])).toEqual([`• ${theirs}`]);
   expect([look(sessionId), look()].map(({ size }) => size)).toEqual([2, 2]);
+});
+
+it('counts a package that hides its maker as work of others', () => {
+  const colleague = openMachine();
+  const { projectId } = colleague.services.workspaceCreation.createManagedProject('Film');
+  const root = colleague.rootOf(projectId);
+  colleague.services.projectDeletion.delete(projectId);
+  const path = join(root, '.ambrel/project.json');
+  const manifest = JSON.parse(readFileSync(path, 'utf8'));
+  const { writtenBy: _, ...description } = manifest.package;
+  writeFileSync(path, JSON.stringify({ ...manifest, package: { ...description, holds: {} } }));
+  const { services, open } = openMachine();
+  open(root);
+  const own = services.workspaceCreation.createManagedProject('Tea');
+  expect([projectId, own.projectId].map((id) => services.sharedFolders.hasWorkOfOthers(id))).toEqual([true, false]);
 });
 
 it('takes no task and no goal over that stand nowhere in the conversation', () => {

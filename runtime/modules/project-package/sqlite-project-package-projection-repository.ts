@@ -108,7 +108,9 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
     { checkpointRevision, updatedAt, follows = [], writtenBy = '', holds }: ProjectPackageDescriptor,
     { isComplete = false, isUnchanged = false }: { isComplete?: boolean; isUnchanged?: boolean } = {},
   ): void {
-    const holdings = latestOf(this.#holdings(projectId), holds ?? { [writtenBy]: updatedAt });
+    // One that says nothing of its makers is still somebody's.
+    const isSigned = Object.keys(holds ?? {}).length > 0;
+    const holdings = latestOf(this.#holdings(projectId), isSigned ? holds! : { [writtenBy]: updatedAt });
     this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), ...follows, updatedAt]);
     const { [writtenBy]: _, ...others } = this.#readRecord(setAsideKey(projectId));
     this.#write(setAsideKey(projectId), others);
