@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { parseRecord, records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { PictureSize } from './illustrator/draw-picture.js';
-import { isClearChange } from './illustrator/unknown-words.js';
+import { isAboutPicture, isClearChange } from './illustrator/unknown-words.js';
 import type { OrderedFormat, PictureMaker } from './picture-maker.js';
 
 /** What every server of this kind can draw; others refuse odd sizes. The picture is cut to the wanted shape afterwards. */
@@ -44,7 +44,8 @@ export function forwardedPictures(baseUrl: string, key = process.env.AMBREL_FORW
   return {
     unknownIn: () => undefined,
     // Nobody here knows the words of other languages, and the user is asked before anything is paid.
-    canChange: (prompt, words, language) => !/en|zh/.test(language) || isClearChange(prompt, words),
+    canChange: (prompt, words, language) =>
+      !/en|zh/.test(language) || isClearChange(prompt, words) || isAboutPicture(prompt, words),
     async draw(words, size, format) {
       const body = JSON.stringify({ prompt: words, n: 1, size: sizeName(size) });
       return fitted(await request('/images/generations', { headers: { 'content-type': 'application/json' }, body }), {

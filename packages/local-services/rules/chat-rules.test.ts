@@ -491,6 +491,21 @@ describe('other wishes', () => {
     expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(1);
   });
 
+  it.each([
+    ['Draw a cat', 'make the cat smile', 2],
+    ['Draw a cat', 'give it a rest', 1],
+    ['画一只猫', '背景换成埃菲尔铁塔', 2],
+    ['画一只猫', '换个话题', 1],
+    ['Zeichne eine Katze', 'Mach mal Pause', 1],
+  ])('has a model of the user change only what the words call by its name: %s, %s', (wish, change, paid) => {
+    const canvas = new PracticeCanvas();
+    canvas.pictures = forwardedPictures('http://localhost');
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say(wish);
+    canvas.say(change);
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(paid);
+  });
+
   it('knows what has come into a picture since it was drawn', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };

@@ -61,7 +61,9 @@ function isAbout(prompt: string, words: string): boolean {
   const shapes = seen.subjects.map(({ shape }) => shape);
   const homes = nouns.flatMap(({ shape, place }) => (shapes.includes(shape) ? place : []));
   const places = [...seen.places, ...homes, ...(prompt ? ['sky'] : [])];
-  return [...words.matchAll(/(?:(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}{1,2})/giu)].every(([, known = '']) => {
+  return [
+    ...words.matchAll(/(?:(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}{1,2})/giu),
+  ].every(([, known = '']) => {
     const meant = readPrompt(known);
     return (
       meant.subjects.every(({ shape }) => shapes.includes(shape)) &&
@@ -76,12 +78,21 @@ export const namesChange = (words: string): boolean => change.test(words) && isU
 export const isClearChange = (prompt: string, words: string): boolean =>
   isUnderstood(words) && !impossible.test(words) && isAbout(prompt, words);
 
+/** Tells whether the words speak of something in the picture: "Give the cat a tiara". */
+export function isAboutPicture(prompt: string, words: string): boolean {
+  const shown = readPrompt(prompt).subjects.map(({ shape }) => shape);
+  const isNamed = readPrompt(words).subjects.some(({ shape }) => shown.includes(shape));
+  return !impossible.test(words) && (isNamed || /background|背景/i.test(words));
+}
+
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {
   const phrases = words
     .split(phraseEnd)
     .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
-  const unknown = phrases.find((phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0));
+  const unknown = phrases.find(
+    (phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0),
+  );
   return (phrases.length > 0 ? unknown : words)?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
 }
 

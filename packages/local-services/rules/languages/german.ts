@@ -24,7 +24,7 @@ export const german: Language = {
     text: /schreib|verfass|füll/i,
     summary: /zusammenfass|fass.*zusammen|überblick|analysier.*(?:leinwand|canvas|auswahl|karten)/i,
     arrange: /\b(?:an)?ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
-    drawing: /\b(?:zeichne?|male?|skizzier\w*|illustrier\w*)\b/i,
+    drawing: /\b(?:zeichne?|male|(?<!\p{L} )mal|skizzier\w*|illustrier\w*)\b/iu,
     change:
       /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|\bin (?:ein|eine|einen)\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
     rewrite:
