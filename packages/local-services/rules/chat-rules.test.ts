@@ -724,6 +724,7 @@ describe('in a conversation', () => {
     ['a film', 'Look'],
     ['Picture', 'A trip to Japan'],
     ['my first day', undefined],
+    ['I already have a picture', undefined],
     ['a dog', undefined],
   ])('does what it has offered, and only when that is chosen: %s', (choice, title) => {
     const canvas = new PracticeCanvas();

@@ -1,5 +1,5 @@
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, isWork, shotsIn, type Wish, type Work, wantedIn } from './goal.js';
+import { type Goal, isWork, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
@@ -7,7 +7,7 @@ import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
-const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|[一两几\d])/i;
+const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|(?:改成)?[一两几\d])/i;
 /** "Make a film of it" */
 export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
@@ -16,8 +16,6 @@ const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想变转
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
   /(?<!\p{L})(?:canvas|vevavi|board|cards?|notes?|nodes?|pictures?|images?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten?|notizen|bilder|alles|diese\p{L}*|canevas|toile|cartes?|tout|lienzo|tarjetas?|todo|est[ao]s?)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
-/** "Tidy up", "整理一下" */
-const longestParticle = 3;
 
 /** The clauses of a wish but for those that only greet or thank. */
 const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
@@ -29,10 +27,11 @@ const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
 export function isOrdered(wish: Wish, language: Language): boolean {
   const { goal, said, isGiven } = wish;
   if (goal === 'arrange' || goal === 'summary') {
+    // "Tidy up", "整理一下"
     const rest = wantedIn(said, language).replace(language.grammar.asking, '').replace(language.wishes[goal], '');
-    return onCanvas.test(said) || rest.replace(/\P{L}/gu, '').length <= longestParticle;
+    return onCanvas.test(said) || rest.replace(/\P{L}/gu, '').length <= 3;
   }
-  if (isGiven || !isWork(goal) || shotsIn(said) || shotNumberIn(said, language)) return true;
+  if (isGiven || !isWork(goal) || shotNumberIn(said, language)) return true;
   const work = workIn(said, goal, language);
   return [...clausesOf(wish, language), said].some((clause) => isOrder(clause, work, language));
 }
@@ -58,7 +57,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const told = clauses.filter((clause) => !orders.includes(clause) || !refersBack.test(clause));
     const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
     const topic = [told.map((clause) => clause.replace(grammar.asking, '')).join(' '), subject, about]
-      .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
+      .map((text = '') =>
+        (grammar.pronoun.test(bare(text)) ? '' : text).replace(new RegExp(ofWork, 'i'), blankIn(language)),
+      )
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
     const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));

@@ -3,7 +3,7 @@ import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { secondsIn, shotsIn } from './goal.js';
 import type { Language } from './languages/language.js';
-import { type Frame, overlap } from './lay-out-cards.js';
+import { cornerFor, type Frame } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -124,15 +124,6 @@ function inTime(shots: readonly Shot[], seconds = 0): Shot[] {
   });
 }
 
-/** Where the first card stands or, if the film would cover something there, to the right of everything. */
-function cornerFor(cards: readonly Frame[], others: readonly Frame[], height: number): { x: number; y: number } {
-  const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
-  if (!Number.isFinite(corner.x)) return { x: 0, y: 0 };
-  const area = { ...corner, width: column * shotsInRow, height };
-  const isFree = !others.some((other) => overlap(area, other));
-  return isFree ? corner : { x: Math.max(...others.map(({ x, width }) => x + width)) + 96, y: corner.y };
-}
-
 function arrange(
   task: Task,
   [look = '', script = '', ...shots]: readonly string[],
@@ -141,7 +132,8 @@ function arrange(
 ) {
   const height = Math.max(leastHead, headMargins + shots.length * scriptLine);
   const firstRow = height + gapBelowHead;
-  const corner = cornerFor(cards, others, firstRow + Math.ceil(shots.length / shotsInRow) * rowHeight);
+  const area = { width: column * shotsInRow, height: firstRow + Math.ceil(shots.length / shotsInRow) * rowHeight };
+  const corner = cornerFor(cards, others, area);
   const place = (nodeId: string, columnIndex: number, y = 0) => ({
     nodeId,
     x: corner.x + columnIndex * column,

@@ -455,6 +455,7 @@ it.each([
   'I need to organize my life',
   'To sum up, I am tired',
   'Give me a minute',
+  'I had 3 shots of tequila',
   '帮我整理一下思路',
   '等我两分钟',
 ])('makes nothing of what is only spoken of: %s', (sentence) => {

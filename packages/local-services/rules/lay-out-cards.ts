@@ -39,12 +39,16 @@ export function layOutCards(
   if (cards.length === 0) return [];
   const blocks = families(cards, relations).map((family) => blockOf(family, relations));
   const whole = stack(blocks, wideGap);
-  const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
-  const area = { ...corner, width: whole.width, height: whole.height };
-  if (others.some((other) => overlap(area, other))) {
-    corner.x = Math.max(...others.map(({ x, width }) => x + width)) + wideGap;
-  }
+  const corner = cornerFor(cards, others, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
+}
+
+/** Where the first of the cards stands or, if the area would cover something there, to the right of everything. */
+export function cornerFor(cards: readonly Frame[], others: readonly Frame[], area: Omit<Frame, 'x' | 'y'>) {
+  if (cards.length === 0) return { x: 0, y: 0 };
+  const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
+  const isFree = !others.some((other) => overlap({ ...area, ...corner }, other));
+  return isFree ? corner : { x: Math.max(...others.map(({ x, width }) => x + width)) + wideGap, y: corner.y };
 }
 
 /** The cards that lines join, directly or not; those without any line make up the last family. */

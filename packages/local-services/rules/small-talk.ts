@@ -1,3 +1,4 @@
+import { isOrdered } from './clear-wishes.js';
 import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
 import { choiceIn } from './numbers.js';
@@ -42,15 +43,17 @@ export function offerFor(words: string, { language, pictures }: Pick<Task, 'lang
  * be about, wants something new.
  */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
-  const { say, film } = language;
+  const { say, film, grammar } = language;
   if (!answer.includes(say.whichOne) || helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
   if (!goal) return offered[(choiceIn(wantedIn(words, language)) ?? 0) - 1];
-  if (goal === 'change') return undefined;
+  // "I already have a picture" takes none.
+  if (goal === 'change' || !(isOrdered({ goal, said: words }, language) || grammar.pronoun.test(words)))
+    return undefined;
   const { drawing, picture } = language.wishes;
   // "Draw a cat" has no other word for what it wants, "a picture" has.
-  const isDrawn = drawing.test(words) && !picture.test(words);
-  const subject = topicIn(words, language, goal) ?? (isDrawn ? subjectIn : topicIn)(words, language);
+  const find = drawing.test(words) && !picture.test(words) ? subjectIn : topicIn;
+  const subject = topicIn(words, language, goal) ?? find(words, language);
   return subject ? undefined : offered.find((offer) => names(words, offer, language));
 }

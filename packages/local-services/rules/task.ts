@@ -92,13 +92,11 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   }
   const task = tasks.pop() ?? emptyExchange();
   const { canvas, circumstances, answer } = task;
-  const events = task.events.filter((event, index) => {
-    const isBetween = index > 0 && index < task.events.length - 1;
-    return !(
-      'said' in event &&
-      (language.wishes.goOn.test(event.said) || (isBetween && isAside(event.said, language)))
-    );
-  });
+  const isBetween = (event: TaskEvent, said: string) =>
+    event !== task.events[0] && event !== task.events.at(-1) && isAside(said, language);
+  const events = task.events.filter(
+    (event) => !('said' in event && (language.wishes.goOn.test(event.said) || isBetween(event, event.said))),
+  );
   const subject = subjectOf(tasks, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && subject) events[0] = { said: subject, goal };
