@@ -374,6 +374,8 @@ describe('other wishes', () => {
     ['/skill:generate-image A fox in the snow', 'A fox in the snow', 'Press Generate'],
     ['/skill:generate-image 雪地里的狐狸', '雪地里的狐狸', '生成'],
     ['/skill:storyboard A fox who is afraid of snow', 'Look', '8'],
+    ['/skill:generate-image', undefined, 'not sure what you mean'],
+    ['/skill:edit-image make it night', undefined, 'Select the picture'],
   ])('does what the skill is for: %s', (wish, title, answer) => {
     const canvas = new PracticeCanvas();
     expect(canvas.say(wish)).toContain(answer);

@@ -249,8 +249,8 @@ function isNoUnusedConsent(event: TaskEvent, index: number, events: readonly Tas
 /** What the official skills are for. With others the words alone decide. */
 const goalsOfSkills: Readonly<Record<string, Goal>> = {
   'generate-image': 'picture',
-  'edit-image': 'edit',
-  'ai-product': 'edit',
+  'edit-image': 'change',
+  'ai-product': 'change',
   'generate-video': 'clip',
   storyboard: 'film',
   'organize-vevavi': 'arrange',
@@ -261,5 +261,5 @@ function readSkillWish(words: string): { said: string; goal?: Goal } {
   const [token, name = ''] = /\/skill:([\w-]+)\s*/.exec(words) ?? [];
   const goal = Object.hasOwn(goalsOfSkills, name) ? goalsOfSkills[name] : undefined;
   if (!token || !goal) return { said: words };
-  return { said: words.replace(token, '').trim() || name.replaceAll('-', ' '), goal };
+  return { said: words.replace(token, '').trim(), goal };
 }
