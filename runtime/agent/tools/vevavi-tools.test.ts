@@ -158,7 +158,7 @@ it('names cards that lie on one another where it has placed them, also once a dr
 
 it('says how large cards are with their new texts, and keeps all of a text in sight that was', async () => {
   const { call } = openAgentTools(createVevaviTools);
-  const { nodeId } = await call('vevavi_create_node', { text: 'Tea' });
+  const { nodeId } = await call('vevavi_create_node', { title: 'List', text: 'Tea' });
   const write = async (lines: number) => {
     const text = Array(lines).fill('Milk').join('\n');
     return (await call('vevavi_update_nodes', { updates: [{ nodeId, text }] })).cards;
@@ -168,6 +168,17 @@ it('says how large cards are with their new texts, and keeps all of a text in si
   expect(await write(12)).toEqual([{ nodeId, frame: grown, heightForWholeText: 264 }]);
   await call('vevavi_resize_node', { nodeId, width: 220, height: 264 });
   expect(await write(14)).toEqual([{ nodeId, frame: expect.objectContaining({ height: 304 }) }]);
+});
+
+it('has the title that a card took from its text follow the next one, in whichever way that is written', async () => {
+  const { call, card, services, vevaviId } = openAgentTools(createVevaviTools);
+  const { nodeId } = await call('vevavi_create_node', { text: 'Answer by 1 April' });
+  await call('vevavi_update_nodes', { updates: [{ nodeId, text: 'Answer by 8 April' }] });
+  expect(card(nodeId).data.title).toBe('Answer by 8 April');
+  const { vevaviRoot } = services.vevaviWorkspacePersistence.get(vevaviId)!;
+  writeFileSync(join(vevaviRoot, card(nodeId).file!.vevaviRelativePath), 'Answer by 9 April');
+  services.vevaviFileScan.scan(vevaviId);
+  expect(card(nodeId).data.title).toBe('Answer by 9 April');
 });
 
 it('renames the canvas with its folder, unless another agent works there', async () => {

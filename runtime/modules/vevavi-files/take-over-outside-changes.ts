@@ -6,6 +6,7 @@ import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
+import { titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
 import { resolveVevaviNodeSize } from '../vevavi/layout/vevavi-node-size.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
@@ -143,7 +144,7 @@ function updateCard(deps: TakeOverDeps, vevaviId: string, owner: FoundFileOwner,
     data: {
       ...data,
       // The name of the file has not changed, but somebody may have renamed the card.
-      title: data.title || item.name,
+      title: (data.title && text ? titleForNodeText(text, data) : data.title) || item.name,
       // A text that has become too long for a card must not leave it the old one.
       ...(isTextFileName(file.path) && { description: text ?? host.copy('asset.workspaceFileDescription') }),
       items: [item],

@@ -15,7 +15,7 @@ import {
   type VevaviDocumentNode,
   type VevaviDocumentState,
 } from './vevavi-document-state.js';
-import { singleLine, titleForNodeText, titleFromNodeText } from './vevavi-node-text.js';
+import { singleLine, titleForNodeText } from './vevavi-node-text.js';
 
 export interface VevaviNodeUpdate {
   nodeId: string;
@@ -81,8 +81,8 @@ function metadataMembers(
   if (description !== undefined) members.description = description.trim();
   if (badge !== undefined) members.badge = singleLine(badge);
   // Agents often write a text and leave its title to us.
-  if (origin === 'agent' && members.description !== undefined && !(members.title ?? data.title)) {
-    members.title = titleFromNodeText(members.description);
+  if (origin === 'agent' && members.description !== undefined && !members.title) {
+    members.title = titleForNodeText(members.description, { ...data, title: members.title ?? data.title });
   }
   return members;
 }
