@@ -19,18 +19,6 @@ export const newSessionDraftKey = (shownSessionId: string) => newSessionPrefix +
 
 const takenPrompts = new WeakSet<object>();
 
-export interface ComposerMessage {
-  text: string;
-  /** The selected cards, then the named ones: the footnotes of the text count on this order. */
-  nodeIds: string[];
-  /** The text for a reader who gets no cards with it: it says itself which ones are meant. */
-  textWithCards: string;
-  /** Call one of these when it is known what has become of the message. Until then it outlives the window. */
-  arrived(): void;
-  /** Brings back a message that did not get through, by default into the draft that it came from. */
-  putBack(draftKey?: string): void;
-}
-
 export interface ComposerEdit {
   text: string;
   caret: number;
@@ -39,22 +27,8 @@ export interface ComposerEdit {
   typing?: Typing;
 }
 
-export interface Composer {
-  draft: Draft;
-  /**
-   * The selected cards that the message takes along; none after a message that took them, until the selection changes.
-   * Those that the text names come first when there is not room for all.
-   */
-  references: ComposerReference[];
-  /** How many selected cards there is no room for. */
-  leftOutCount: number;
-  /** Answers the draft as it then is. */
-  edit(change: ComposerEdit): Draft;
-  undo(): boolean;
-  redo(): void;
-  /** The message, and an empty composer; nothing when there is nothing to say. */
-  take(): ComposerMessage | undefined;
-}
+export type Composer = ReturnType<typeof useComposer>;
+export type ComposerMessage = NonNullable<ReturnType<Composer['take']>>;
 
 export function useComposer(input: {
   draftKey: string;
@@ -63,7 +37,7 @@ export function useComposer(input: {
   initialPrompt?: { readonly value: string };
   /** The user goes on writing there. */
   onInitialPrompt?(): void;
-}): Composer {
+}) {
   const { draftKey, selection, initialPrompt } = input;
   const onInitialPrompt = useEffectEvent(() => input.onInitialPrompt?.());
   const { t } = useLocale();
@@ -92,9 +66,15 @@ export function useComposer(input: {
 
   return {
     draft,
+    /**
+     * The selected cards that the message takes along; none after a message that took them, until the selection changes.
+     * Those that the text names come first when there is not room for all.
+     */
     references,
+    /** How many selected cards there is no room for. */
     leftOutCount: isUsed || !selection ? 0 : selection.count - references.length,
-    edit({ text, caret, attach = [], typing }) {
+    /** Answers the draft as it then is. */
+    edit({ text, caret, attach = [], typing }: ComposerEdit): Draft {
       const before = composerDrafts.read(draftKey);
       const after = withText({ ...before, attachments: [...before.attachments, ...attach] }, text, caret);
       composerDrafts.write(draftKey, after, typing);
@@ -102,6 +82,7 @@ export function useComposer(input: {
     },
     undo: () => composerDrafts.undo(draftKey),
     redo: () => composerDrafts.redo(draftKey),
+    /** The message, and an empty composer; nothing when there is nothing to say. */
     take() {
       const written = composerDrafts.read(draftKey);
       const isGone = missingCards(replica);
@@ -127,12 +108,16 @@ export function useComposer(input: {
       }
       return {
         text,
+        /** The selected cards, then the named ones: the footnotes of the text count on this order. */
         nodeIds,
+        /** The text for a reader who gets no cards with it: it says itself which ones are meant. */
         textWithCards: [
           named((id, title) => nameWithId({ token: id, title })),
           ...references.filter(({ token }) => !written.text.includes(token)).map(nameWithId),
         ].join('\n'),
+        /** Call one of these when it is known what has become of the message. Until then it outlives the window. */
         arrived: () => sentMessages.forget(sent),
+        /** Brings back a message that did not get through, by default into the draft that it came from. */
         putBack(into = draftKey) {
           sentMessages.forget(sent);
           composerDrafts.putBack(into, written);
