@@ -6,12 +6,8 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import type { NodeWriting } from './use-node-writing.js';
 
-/** The host takes no longer text. */
-
-const stateTexts: Readonly<Record<NodeWriting['state'], MessageKey>> = {
-  'as-stored': 'artifact.textSaveHint',
-  unsaved: 'artifact.textSaveHint',
-  saving: 'artifact.textSaveHint',
+/** In any other state it says how to save. */
+const stateTexts: Readonly<Partial<Record<NodeWriting['state'], MessageKey>>> = {
   saved: 'artifact.textSaved',
   refused: 'artifact.textRefused',
   'changed-elsewhere': 'artifact.textChangedElsewhere',
@@ -65,7 +61,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         <span className={`note ${tooLong ? 'is-alert' : ''}`} role="status">
           {tooLong
             ? `${formatNumber(text.trim().length)} / ${formatNumber(commandLimits.cardText)}`
-            : t(stateTexts[state])}
+            : t(stateTexts[state] ?? 'artifact.textSaveHint')}
         </span>
         <button type="submit" className="btn btn--solid" disabled={!text.trim() || saving || tooLong}>
           {t(saving ? 'artifact.savingText' : 'artifact.saveText')}
