@@ -6,7 +6,7 @@ import { textLanguage } from '../../app/locale/text-language.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
 import type { NodeWriting } from './use-node-writing.js';
 
-/** In any other state it says how to save. */
+/** What has become of the text. All other states tell how to save it. */
 const stateTexts: Readonly<Partial<Record<NodeWriting['state'], MessageKey>>> = {
   saved: 'artifact.textSaved',
   refused: 'artifact.textRefused',
