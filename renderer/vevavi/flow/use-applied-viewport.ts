@@ -64,6 +64,9 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
       cancel.current = afterFrames(2, async () => {
         const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
+        const show = () => stage?.removeAttribute('data-unplaced');
+        // Its first card may come at any time.
+        if (control.getNodes().length === 0) show();
         // A stored view of nothing would hide that the canvas has cards.
         if (stored && (!stage || isSomethingInView(control, stage, stored))) {
           // The graph view began there, and the user may have gone on already.

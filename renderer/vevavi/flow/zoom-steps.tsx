@@ -37,6 +37,8 @@ export function useFirstZoomMarks(viewport: VevaviViewport | undefined): { style
       style: { '--enlarged': enlarged } as CSSProperties,
       'data-far': isFar ? '' : undefined,
       'data-near': isNear ? '' : undefined,
+      // Until its cards are measured, nobody can say from where to look at them.
+      'data-unplaced': viewport ? undefined : '',
     };
   });
   return marks;
