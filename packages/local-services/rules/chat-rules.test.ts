@@ -270,11 +270,17 @@ describe('other wishes', () => {
     expect(canvas.cards).toEqual(before);
   });
 
-  it('leaves a card alone that stands clear of all others', () => {
+  it('leaves cards alone that stand clear of each other and in line', () => {
     const canvas = new PracticeCanvas();
     canvas.add({ x: 1_181, y: 541 });
     expect(canvas.say('Tidy the canvas')).toBe('The card is in its place.');
+    canvas.add({ x: 1_581, y: 541 });
+    canvas.add({ x: 1_181, y: 941 });
+    expect(canvas.say('Tidy the canvas')).toBe('3 cards are in order now.');
     expect(canvas.calls).not.toContain('vevavi_move_nodes');
+    canvas.add({ x: 1_190, y: 950 });
+    canvas.say('Tidy the canvas');
+    expect(canvas.calls).toContain('vevavi_move_nodes');
   });
 
   it('sums up the selection, on a card too', () => {

@@ -36,11 +36,24 @@ export function layOutCards(
   relations: readonly Relation[],
   others: readonly Frame[],
 ): PlacedCard[] {
-  if (cards.length === 0) return [];
+  if (cards.length === 0 || isTidy(cards, others)) return [...cards];
   const blocks = families(cards, relations).map((family) => blockOf(family, relations));
   const whole = stack(blocks, wideGap);
   const corner = cornerFor(cards, others, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
+}
+
+/** Room for the title above a card. */
+const leastGap = 24;
+
+/** Tells whether all stand clear of each other, and each in line with another one: somebody has given them these places. */
+function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): boolean {
+  return cards.every((card) => {
+    const neighbours = cards.filter((other) => other !== card);
+    const room = { ...card, width: card.width + leastGap, height: card.height + leastGap };
+    const isClear = ![...neighbours, ...others].some((other) => overlap(room, other));
+    return isClear && (neighbours.length === 0 || neighbours.some(({ x, y }) => x === card.x || y === card.y));
+  });
 }
 
 /** Where the first of the cards stands or, if the area would cover something there, to the right of everything. */
@@ -88,10 +101,10 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[]):
     columns[step] = [...(columns[step] ?? []), card];
   }
   const leastRows = columns.length > 1 ? longestColumn : 1;
-  return row(
-    columns.filter(Boolean).map((column) => gridOf(column, leastRows)),
-    wideGap,
-  );
+  const blocks = columns.filter(Boolean).map((column) => gridOf(column, leastRows));
+  // A line through several of them is straight at half their height.
+  const isForked = columns.some((column) => column?.length > 1);
+  return row(blocks, wideGap, isForked ? 'middle' : 'top');
 }
 
 /** About as many rows as columns, so that long lists stay in view. */
@@ -104,6 +117,7 @@ function gridOf(cards: readonly PlacedCard[], leastRows: number): Block {
   return row(
     columns.map((column) => stack(column.map(single), gap)),
     gap,
+    'top',
   );
 }
 
@@ -117,14 +131,18 @@ function stack(blocks: readonly Block[], space: number): Block {
   return { width: Math.max(...blocks.map(({ width }) => width)), height, cards };
 }
 
-/** Side by side, each at half the height of the tallest. */
-function row(blocks: readonly Block[], space: number): Block {
+/** Side by side, with their tops in line or their middles. */
+function row(blocks: readonly Block[], space: number, line: 'top' | 'middle'): Block {
   const height = Math.max(...blocks.map((block) => block.height));
   let width = -space;
   const cards = blocks.flatMap((block) => {
     const left = width + space;
     width = left + block.width;
-    return block.cards.map((card) => ({ ...card, x: card.x + left, y: card.y + (height - block.height) / 2 }));
+    return block.cards.map((card) => ({
+      ...card,
+      x: card.x + left,
+      y: card.y + (line === 'top' ? 0 : (height - block.height) / 2),
+    }));
   });
   return { width, height, cards };
 }
