@@ -87,6 +87,7 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
           }
           newest.current.onViewportApplied(percent(control.getZoom()));
         }
+        show();
         shown.current = control;
         finish();
       });
