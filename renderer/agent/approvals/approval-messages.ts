@@ -108,8 +108,8 @@ export const approvalMessages = {
   ],
   'approval.memory.otherProjects.title': ['查找你的其他项目？', 'Look through your other projects?'],
   'approval.memory.otherProjects.summary': [
-    'Agent 会读到其他项目的对话、记忆和素材中与此相关的内容：',
-    'The Agent will read what their conversations, memories and materials hold of this:',
+    'Agent 会读到其他项目的对话和记忆中与此相关的内容：',
+    'The Agent will read what their conversations and memories say of this:',
   ],
   'approval.memory.allowSession': ['本对话都允许', 'Allow in this chat'],
   'approval.assetCatalog.collect.title': ['将这个素材存入素材库？', 'Save this asset to the library?'],

@@ -209,20 +209,6 @@ it('searches materials with any number that the model may ask for', async () => 
   expect(await call('material_search', { limit: 100 })).toMatchObject({ items: [], limit: 50 });
 });
 
-it('finds what other projects have only with leave', async () => {
-  const { call, asked, answer, folder, services } = openAgentTools(createMaterialTools);
-  const client = services.workspaceCreation.createManagedProject('Another client');
-  const localPath = join(folder, 'contract.png');
-  writeFileSync(localPath, 'contract');
-  const asset = { id: 'contract', name: 'contract.png', kind: 'image' as const, localPath, size: 8 };
-  await services.vevaviNodeCreations.addImportedAssetsToLibrary(client.sessionId, [asset]);
-  expect(await call('material_search', { query: 'contract' })).toMatchObject({ items: [] });
-  const finding = call('material_search', { query: 'contract', otherProjects: true });
-  await asked();
-  answer('allow_once');
-  expect(await finding).toMatchObject({ items: [{ name: 'contract.png', projectName: 'Another client' }] });
-});
-
 it('collects a material once the user agrees, and only once', async () => {
   const { call, asked, answer, folder, sessionId, services, steps } = openAgentTools(createMaterialTools);
   const localPath = join(folder, 'cat.png');

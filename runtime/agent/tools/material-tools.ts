@@ -1,9 +1,7 @@
 import { Type } from '@sinclair/typebox';
 import type { AgentTool } from '../../../packages/agent-loop/index.js';
-import { agentUsesProjectWorkspace } from '../../../shared/agents/agent-definitions.js';
 import { mediaKinds } from '../../../shared/files/media-formats.js';
 import { runApproved } from './approved-call.js';
-import { askForMemory } from './ask-for-memory.js';
 import { closedObject, defineTool, listOf, oneOf, textOf } from './define-tool.js';
 import { deliverOnce } from './deliver-once.js';
 import { jsonResult } from './json-result.js';
@@ -29,32 +27,21 @@ export function createMaterialTools(context: PiRunContext): AgentTool[] {
     defineTool({
       name: 'material_search',
       label: 'Search Materials',
-      description: `Search available material Asset Versions of this Project and of the personal library, ${usualAssetPage} at a time unless you name a limit.`,
+      description: `Search available material Asset Versions, ${usualAssetPage} at a time unless you name a limit.`,
       promptSnippet: 'Search material versions',
       parameters: closedObject({
         query: Type.Optional(textOf(0, 120)),
         kind: Type.Optional(oneOf([...mediaKinds])),
         scopeId: Type.Optional(Type.String({ minLength: 1 })),
-        otherProjects: Type.Optional(
-          Type.Boolean({
-            description: 'Also finds those of other Projects, when the user means them. The user is asked first',
-          }),
-        ),
         cursor: Type.Optional(Type.Integer({ minimum: 0 })),
         limit,
       }),
-      execute(toolCallId, { limit: wanted = usualAssetPage, otherProjects = false, ...search }, signal) {
-        const find = (ownOnly: boolean) => {
-          const options = { ...search, ownOnly, limit: Math.min(wanted, longestAssetPage) };
-          const page = services.materialLibraryQueries.list(sessionId, options);
-          return { ...jsonResult(readableMaterials(page)), details: page };
-        };
-        // The user has opened the library of all projects to talk about it.
-        if (!agentUsesProjectWorkspace(services.sessionSettings.getAgentDefinition(sessionId))) return find(false);
-        if (!otherProjects) return find(true);
-        const words = search.query?.trim() || '*';
-        const question = { toolCallId, toolName: 'material_search', about: 'otherProjects', words, signal } as const;
-        return askForMemory(context)(question, async () => find(false));
+      execute: (_toolCallId, { limit: wanted = usualAssetPage, ...search }) => {
+        const page = services.materialLibraryQueries.list(sessionId, {
+          ...search,
+          limit: Math.min(wanted, longestAssetPage),
+        });
+        return { ...jsonResult(readableMaterials(page)), details: page };
       },
     }),
     defineTool({

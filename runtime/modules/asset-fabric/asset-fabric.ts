@@ -91,8 +91,6 @@ export interface AssetVersionDetail extends Omit<AssetSummary, 'updatedAt' | 'la
 export interface AssetSearchOptions extends MaterialLibraryOptions {
   /** Lists a version once, also when several libraries hold it: as that of the project where it can be. */
   once?: boolean;
-  /** Finds nothing that only other projects have. */
-  ownOnly?: boolean;
 }
 
 export interface AssetCollectInput {

@@ -51,7 +51,6 @@ const hasStar = `EXISTS (SELECT 1 FROM ${sameMaterial} AND other.favorite = 1)`;
 
 const filters = {
   scopeId: 'entry.scope_id = @scopeId',
-  ownOnly: `entry.scope_id IN (${ownedScopes})`,
   query: `holds_words(@query, entry.title || ' ' || coalesce(entry.description, '') || ' ' || entry.tags_json)`,
   kind: 'version.media_kind = @kind',
   orientation: `${orientation} = @orientation`,

@@ -30,8 +30,7 @@ export class MaterialLibraryQueryService {
     this.#deps = deps;
   }
 
-  /** `ownOnly`: without what only other projects have. */
-  list(sessionId: string, options: MaterialLibraryOptions & { ownOnly?: boolean } = {}): MaterialLibraryPage {
+  list(sessionId: string, options: MaterialLibraryOptions = {}): MaterialLibraryPage {
     const { projectWorkspaces, assetFabric, usage, repository, copy } = this.#deps;
     const project = projectWorkspaces.get(sessionId);
     // Those of other projects may be read too, but are not offered as a place to look in.
@@ -48,7 +47,7 @@ export class MaterialLibraryQueryService {
     });
     const manageableIds = new Set(readableScopes.filter(({ manageable }) => manageable).map(({ id }) => id));
     // Their materials are listed, too.
-    const collections = [...new Set([...scopes, ...(options.ownOnly ? [] : readableScopes)])].flatMap((scope) =>
+    const collections = [...new Set([...scopes, ...readableScopes])].flatMap((scope) =>
       this.#collections(sessionId, scope),
     );
     const isOfOther = ({ scopeId }: { scopeId: string }) => !scopes.some(({ id }) => id === scopeId);
