@@ -18,7 +18,7 @@ import { nodeDragThreshold, useDragStarts } from './use-drag-starts.js';
 import { usePinchZoom } from './use-pinch-zoom.js';
 import { useStableHandlers } from './use-stable-handlers.js';
 import { isLargeVevavi, useViewNodes } from './use-view-nodes.js';
-import { useFirstZoomMarks, ZoomedPicture, ZoomSteps } from './zoom-steps.js';
+import { MovedPicture, useFirstZoomMarks, ZoomSteps } from './zoom-steps.js';
 
 /** Keys that turn a drag over cards into a rubber band instead of moving them. */
 export const primaryModifierKeys = ['Meta', 'Control'];
@@ -118,7 +118,7 @@ const ground = (
   <>
     <DotGrid />
     <ZoomSteps />
-    <ZoomedPicture />
+    <MovedPicture />
     <ListenWhenSeen />
   </>
 );

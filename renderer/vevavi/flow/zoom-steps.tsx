@@ -71,18 +71,28 @@ export function ZoomSteps(): null {
 }
 
 /**
- * Enlarges the cards as the picture that they are while the user zooms; drawn anew in every frame, some hundred of them
- * would make the canvas stutter. They are sharp again as soon as the view rests.
+ * Moves and enlarges the cards as the picture that they are while the view moves; drawn anew in every frame, some hundred of
+ * them would make the canvas stutter. They are sharp again as soon as the view rests.
  */
-export function ZoomedPicture(): null {
+export function MovedPicture(): null {
   const { optionsStore, viewportStore } = useReactFlowStoreApi();
   useEffect(() => {
-    const mark = (isZooming: boolean) => optionsStore.getState().domNode?.toggleAttribute('data-zooming', isZooming);
-    const stopResting = whenViewRests(viewportStore, () => mark(false));
+    const mark = (name: 'data-moving' | 'data-zooming', isOn: boolean) =>
+      optionsStore.getState().domNode?.toggleAttribute(name, isOn);
+    let changes = 0;
+    const stopResting = whenViewRests(viewportStore, () => {
+      changes = 0;
+      mark('data-moving', false);
+      mark('data-zooming', false);
+    });
     const stopMoving = viewportStore.subscribe(({ transform }) => {
-      if (transform[2] === restingZoom.current) return;
+      changes += 1;
+      const isZooming = transform[2] !== restingZoom.current;
+      // For a single step, to make the picture costs more than to draw the cards.
+      if (isZooming || changes > 1) mark('data-moving', true);
+      if (!isZooming) return;
       restingZoom.leave();
-      mark(true);
+      mark('data-zooming', true);
     });
     return () => {
       stopMoving();
