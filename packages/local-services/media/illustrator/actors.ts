@@ -45,9 +45,22 @@ const seats: Record<string, [x: number, y: number]> = {
   airBalloon: [0, -8],
 };
 
+/** Where a hat sits on those that are seen from the side, and its size. */
+const heads: Record<string, [x: number, y: number, size: number]> = {
+  horse: [42, -88, 0.42],
+  deer: [42, -86, 0.42],
+  elephant: [30, -90, 0.6],
+  duck: [28, -74, 0.5],
+  turtle: [54, -42, 0.35],
+  bird: [34, -74, 0.5],
+};
+
 /** Puts riders on horses, umbrellas over people, books into hands and candles into boats. */
 export function joinActors({ subjects, isRiding }: Wish): Actor[] {
-  const [first, second, ...others] = subjects;
+  const [first, ...company] = subjects;
+  // A hat is worn, and an umbrella held, whatever else is there.
+  const second = company.find(({ shape }) => /hat|umbrella/.test(shape)) ?? company[0];
+  const others = company.filter((subject) => subject !== second);
   if (!first || !second || first.count > 1 || second.count > 1) return subjects;
   const carry = (carrier: Subject, load: Actor['load']): Actor[] => [{ ...carrier, load }, ...others];
   const hold = (x: number, y: number, size: number) => carry(first, { subject: second, x, y, size, isInFront: true });
@@ -58,6 +71,8 @@ export function joinActors({ subjects, isRiding }: Wish): Actor[] {
     if (second.shape === 'guitar') return hold(4, -13, 0.5);
     if (handy.has(second.shape)) return hold(0, -13, 0.36);
   }
+  const head = second.shape === 'hat' && heads[first.shape];
+  if (head) return hold(...head);
   const [boat, light] = /boat/i.test(first.shape) ? [first, second] : [second, first];
   const isLit = /boat/i.test(boat.shape) && /lantern|candle/.test(light.shape);
   const [carrier, rider, size] = isLit

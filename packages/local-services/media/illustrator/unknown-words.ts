@@ -103,5 +103,5 @@ function isKnown(phrase: string, isFirst: boolean): boolean {
   if (phrase.trim().split(' ').length > mostWords) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
   // "一只猫|在睡觉" is about a cat.
-  return /^[在正]/.test(phrase) || (thing.test(phrase) && styleAtEnd.test(phrase));
+  return (!isFirst && /^[在正]/.test(phrase)) || (thing.test(phrase) && styleAtEnd.test(phrase));
 }
