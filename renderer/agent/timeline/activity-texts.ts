@@ -9,7 +9,6 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { stepName } from './step-name.js';
 import { timeOf } from './time-of.js';
-import { timelineMessages } from './timeline-messages.js';
 
 /** Why a failed activity failed; older records hold only what the tool or the model said. */
 export function activityFailure(activity: AgentActivity): AgentFailureRef {
@@ -20,9 +19,17 @@ export function activityFailure(activity: AgentActivity): AgentFailureRef {
 
 type Lifecycle = NonNullable<AgentActivity['lifecycle']>;
 
+const lifecycleMessages: Readonly<Record<Lifecycle['kind'], MessageKey>> = {
+  'gateway.credentialRefresh': 'agent.lifecycle.gateway.credentialRefresh',
+  'gateway.retry': 'agent.lifecycle.gateway.retry',
+  'compaction.started': 'agent.lifecycle.compaction.started',
+  'compaction.completed': 'agent.lifecycle.compaction.completed',
+  'autoRetry.started': 'agent.lifecycle.autoRetry.started',
+  'autoRetry.completed': 'agent.lifecycle.autoRetry.completed',
+};
+
 export function lifecycleNoticeText({ kind, attempt, maxAttempts }: Lifecycle, t: Translate): string | undefined {
-  const key = `agent.lifecycle.${kind}` as const;
-  return Object.hasOwn(timelineMessages, key) ? t(key, { attempt, maxAttempts }) : undefined;
+  return Object.hasOwn(lifecycleMessages, kind) ? t(lifecycleMessages[kind], { attempt, maxAttempts }) : undefined;
 }
 
 export function systemActivityText(activity: AgentActivity, t: Translate): string | undefined {
