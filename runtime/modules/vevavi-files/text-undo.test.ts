@@ -58,6 +58,24 @@ it('takes back each text that the user has saved, and leaves alone what the agen
   expect(look()).toEqual(['Plan', 'Five', 'Five\n']);
 });
 
+it('gives back the room that a longer text has taken from others', () => {
+  const { services, vevaviId, nodeId, node, addText, describe, undo } = openEditedText();
+  const { groupId } = services.vevaviGrouping.createGroup(vevaviId, {
+    title: 'Plans',
+    nodeIds: [nodeId, addText('More', 'One')],
+  });
+  const other = addText('Other', 'Below');
+  const { position, data } = node(groupId);
+  const below = { nodeId: other, x: position.x, y: position.y + data.height! + 24 };
+  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [below] });
+  const places = () => [node(groupId).data.height, node(other).position.y];
+  const before = places();
+  describe(nodeId, 'Two\n'.repeat(8));
+  for (const [index, place] of places().entries()) expect(place).toBeGreaterThan(before[index]!);
+  undo();
+  expect(places()).toEqual(before);
+});
+
 it('keeps what somebody has just written into the file as a revision', () => {
   const { pathOf, undo, look, hashes } = openEditedText();
   writeFileSync(pathOf('Plan.md'), 'By hand');

@@ -12,6 +12,7 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviFileBindingInput, VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { textFileContent } from './created-node-data.js';
+import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
 
 /** Who writes, and from what: kept with the revision of the text. */
@@ -48,7 +49,10 @@ export interface VevaviNodeTextFill {
 export interface VevaviNodeContentMutationServiceDependencies {
   documents: VevaviDocumentRepository;
   mutateVevavi: MutateVevavi;
-  host: Pick<VevaviDocumentHost, 'getVevaviId' | 'vevaviWorkspace' | 'bindTextNodeFile' | 'copy'>;
+  host: Pick<
+    VevaviDocumentHost,
+    'getVevaviId' | 'vevaviWorkspace' | 'measuredVevaviNodeSizes' | 'bindTextNodeFile' | 'copy'
+  >;
 }
 
 /** Changes what cards say. The text of a card also stands in a file, where the project has a folder. */
@@ -131,7 +135,7 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...this.#refitGroupsOf(vevaviId, [node!])]);
       },
     });
     return { nodeId, status: 'filled' };
@@ -182,7 +186,8 @@ export class VevaviNodeContentMutationService {
         content: textFileContent(data),
       });
     }
-    const rewrittenIds = texts.map(({ node }) => node.id);
+    const rewritten = texts.map(({ node }) => node);
+    const rewrittenIds = [...rewritten.map(({ id }) => id), ...this.#refitGroupsOf(vevaviId, rewritten)];
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
       // The files of these cards have got new revisions.
@@ -197,6 +202,15 @@ export class VevaviNodeContentMutationService {
     const { width } = estimateVevaviNodeSize(after);
     const size = { width, height };
     this.#deps.documents.updateNodeSize({ vevaviId, nodeId: after.id, ...size, data: { ...after.data, ...size } });
+  }
+
+  /**
+   * Makes room at once for what the cards say now, so that undo gives it back. Pages do the same when they have drawn the
+   * cards, but what they measure nobody can undo.
+   */
+  #refitGroupsOf(vevaviId: string, nodes: readonly VevaviDocumentNode[]): string[] {
+    const groupIds = new Set(nodes.flatMap(({ groupId }) => groupId ?? []));
+    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds]).changedNodeIds;
   }
 
   /** A text from before the project had a folder is in no file yet, and only there will it have a history. */
