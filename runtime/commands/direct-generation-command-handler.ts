@@ -35,6 +35,7 @@ export interface DirectGenerationCommandDependencies extends CardRunParts {
       | 'agentToolCallLifecycle'
       | 'workspaceCopy'
       | 'materialLibrary'
+      | 'sessionActivation'
     >;
   approvalRuntime: ApprovalRuntime;
   capabilityRuntime: CapabilityRuntime;
@@ -52,7 +53,7 @@ const kinds: Readonly<Record<DirectGenerationCall['kind'], { idPrefix: string; f
 /** Paid generation that a card asks for by itself. No agent is at work; the user is asked all the same. */
 export function createDirectGenerationCommandHandler(dependencies: DirectGenerationCommandDependencies) {
   const { services } = dependencies;
-  const { vevaviDocumentIdentity, vevaviStateReads, providerExecutions, workspaceCopy } = services;
+  const { vevaviDocumentIdentity, vevaviStateReads, providerExecutions, workspaceCopy, sessionActivation } = services;
   const carryOut =
     <Command extends { sessionId: string }>(
       createCall: (command: Command, readNodes: ReadNodes, copy: typeof workspaceCopy) => DirectGenerationCall,
@@ -65,6 +66,9 @@ export function createDirectGenerationCommandHandler(dependencies: DirectGenerat
       const undelivered = providerExecutions.listUndelivered(sessionId, call.targetNodeId);
       const fetched = fetchUndelivered(call.input, undelivered);
       const basis = readOrderBasis(services, vevaviId, call.input);
+      // Somebody may have made it already on another machine, from which the folder of the project has come.
+      sessionActivation.bringActiveProjectUpToDate();
+      assertOrderBasis(services, { vevaviId, agentRunId: '', input: { ...call.input, basis } });
       await generate(
         dependencies,
         sessionId,

@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ApprovalDecision } from '../../shared/contracts/agent-execution.js';
 import type { RuntimeCommand, RuntimeCommandOf } from '../../shared/contracts/runtime-commands.js';
@@ -8,7 +10,7 @@ import { promptReferenceToken } from '../../shared/generation/prompt-references.
 import type { ProviderExecution } from '../providers/provider-execution.js';
 import { fetchUndelivered } from '../tool-adapters/fetch-undelivered.js';
 import { DurableTaskRuntimeCoordinator } from '../tool-tasks/durable-task-runtime-coordinator.js';
-import { openProject } from './command-fixture.js';
+import { openCommands, openProject } from './command-fixture.js';
 import { directGenerationCall } from './direct-generation-call.js';
 import { expandImageCall, removeBackgroundCall } from './direct-image-tool-call.js';
 import { paidResultCall } from './paid-result-call.js';
@@ -297,4 +299,27 @@ it('takes its question back when the card changes meanwhile, and orders nothing'
     await expect(ended).rejects.toMatchObject({ code: 'ambrel_order_outdated' });
     expect(isAsked()).toBe(false);
   }
+});
+
+it('asks for nothing that somebody else has changed in the folder of the project meanwhile', async () => {
+  const [mine, theirs] = [openCommands(), openCommands()];
+  const path = join(mine.folder, 'Shared');
+  mkdirSync(path);
+  const open = { type: 'project.create', name: 'Film', folder: { path, name: 'Shared' } } as const;
+  const { sessionId = '' } = await mine.send(open);
+  const draft = { type: 'vevavi.node.create', sessionId, kind: 'instruction', draft: true } as const;
+  const { nodeIds = [] } = await mine.send({ ...draft, requestedKind: 'image', title: 'Boat' });
+  const save = ({ services }: typeof mine) => {
+    services.vevaviWorkspacePersistence.flush();
+    services.projectPackageSchedule.flush();
+  };
+  save(mine);
+  const { sessionId: theirSession = '' } = await theirs.send(open);
+  const change = { type: 'vevavi.node.update', sessionId: theirSession, nodeId: nodeIds[0]! } as const;
+  await theirs.send({ ...change, prompt: 'A red boat' });
+  save(theirs);
+  const order = { type: 'vevavi.directGenerateImage', sessionId, modelId: 'z-image', prompt: 'A boat' } as const;
+  await expect(mine.send({ ...order, parameters: {}, sourceNodeIds: nodeIds })).rejects.toMatchObject({
+    code: 'ambrel_order_outdated',
+  });
 });
