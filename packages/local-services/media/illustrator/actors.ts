@@ -93,10 +93,16 @@ export interface Layout {
   isAfloat: boolean;
   /** A single subject stands in the middle. */
   isCentered: boolean;
+  /** The share of the width in which they stand. */
+  clearing: number;
 }
 
 /** Where everything stands: one near the middle, more side by side, the smaller the more there are. */
-export function arrange(actors: Actor[], stage: Stage, { ground, scale, isAfloat, isCentered }: Layout): PlacedActor[] {
+export function arrange(
+  actors: Actor[],
+  stage: Stage,
+  { ground, scale, isAfloat, isCentered, clearing }: Layout,
+): PlacedActor[] {
   const random = stage.random('arrangement');
   const members = (actor: Actor) =>
     Array.from({ length: actor.count }, (_, index) => {
@@ -124,7 +130,7 @@ export function arrange(actors: Actor[], stage: Stage, { ground, scale, isAfloat
     const size = Math.min(usual * ratioOf(actor.shape) * (1 - back * 0.4), room);
     const half = Math.min(0.5, (size * width) / 200 / wide + 0.01);
     const jitter = isAlone ? (isCentered ? 0 : 0.3 * (1 - half * 1.8)) : 0.2 / all.length;
-    const x = 0.5 + (passed + share / 2 - 0.5) * 0.94 + (random() - 0.5) * jitter;
+    const x = 0.5 + (passed + share / 2 - 0.5) * clearing + (random() - 0.5) * jitter;
     passed += share;
     return { ...actor, size, x: Math.min(1 - half, Math.max(half, x)), y };
   });
