@@ -1,4 +1,4 @@
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { DialogFoot } from '../../app/ui/dialog.js';
@@ -42,6 +42,9 @@ export function VevaviMaskDialog({
   const [working, work] = useWork();
   const painting = useMaskPainting(request);
   const { strokes, requirement } = painting;
+  const requirementField = useRef<HTMLTextAreaElement>(null);
+  // On its first button, a blank of whoever writes at once would close the dialog.
+  useLayoutEffect(() => requirementField.current?.focus({ preventScroll: true }), []);
 
   const submit = () => {
     const prompt = requirement.trim();
@@ -132,6 +135,7 @@ export function VevaviMaskDialog({
       <label className="field">
         <span className="field__label">{t('mask.requirement')}</span>
         <textarea
+          ref={requirementField}
           className="input"
           rows={6}
           maxLength={longestRequirement}
