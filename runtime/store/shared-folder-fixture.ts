@@ -60,7 +60,7 @@ function lookAround(me: Person, projectId: string, number: number): void {
   }
   services.vevaviWorkspacePersistence.flush();
   // As some seconds after a look.
-  services.projectPackageProjections.persistUnlessWhole(projectId);
+  services.projectPackageProjections.persistIfBehind(projectId);
 }
 
 /**

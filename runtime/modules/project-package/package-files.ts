@@ -17,11 +17,8 @@ export function hasPresentPackage(projectRoot: string): boolean {
   return readPresentManifest(projectRoot) !== undefined;
 }
 
-/**
- * Whether the folder has the package that was written last, with all its files. Only times and sizes are compared, as this
- * is asked of every project at the start.
- */
-export function hasWholePackage({
+/** Whether the package that was written or taken over last is the one in the folder, whatever has become of its files. */
+export function hasLastPackage({
   projectId,
   projectRoot,
   projectedRevision,
@@ -30,7 +27,16 @@ export function hasWholePackage({
   const manifest = readPresentManifest(projectRoot);
   if (manifest?.id !== projectId || manifest.package.checkpointRevision !== projectedRevision) return false;
   // Others count their packages, too, and may have come as far.
-  if (manifest.package.updatedAt !== attemptedAt) return false;
+  return manifest.package.updatedAt === attemptedAt;
+}
+
+/**
+ * Whether the folder has the package that was written last, with all its files. Only times and sizes are compared, as this
+ * is asked of every project at the start.
+ */
+export function hasWholePackage(candidate: ProjectPackageReconciliationCandidate): boolean {
+  if (!hasLastPackage(candidate)) return false;
+  const { projectRoot } = candidate;
   // The manifest is written last, so a file that is newer was changed by somebody else, or damaged.
   const written = statSync(resolveProjectPath(projectRoot, projectManifestRelativePath), { throwIfNoEntry: false });
   const writtenMs = written?.mtimeMs ?? 0;

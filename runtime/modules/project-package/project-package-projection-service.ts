@@ -23,7 +23,7 @@ import {
   reconcileProjectTranscripts,
 } from '../conversation/reconcile-project-transcripts.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
-import { hasPresentPackage, hasWholePackage, readPresentManifest } from './package-files.js';
+import { hasLastPackage, hasPresentPackage, hasWholePackage, readPresentManifest } from './package-files.js';
 import type {
   ProjectPackageProjectionRepository,
   ProjectPackageSource,
@@ -113,11 +113,20 @@ export class ProjectPackageProjectionService {
     return isWhole ? (candidate.attemptedAt ?? undefined) : undefined;
   }
 
-  /** Leaves a package alone that is as it should be, such as most at the start: writing all would take long. */
-  persistUnlessWhole(projectId: string): boolean {
+  /**
+   * Leaves a package alone that says all. What others make of its files is no reason to write it anew: where the folder is
+   * shared, these come one after the other, and that would be a change beside theirs.
+   */
+  persistIfBehind(projectId: string): boolean {
     const [candidate] = this.#deps.repository.listReconciliationCandidates(projectId);
-    const isWhole = !candidate || (!candidate.projectionPending && hasWholePackage(candidate));
-    return isWhole || this.persist(projectId);
+    return !candidate || (!candidate.projectionPending && hasLastPackage(candidate)) || this.persist(projectId);
+  }
+
+  /** Called at the start, where packages are mended, too. Most are as they should be, and writing all would take long. */
+  persistUnlessWhole(projectId: string): boolean {
+    const isShared = this.#deps.repository.hasWorkOfOthers(projectId);
+    const isWhole = this.wholeSince(projectId) !== undefined;
+    return isWhole || (isShared ? this.persistIfBehind(projectId) : this.persist(projectId));
   }
 
   /** Fails when the folder lacks something and cannot be written. One that is away may have all. */

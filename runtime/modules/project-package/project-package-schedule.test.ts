@@ -3,7 +3,7 @@ import { ProjectPackageSchedule } from './project-package-schedule.js';
 
 const prepare = vi.fn<(projectId: string) => void>();
 const persist = vi.fn<(projectId: string) => boolean>(() => true);
-const persistUnlessWhole = vi.fn<(projectId: string) => boolean>(() => true);
+const persistIfBehind = vi.fn<(projectId: string) => boolean>(() => true);
 const complete = vi.fn<(projectId: string) => void>();
 const reconcile = vi.fn();
 const listBehind = vi.fn(() => ['cats', 'dogs']);
@@ -11,7 +11,7 @@ const onFailure = vi.fn();
 let schedule: ProjectPackageSchedule;
 beforeEach(() => {
   vi.useFakeTimers();
-  const projections = { prepare, persist, persistUnlessWhole, complete, reconcile, listBehind };
+  const projections = { prepare, persist, persistIfBehind, complete, reconcile, listBehind };
   schedule = new ProjectPackageSchedule({ projections, onFailure });
 });
 afterEach(() => {
@@ -30,33 +30,33 @@ function change(projectId: string, { everyMs, forMs }: { everyMs: number; forMs:
 it('writes the package of a project once the user pauses', () => {
   change('cats', { everyMs: 16, forMs: 3_000 });
   schedule.request('dogs');
-  expect(persistUnlessWhole).not.toHaveBeenCalled();
+  expect(persistIfBehind).not.toHaveBeenCalled();
   vi.advanceTimersByTime(2_000);
-  expect(persistUnlessWhole.mock.calls).toEqual([['cats'], ['dogs']]);
+  expect(persistIfBehind.mock.calls).toEqual([['cats'], ['dogs']]);
   vi.runAllTimers();
-  expect(persistUnlessWhole).toHaveBeenCalledTimes(2);
+  expect(persistIfBehind).toHaveBeenCalledTimes(2);
 });
 
 it('writes it every five seconds while the user goes on', () => {
   change('cats', { everyMs: 100, forMs: 16_000 });
-  expect(persistUnlessWhole).toHaveBeenCalledTimes(3);
+  expect(persistIfBehind).toHaveBeenCalledTimes(3);
 });
 
 it('leaves most of the time to others when the package takes long', () => {
-  persistUnlessWhole.mockImplementation(() => {
+  persistIfBehind.mockImplementation(() => {
     vi.advanceTimersByTime(1_000);
     return true;
   });
   change('cats', { everyMs: 100, forMs: 40_000 });
   // At 5, 16, 27 and 38 seconds.
-  expect(persistUnlessWhole).toHaveBeenCalledTimes(4);
+  expect(persistIfBehind).toHaveBeenCalledTimes(4);
 });
 
 it('writes all that are behind, but keeps nobody waiting for them', () => {
   schedule.requestAll();
   expect(listBehind).not.toHaveBeenCalled();
   vi.runAllTimers();
-  expect(persistUnlessWhole.mock.calls).toEqual([['cats'], ['dogs']]);
+  expect(persistIfBehind.mock.calls).toEqual([['cats'], ['dogs']]);
 });
 
 it('writes it at once on demand, and then not again', () => {
@@ -67,12 +67,12 @@ it('writes it at once on demand, and then not again', () => {
   schedule.flush();
   expect(reconcile).toHaveBeenCalledWith({ failOnError: true });
   vi.runAllTimers();
-  expect(persistUnlessWhole).not.toHaveBeenCalled();
+  expect(persistIfBehind).not.toHaveBeenCalled();
 });
 
 it('tells whoever waits of a failure, and otherwise the log', () => {
   const error = new Error('Disk full');
-  for (const write of [persist, persistUnlessWhole]) {
+  for (const write of [persist, persistIfBehind]) {
     write.mockImplementation(() => {
       throw error;
     });

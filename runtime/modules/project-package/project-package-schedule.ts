@@ -5,7 +5,7 @@ import type { ProjectPackageProjectionService } from './project-package-projecti
 export interface ProjectPackageScheduleDependencies extends Partial<PostponedWorkOptions> {
   projections: Pick<
     ProjectPackageProjectionService,
-    'prepare' | 'persist' | 'persistUnlessWhole' | 'complete' | 'reconcile' | 'listBehind'
+    'prepare' | 'persist' | 'persistIfBehind' | 'complete' | 'reconcile' | 'listBehind'
   >;
   /** Hears of packages that could not be written later on, when nobody waits for them any more. */
   onFailure: NonNullable<MaintenanceOptions['onFailure']>;
@@ -67,7 +67,7 @@ export class ProjectPackageSchedule {
     try {
       if (projectId === everyProject) for (const behind of projections.listBehind()) this.request(behind);
       // Somebody else may have written it by now.
-      else if (projections.persistUnlessWhole(projectId) === false) this.#postponed.request(projectId);
+      else if (projections.persistIfBehind(projectId) === false) this.#postponed.request(projectId);
     } catch (error) {
       onFailure({ projectId, error });
     }
