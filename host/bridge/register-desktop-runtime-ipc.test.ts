@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AuthSnapshot } from '../../shared/contracts/authentication.js';
 import type { MaterialLibraryQuery } from '../../shared/contracts/desktop.js';
-import type { RuntimeCommand } from '../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../shared/contracts/runtime-commands.js';
 import { RuntimeFailureError } from '../asset-access/runtime-failure-error.js';
 import type { RuntimeLink } from '../asset-access/runtime-link.js';
 import { type DesktopRuntimeDependencies, registerDesktopRuntimeIpc } from './register-desktop-runtime-ipc.js';
@@ -44,7 +44,7 @@ function open({ balance, failure }: { balance?: number | null; failure?: unknown
 }
 
 const sessionId = 'shown';
-const run: RuntimeCommand = { type: 'agent.run', sessionId, prompt: 'Draw a fox' };
+const run: PageCommand = { type: 'agent.run', sessionId, prompt: 'Draw a fox' };
 
 test.each([
   [0, run, false],
@@ -53,7 +53,7 @@ test.each([
   [0.5, run, true],
   [null, run, true],
   [undefined, run, true],
-] as [number | null | undefined, RuntimeCommand, boolean][])(
+] as [number | null | undefined, PageCommand, boolean][])(
   'with a balance of %s, %o passes: %s',
   async (balance, command, passes) => {
     const { desktop, request, refreshAccountAfterUsage } = open({ balance });
@@ -67,7 +67,7 @@ test.each([
 
 test('a command fails as a value, with the words of whoever refused it', async () => {
   expect(await open({ failure: refusal }).desktop.invoke({ type: 'bootstrap' })).toEqual({ ok: false, failure: busy });
-  const refused = await open().desktop.invoke({ type: 'project.delete', projectId: 'all' });
+  const refused = await open().desktop.invoke({ type: 'project.delete', projectId: 'all' } as object as PageCommand);
   expect(refused).toMatchObject({ ok: false, failure: { diagnostic: expect.stringContaining('not authorized') } });
   const speechless = await open({ failure: new Error() }).desktop.invoke({ type: 'bootstrap' });
   expect(speechless).toMatchObject({ failure: { diagnostic: 'Desktop Runtime operation failed' } });
@@ -87,7 +87,7 @@ test('the windows speak the new language even when the runtime does not take it 
 
 test('the host copies cards itself', async () => {
   const { desktop, request } = open();
-  const copy: RuntimeCommand = { type: 'vevavi.clipboard.copy', sessionId, nodeIds: ['card'] };
+  const copy: PageCommand = { type: 'vevavi.clipboard.copy', sessionId, nodeIds: ['card'] };
   expect(await desktop.invoke(copy)).toEqual({ ok: true, data: 'copied' });
   expect(request).not.toHaveBeenCalled();
 });

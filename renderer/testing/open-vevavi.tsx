@@ -1,6 +1,6 @@
 import { act } from 'react';
 import type { Point } from '../../shared/contracts/foundation.js';
-import type { RuntimeCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
+import type { PageCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
 import type { VevaviEdge, VevaviNode } from '../../shared/contracts/vevavi.js';
 import { loadWorkspaceView } from '../vevavi/window/use-workspace-view.js';
@@ -106,7 +106,7 @@ export async function openVevavi(content: { nodes: VevaviNode[]; edges?: VevaviE
     sent: <Type extends RuntimeCommandType>(type: Type) =>
       desktop.commands.filter((command): command is RuntimeCommandOf<Type> => command.type === type),
     /** Changes the canvas as the agent or another window would. */
-    async changeElsewhere(command: RuntimeCommand) {
+    async changeElsewhere(command: PageCommand) {
       await act(() => desktop.bridge.invoke(command));
       await settle();
     },

@@ -9,9 +9,9 @@ interface CommandPart<Fields extends FieldTests = FieldTests> {
   readonly whole?: (values: never) => boolean;
 }
 
-export interface CommandDescription<Fields extends FieldTests = FieldTests> {
+export interface CommandDescription<Fields extends FieldTests = FieldTests, IsForPages extends boolean = boolean> {
   /** Everything else is the host's own to send. */
-  readonly isForPages: boolean;
+  readonly isForPages: IsForPages;
   /** The parts in the order in which they are looked at. */
   readonly parts: readonly CommandPart[];
   readonly fields: Fields;
@@ -24,10 +24,10 @@ type FieldsOf<Parts extends readonly CommandPart[]> = Parts extends readonly [
   ? Fields & FieldsOf<Others>
   : Record<never, never>;
 
-function describe<Parts extends readonly CommandPart[]>(
-  isForPages: boolean,
+function describe<Parts extends readonly CommandPart[], IsForPages extends boolean>(
+  isForPages: IsForPages,
   parts: Parts,
-): CommandDescription<FieldsOf<Parts>> {
+): CommandDescription<FieldsOf<Parts>, IsForPages> {
   return { isForPages, parts, fields: Object.assign({}, ...parts.map(({ fields }) => fields)) };
 }
 

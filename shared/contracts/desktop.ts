@@ -3,7 +3,7 @@ import type { AppSnapshot } from './application.js';
 import type { ArtifactFamilyDetail, ArtifactFamilyPage, MaterialLibraryPage } from './assets.js';
 import type { AuthSnapshot } from './authentication.js';
 import type { Market, Point } from './foundation.js';
-import type { RuntimeCommand, RuntimeCommandCompleted } from './runtime-commands.js';
+import type { PageCommand, RuntimeCommand, RuntimeCommandCompleted } from './runtime-commands.js';
 import type { RuntimeEvent, RuntimeFailure } from './runtime-messages.js';
 import type { RuntimeQuery } from './runtime-queries.js';
 import type { VevaviViewport } from './vevavi.js';
@@ -142,7 +142,7 @@ export interface AmbrelDesktop {
   openSettings(target?: SettingsTarget): Promise<void>;
   subscribeSettingsTarget(listener: (target: SettingsTarget) => void): () => void;
   getMusicPackageCatalog(): Promise<InstalledMusicPackageCatalog>;
-  invoke(command: RuntimeCommand): Promise<DesktopInvokeResult>;
+  invoke(command: PageCommand): Promise<DesktopInvokeResult>;
   persistVevaviViewport(sessionId: string, viewport: VevaviViewport): Promise<void>;
   listArtifactFamilies(query: ArtifactLibraryQuery): Promise<ArtifactFamilyPage>;
   getArtifactFamily(sessionId: string, familyId: string): Promise<ArtifactFamilyDetail>;

@@ -19,6 +19,12 @@ export type RuntimeCommand = {
   [Type in RuntimeCommandType]: { type: Type } & ValuesOf<(typeof runtimeCommands)[Type]['fields']>;
 }[RuntimeCommandType];
 export type RuntimeCommandOf<T extends RuntimeCommandType> = Extract<RuntimeCommand, { type: T }>;
+/** What pages may send: the host refuses them everything else. */
+export type PageCommand = {
+  [Type in RuntimeCommandType]: (typeof runtimeCommands)[Type]['isForPages'] extends true
+    ? RuntimeCommandOf<Type>
+    : never;
+}[RuntimeCommandType];
 
 export interface RuntimeCommandCompleted {
   status: 'completed';

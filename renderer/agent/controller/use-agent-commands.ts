@@ -6,7 +6,7 @@ import type { VevaviNodeWork } from '../../../shared/contracts/agent-commands.js
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { withoutFileEnding } from '../../../shared/files/without-file-ending.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { useWording, type Wording } from '../../app/errors/use-wording.js';
@@ -93,7 +93,7 @@ function agentCommands(window: MainWindow): AgentCommands {
     async runDirectGeneration(nodeId, request) {
       const session = openSession();
       if (!session) return false;
-      const command: RuntimeCommand = {
+      const command: PageCommand = {
         type: 'vevavi.directGenerateImage',
         sessionId: session.id,
         sourceNodeIds: [nodeId],
@@ -231,12 +231,12 @@ function resume(replica: WorkspaceReplica, sessionId: string, runId: string): Pr
 }
 
 /** A failure shows in the conversation, not as the window's error. Answers whether it went well. */
-async function sendToAgent(replica: WorkspaceReplica, sessionId: string, command: RuntimeCommand): Promise<boolean> {
+async function sendToAgent(replica: WorkspaceReplica, sessionId: string, command: PageCommand): Promise<boolean> {
   const failureTarget = { kind: 'agent-transcript', sessionId } as const;
   return (await replica.invoke(command, { failureTarget })) !== undefined;
 }
 
-async function sendWhileBusy(replica: WorkspaceReplica, sessionId: string, command: RuntimeCommand): Promise<boolean> {
+async function sendWhileBusy(replica: WorkspaceReplica, sessionId: string, command: PageCommand): Promise<boolean> {
   const { setBusySessionIds } = replica;
   setBusySessionIds((busy) => toggleSetMember(busy, sessionId, true));
   try {

@@ -1,6 +1,6 @@
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 
 export const commandDiagnosticIdFields = [
@@ -24,7 +24,7 @@ const counts = {
 
 /** What the log says of a failed command: ids and numbers, never what the user wrote. */
 export function commandDiagnostics(input: {
-  command: RuntimeCommand;
+  command: PageCommand;
   invocationId: number;
   elapsedMs: number;
   snapshot?: AppSnapshot;

@@ -1,9 +1,9 @@
 import type { RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { ambrelDesktop } from '../bridge/ambrel-desktop.js';
 
 /** The bare sender: no log, no telemetry, no window error. Rejects with the `RuntimeFailure` itself. */
-export async function invokeRuntimeCommand<Command extends RuntimeCommand>(
+export async function invokeRuntimeCommand<Command extends PageCommand>(
   command: Command,
 ): Promise<RuntimeCommandAnswer<Command>> {
   const desktop = ambrelDesktop();

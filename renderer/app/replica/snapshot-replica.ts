@@ -2,7 +2,7 @@ import { agentMessagingBlocked } from '../../../shared/agents/account-capabiliti
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import type { AmbrelDesktop, RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { RuntimeEvent } from '../../../shared/contracts/runtime-messages.js';
 import { presentAgentError } from '../../../shared/failures/present-agent-error.js';
 import type { ErrorMessage } from '../errors/use-error-message.js';
@@ -200,7 +200,7 @@ export class SnapshotReplica implements WorkspaceReplica {
    * The host refuses what names a conversation before it has been shown. A change of the canvas means the one that is open
    * there by then, and where another canvas is open, the one that was left.
    */
-  async #sendAfter<Command extends RuntimeCommand>(
+  async #sendAfter<Command extends PageCommand>(
     opening: Promise<unknown>,
     command: Command,
     failureTarget?: FailureTarget,
@@ -214,7 +214,7 @@ export class SnapshotReplica implements WorkspaceReplica {
     return this.#send(named, failureTarget);
   }
 
-  async #send<Command extends RuntimeCommand>(
+  async #send<Command extends PageCommand>(
     command: Command,
     failureTarget?: FailureTarget,
   ): Promise<RuntimeCommandAnswer<Command> | undefined> {
@@ -247,7 +247,7 @@ export class SnapshotReplica implements WorkspaceReplica {
   #takeFailure(
     failed: {
       error: unknown;
-      command: RuntimeCommand;
+      command: PageCommand;
       invocationId: number;
       elapsedMs: number;
       before?: AppSnapshot;
@@ -304,7 +304,7 @@ export class SnapshotReplica implements WorkspaceReplica {
 }
 
 /** The commands after which another canvas or conversation is open. */
-const openers: ReadonlySet<RuntimeCommand['type']> = new Set([
+const openers: ReadonlySet<PageCommand['type']> = new Set([
   'session.create',
   'session.setActive',
   'vevavi.create',

@@ -2,7 +2,7 @@ import type { AgentActivity } from '../../../shared/contracts/agent-execution.js
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { AuthSnapshot } from '../../../shared/contracts/authentication.js';
 import type { RuntimeCommandAnswer } from '../../../shared/contracts/desktop.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { Store } from './use-slice.js';
 
 /** What the main window knows of the workspace. Sets and maps are replaced, never changed. */
@@ -41,7 +41,7 @@ export type FailureTarget =
   | { kind: 'card'; nodeId: string };
 
 /** Never throws. Nothing as the answer means: it failed, and the user has been told. */
-export type InvokeCommand = <Command extends RuntimeCommand>(
+export type InvokeCommand = <Command extends PageCommand>(
   command: Command,
   options?: { failureTarget?: FailureTarget },
 ) => Promise<RuntimeCommandAnswer<Command> | undefined>;

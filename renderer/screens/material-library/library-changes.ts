@@ -1,6 +1,6 @@
 import type { MaterialLibraryItem } from '../../../shared/contracts/assets.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import type { MaterialLibrary } from '../../vevavi/context/material-library.js';
@@ -31,7 +31,7 @@ export function libraryChanges({
   /** Hears of the cards that materials have become. */
   onPlaced(nodeIds: string[]): void;
 }): Changes {
-  const change = async (...commands: RuntimeCommand[]): Promise<boolean> => {
+  const change = async (...commands: PageCommand[]): Promise<boolean> => {
     let doneCount = 0;
     for (const command of commands) {
       const done = await invoke(command);
@@ -50,7 +50,7 @@ export function libraryChanges({
   /** Gives those that were changed. `shown` is what has become of one, which the user sees at once. */
   const changeEach = (
     items: readonly MaterialLibraryItem[],
-    command: (target: { sessionId: string; scopeId: string; assetId: string }) => RuntimeCommand,
+    command: (target: { sessionId: string; scopeId: string; assetId: string }) => PageCommand,
     shown?: (item: MaterialLibraryItem) => MaterialLibraryItem | undefined,
   ): Promise<MaterialLibraryItem[]> =>
     inLibrary<MaterialLibraryItem[]>(async (sessionId) => {

@@ -1,4 +1,4 @@
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { Listeners } from '../../app/replica/listeners.js';
 import type { Store } from '../../app/replica/use-slice.js';
 import type { InvokeCommand } from '../../app/replica/workspace-state.js';
@@ -32,7 +32,7 @@ export class GeometryEditing implements Store<GeometryChanges> {
    * Shows the changes until the commands are answered. By then the canvas holds them, or the runtime has refused them: the
    * cards go back, and the window says why. A command that fails does not hold up the next.
    */
-  async send(commands: RuntimeCommand[], changes: GeometryChanges): Promise<void> {
+  async send(commands: PageCommand[], changes: GeometryChanges): Promise<void> {
     const release = this.hold(changes);
     this.#tail = this.#tail.then(async () => {
       for (const command of commands) await this.#invoke(command);

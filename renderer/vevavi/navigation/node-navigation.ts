@@ -1,5 +1,5 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -83,7 +83,7 @@ export function draftNodeCreateCommand(input: {
   position?: Point;
   sourceNodeIds?: string[];
   prompt?: string;
-}): RuntimeCommand & { type: 'vevavi.node.create' } {
+}): PageCommand & { type: 'vevavi.node.create' } {
   const { sessionId, kind, position, sourceNodeIds = [], prompt } = input;
   const draftGeneration = draftGenerations[kind];
   return {

@@ -1,6 +1,6 @@
 import type { OpenOrder } from '../../../shared/contracts/application.js';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { fetchPaidResult } from '../../app/replica/fetch-paid-result.js';
 import type { NodeResize } from '../context/creative-node-data.js';
@@ -25,7 +25,7 @@ export function resizeNode(context: VevaviContext, resize: NodeResize): void {
     position && node.kind !== 'group' ? absoluteNodePositions(start.nodes, [{ id: nodeId, position }]) : [];
   const isMoved = moved && (Math.round(moved.x) !== node.position.x || Math.round(moved.y) !== node.position.y);
   const place = isMoved ? { position: { x: moved.x, y: moved.y } } : {};
-  const command: RuntimeCommand =
+  const command: PageCommand =
     node.kind === 'group'
       ? { type: 'vevavi.group.resize', sessionId, ...size }
       : { type: 'vevavi.node.resize', sessionId, ...size, ...place };

@@ -1,4 +1,4 @@
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { agentNodeTarget, generationSettingsPrompt, nodeWorkContext } from '../../agent/references/node-work.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
@@ -106,7 +106,7 @@ export async function runImageTransform(
 ): Promise<boolean> {
   const { conversation, invoke, view } = context;
   if (!conversation) return false;
-  const command: RuntimeCommand = {
+  const command: PageCommand = {
     type: 'image.transform.run',
     sessionId: conversation.id,
     sourceNodeId: sourceNode.id,
@@ -158,7 +158,7 @@ export async function orderPicture(
   if (!picture) return false;
   const { sourceNode, sourceItem } = picture;
   const sourceVersionId = sourceItem.assetRef!.versionId;
-  const command: RuntimeCommand = { ...order, sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId };
+  const command: PageCommand = { ...order, sessionId, targetNodeId, sourceNodeId: sourceNode.id, sourceVersionId };
   return (await invoke(command, { failureTarget: { kind: 'card', nodeId: targetNodeId } })) !== undefined;
 }
 

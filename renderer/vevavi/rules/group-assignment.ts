@@ -1,6 +1,6 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
-import type { RuntimeCommand } from '../../../shared/contracts/runtime-commands.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
 import { isInside } from './rectangles.js';
 
@@ -99,7 +99,7 @@ export function nodeMoveCommand(input: {
   sessionId: string;
   positions: VevaviNodeMove[];
   assignments?: readonly GroupDropAssignment[];
-}): RuntimeCommand {
+}): PageCommand {
   const { sessionId, assignments = [] } = input;
   const positions = input.positions.map(({ nodeId, x, y }) => ({ nodeId, x: withinCanvas(x), y: withinCanvas(y) }));
   const groupIds = new Map(assignments.map(({ nodeId, groupId }) => [nodeId, groupId ?? null]));
