@@ -11,7 +11,7 @@ const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|
 /** "Make a film of it" */
 export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写想变转]|设计|制作|生成|策划)/;
+const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
 
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
@@ -77,12 +77,16 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
 }
 
 /** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
-const workIn = (said: string, goal: Work, { wishes }: Language): RegExp =>
-  [wishes[goal], goal === 'film' ? wishes.clip : wishes.drawing].find((work) => work.test(said)) ?? /^/;
+const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegExp =>
+  [wishes[goal], goal === 'film' ? wishes.clip : wishes.drawing, ...writings.map(([kind]) => kind)].find((work) =>
+    work.test(said),
+  ) ?? /^/;
 
 /** "Can you read my poem?" wants something else done with it, and "The poem is good" nothing. */
 const otherVerb =
   /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把|^(?:\S+ ){1,3}(?:is|are|was|were|ist|sind|est|sont|es|son)\s/iu;
+/** "Slogan ideas for a bike shop", but not "My ideas for the shop" */
+const another = '(?:(?!(?:the|this|that|these|my|your|our|i|no)\\s)\\S+\\s)?';
 const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
@@ -91,7 +95,8 @@ function isOrder(words: string, work: RegExp, { grammar, code }: Language): bool
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
   const begun = blankIn({ code }) ? asked + said.slice(asked.length).replace(grammar.about, '') : said;
-  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`, 'iu').test(begun)) return true;
+  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：])`, 'iu').test(begun)) return true;
+  if (new RegExp(`^${another}(?:${work.source})\\s(?:for|about|of)\\s`, 'iu').test(said)) return true;
   if (!work.test(begun) || otherVerb.test(begun.slice(asked.length))) return false;
   // Japanese says last what is to be done.
   if (code === 'ja')

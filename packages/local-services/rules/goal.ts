@@ -149,7 +149,10 @@ export function goalOfPart(words: string, { wishes, writings }: Language): Goal 
   // "Turn the poem into a picture" changes no picture.
   const isOfText = work === 'picture' && writings.some(([kind]) => kind.test(words));
   if ((!work || work === 'picture') && !isOfText && wishes.change.test(words)) return 'change';
-  return work !== 'film' && wishes.drawing.test(words) ? 'picture' : work;
+  if (work !== 'film' && wishes.drawing.test(words)) return 'picture';
+  // "Write an invitation", but not "Draw a card, and write on it"
+  const isWritten = work === 'picture' && /^\P{L}*\p{Script=Latin}/u.test(words) && wishes.text.test(words);
+  return isWritten && words.search(wishes.text) < words.search(wishes.picture) ? 'text' : work;
 }
 
 export function endOfLast(pattern: RegExp, words: string): number {

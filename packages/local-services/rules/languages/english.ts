@@ -55,7 +55,7 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:one|story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: into an? [\w ]+)?$/i,
     someCards:
@@ -81,10 +81,7 @@ export const english: Language = {
       /\b(?:open|go to|change|where|switch|turn|set)\b.*\b(?:settings|(?:dark|light) (?:mode|theme)|the language)\b/i,
       'Click your account at the bottom left and choose “Settings”: the language is there, and light or dark.',
     ],
-    [
-      /^\W*(?:(?:please|can you|could you|now|and) )*(?:add|make|write|create|put) (?:\w+ )?(?:subtitles|captions)\b/i,
-      noSubtitles,
-    ],
+    [/^\W*(?:(?:please|can you|could you|now|and) )*(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
     [
       /^\W*(?:(?:please|can you|could you|now) )*(?:add|insert) (?:(?:an?|one|two|three|another|some|more|\d+) )+shots?\b|\bshot \w+ (?:\w+ )?(?:longer|shorter|slower|faster)\b|\b(?:change the|another|(?:an?|the) (?:other|different|new)) ending\b/i,
       'The shots are yours to change: double-click a card to rewrite it, or copy one for another shot. You can also say “Replace shot 3 with …”.',
