@@ -259,3 +259,29 @@ it('loses nothing where both have changed the project, and says where the other 
     expect(look(to.app, opened.projectId)[title]).toEqual(expect.arrayContaining([theirs, `${theirs} again`]));
   }
 });
+
+it('is shared again after both have changed it, once one of them has removed it and imports the folder', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const title = 'Untitled canvas';
+  for (const { app } of [atHome, atStudio]) say(app, projectId, title, 'Bluer');
+  handOver(atHome, atStudio);
+  handOver(atStudio, atHome);
+  say(atHome.app, projectId, title, 'Greener');
+  handOver(atHome, atStudio);
+  expect(look(atStudio.app, projectId)[title]).not.toContain('Greener');
+
+  atStudio.app.services.projectDeletion.delete(projectId);
+  handOver(atStudio, atHome);
+  say(atHome.app, projectId, title, 'Redder');
+  handOver(atHome, atStudio);
+  atStudio.app.open(atStudio.root);
+  for (const [from, to] of [
+    [atStudio, atHome],
+    [atHome, atStudio],
+  ] as const) {
+    say(from.app, projectId, title, 'As it was');
+    handOver(from, to);
+    expect(look(to.app, projectId)).toEqual(look(from.app, projectId));
+  }
+  expect(look(atStudio.app, projectId)[title]).toContain('Redder');
+});

@@ -294,7 +294,7 @@ export const conversationCopyEnUs = Object.freeze({
   'notice.newerVersion':
     'A newer version of Ambrel has worked in this Project: {{path}}. Update Ambrel to go on here. Nothing was changed.',
   'notice.keptBeside':
-    'This Project was also changed elsewhere at the same time, and the two could not be joined. What came from there is kept in {{path}}. You can open that folder as a Project.',
+    'This Project was also changed elsewhere at the same time, and the two could not be joined. What came from there is kept in {{path}}. You can open that folder as a Project.\nConnections and conversations stay apart from now on. To share them again, one of you removes the Project from Ambrel, and imports its folder after the other one has changed something.',
   'notice.broughtMemories':
     'This Project came with what the Agents of others have remembered of it. Your Agent will know it, too, from your next message on. Tell it what to forget.\n{{list}}',
   'notice.broughtSkills':

@@ -259,7 +259,7 @@ export const conversationCopyZhCn: Readonly<Record<keyof typeof conversationCopy
     '这个项目原来的目录里现在是另一个项目：{{path}}。那里的内容没有改动。请把这个项目的目录放回原处，或在新的位置打开它。',
   'notice.newerVersion': '更新版本的 Ambrel 处理过这个项目：{{path}}。请更新 Ambrel 后继续。这里没有任何改动。',
   'notice.keptBeside':
-    '这个项目同时也在别处被修改过，两边的改动无法合并。来自别处的内容保存在 {{path}}，可以把这个目录作为项目打开。',
+    '这个项目同时也在别处被修改过，两边的改动无法合并。来自别处的内容保存在 {{path}}，可以把这个目录作为项目打开。\n此后两边的连线和对话各自独立。想重新共用时，请其中一人从 Ambrel 移除这个项目，等另一人再修改之后重新导入它的目录。',
   'notice.broughtMemories':
     '这个项目带来了其他人的 Agent 记下的内容。从你的下一条消息起，你的 Agent 也会参考这些内容。不需要的，请让它忘掉。\n{{list}}',
   'notice.broughtSkills': '其他人在这个项目中放入了 Skills。从你的下一条消息起，你的 Agent 可以使用它们。\n{{list}}',
