@@ -226,7 +226,8 @@ const usualValues = (order: Order, task: Task) =>
   Object.fromEntries(fieldsOf(order, task).map(({ id, value }) => [`${stepId}.${id}`, value]));
 
 function fieldsOf({ kind, model, shapes, shape, copies, seconds, size, quality }: Order, { language: { say } }: Task) {
-  const choice = (id: string, label: string, values: readonly string[], value = values[0]) => ({
+  // The application has names of its own for all but the model.
+  const choice = (id: string, values: readonly string[], value = values[0], label = id) => ({
     id,
     type: 'select',
     label,
@@ -236,12 +237,12 @@ function fieldsOf({ kind, model, shapes, shape, copies, seconds, size, quality }
   const lengths = [shortClip, longClip].map((length) => `${length}s`);
   const numbers = Array.from({ length: mostCopies }, (_, index) => String(index + 1));
   return [
-    choice('model', say.model, [model]),
-    ...(shapes.length > 0 ? [choice('aspect-ratio', say.shape, shapes, shape)] : []),
-    ...(kind === 'video' ? [choice('duration', say.duration, lengths, `${seconds}s`)] : []),
-    ...(size ? [choice('image-size', size, ['1K', '2K', '4K'], size)] : []),
-    ...(quality ? [choice('quality', quality, ['low', 'medium', 'high'], quality)] : []),
-    ...(copies > 1 ? [choice('batch', say.copies, numbers, String(copies))] : []),
+    choice('model', [model], model, say.model),
+    ...(shapes.length > 0 ? [choice('aspect-ratio', shapes, shape)] : []),
+    ...(kind === 'video' ? [choice('duration', lengths, `${seconds}s`)] : []),
+    ...(size ? [choice('image-size', ['1K', '2K', '4K'], size)] : []),
+    ...(quality ? [choice('quality', ['low', 'medium', 'high'], quality)] : []),
+    ...(copies > 1 ? [choice('batch', numbers, String(copies))] : []),
   ];
 }
 

@@ -3,7 +3,7 @@ import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
 import { choiceIn } from './numbers.js';
 import type { Task } from './task.js';
-import { blankIn, subjectIn, topicIn } from './topic.js';
+import { subjectIn, topicIn } from './topic.js';
 
 /** "No, thanks" refuses what was offered; more words have more to say. */
 const longestNo = 12;
@@ -34,8 +34,7 @@ export function offerFor(words: string, { language, pictures }: Pick<Task, 'lang
     .filter((offer) => !names(refused, offer, language))
     .filter((offer) => offer !== 'picture' || !pictures.unknownIn(wanted, code))
     .map((offer) => say.offers[offer]);
-  const list = new Intl.ListFormat(code, { type: 'disjunction' }).format(open);
-  return [say.offer(list), say.whichOne].join(blankIn(language));
+  return say.offer(new Intl.ListFormat(code, { type: 'disjunction' }).format(open));
 }
 
 /**
@@ -44,7 +43,7 @@ export function offerFor(words: string, { language, pictures }: Pick<Task, 'lang
  */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
   const { say, film, grammar } = language;
-  if (!answer.includes(say.whichOne) || helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
+  if (helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
   if (!goal) return offered[(choiceIn(wantedIn(words, language)) ?? 0) - 1];

@@ -227,8 +227,7 @@ export const chinese: Language = {
   },
   say: {
     offers: { picture: '把它画成一张图片', board: '收集相关的创意', film: '为它策划一部短片' },
-    offer: (offers) => `我可以${offers}。`,
-    whichOne: '你想要哪一个？',
+    offer: (offers) => `我可以${offers}。你想要哪一个？`,
     aboutWhat: '这部短片讲什么？一句话就够了，比如“一只纸船在雨里漂过老街”。',
     keepsPicture:
       '这个我改不了。我自己画的图，可以改画面里有什么、颜色、光线、天气、季节和背景，比如“改成夜晚”。想换画面比例，就重新画一张：“画一只猫，9:16”。',
@@ -250,9 +249,6 @@ export const chinese: Language = {
     newMedia: { image: '新图片', video: '新视频' },
     newPage: '新网页',
     model: '模型',
-    shape: '画面比例',
-    duration: '时长',
-    copies: '数量',
     mediaReady: '节点准备好了，想生成时点击节点上的“生成”。',
     mediaDone: { image: '图片已经放到画布上了。', video: '视频已经放到画布上了。' },
     selectPicture: '请先在画布上选中要修改的图片，再告诉我一次怎么改。',

@@ -210,8 +210,7 @@ export const english: Language = {
   },
   say: {
     offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },
-    offer: (offers) => `I can ${offers}.`,
-    whichOne: 'Which one would you like?',
+    offer: (offers) => `I can ${offers}. Which one would you like?`,
     aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     keepsPicture:
       'I cannot make that change. In my own pictures I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
@@ -234,9 +233,6 @@ export const english: Language = {
     newMedia: { image: 'New picture', video: 'New clip' },
     newPage: 'New page',
     model: 'Model',
-    shape: 'Shape',
-    duration: 'Duration',
-    copies: 'Number',
     mediaReady: 'The card is ready. Press Generate on it when you like.',
     mediaDone: { image: 'Your picture is on the canvas.', video: 'Your clip is on the canvas.' },
     selectPicture: 'Select the picture on the canvas first, then tell me again what to change.',

@@ -155,8 +155,7 @@ export const french: Language = {
   },
   say: {
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
-    offer: (offers) => `Je peux ${offers}.`,
-    whichOne: 'Que préfères-tu ?',
+    offer: (offers) => `Je peux ${offers}. Que préfères-tu ?`,
     aboutWhat:
       'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
     keepsPicture:
@@ -181,9 +180,6 @@ export const french: Language = {
     newMedia: { image: 'Nouvelle image', video: 'Nouveau clip' },
     newPage: 'Nouvelle page',
     model: 'Modèle',
-    shape: 'Format',
-    duration: 'Durée',
-    copies: 'Nombre',
     mediaReady: 'La carte est prête. Appuie sur « Generate » quand tu veux.',
     mediaDone: { image: 'Ton image est sur le canevas.', video: 'Ton clip est sur le canevas.' },
     selectPicture: "Sélectionne d'abord l'image sur le canevas, puis redis-moi ce qu'il faut changer.",

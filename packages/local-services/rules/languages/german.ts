@@ -155,8 +155,7 @@ export const german: Language = {
   },
   say: {
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
-    offer: (offers) => `Ich kann ${offers}.`,
-    whichOne: 'Was davon möchtest du?',
+    offer: (offers) => `Ich kann ${offers}. Was davon möchtest du?`,
     aboutWhat:
       'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
     keepsPicture:
@@ -181,9 +180,6 @@ export const german: Language = {
     newMedia: { image: 'Neues Bild', video: 'Neuer Clip' },
     newPage: 'Neue Seite',
     model: 'Modell',
-    shape: 'Format',
-    duration: 'Dauer',
-    copies: 'Anzahl',
     mediaReady: 'Die Karte ist vorbereitet. Drück darauf auf „Generate“, wann du willst.',
     mediaDone: { image: 'Dein Bild liegt auf der Leinwand.', video: 'Dein Clip liegt auf der Leinwand.' },
     selectPicture: 'Wähle zuerst das Bild auf der Leinwand aus, und sag mir dann noch einmal, was sich ändern soll.',

@@ -145,8 +145,7 @@ export const japanese: Language = {
   },
   say: {
     offers: { picture: 'それを絵にする', board: 'アイデアを集める', film: '映画の計画を立てる' },
-    offer: (offers) => `${offers}ことができます。`,
-    whichOne: 'どれにしますか？',
+    offer: (offers) => `${offers}ことができます。どれにしますか？`,
     aboutWhat: 'どんな内容の映画にしますか？「紙の船が雨の中を流れていく」のように、一文で十分です。',
     keepsPicture:
       'その変更はできません。私が描いた画像なら、写っているもの、色、光、天気、季節、背景は変えられますが、ここの画像は英語と中国語しか分かりません。例：「Make it night」',
@@ -169,9 +168,6 @@ export const japanese: Language = {
     newMedia: { image: '新しい画像', video: '新しい動画' },
     newPage: '新しいページ',
     model: 'モデル',
-    shape: '縦横比',
-    duration: '長さ',
-    copies: '枚数',
     mediaReady: 'カードの準備ができました。好きなときに「Generate」を押してください。',
     mediaDone: { image: '画像をキャンバスに置きました。', video: '動画をキャンバスに置きました。' },
     selectPicture: '先にキャンバスで変えたい画像を選んでから、もう一度教えてください。',

@@ -104,8 +104,6 @@ export interface Language {
     /** What else could be done with the user's words, to follow "I can". */
     offers: Record<Offer, string>;
     offer(offers: string): string;
-    /** Ends each offer. */
-    whichOne: string;
     /** Asks for the subject of a film. */
     aboutWhat: string;
     /** Says what can be changed in a picture instead. */
@@ -134,10 +132,6 @@ export interface Language {
     newMedia: Record<'image' | 'video', string>;
     newPage: string;
     model: string;
-    shape: string;
-    duration: string;
-    /** How many pictures. */
-    copies: string;
     mediaReady: string;
     mediaDone: Record<'image' | 'video', string>;
     /** Said when there is no picture to change. */

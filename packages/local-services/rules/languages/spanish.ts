@@ -153,8 +153,7 @@ export const spanish: Language = {
   },
   say: {
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
-    offer: (offers) => `Puedo ${offers}.`,
-    whichOne: '¿Qué prefieres?',
+    offer: (offers) => `Puedo ${offers}. ¿Qué prefieres?`,
     aboutWhat:
       '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
     keepsPicture:
@@ -179,9 +178,6 @@ export const spanish: Language = {
     newMedia: { image: 'Imagen nueva', video: 'Clip nuevo' },
     newPage: 'Página nueva',
     model: 'Modelo',
-    shape: 'Formato',
-    duration: 'Duración',
-    copies: 'Cantidad',
     mediaReady: 'La tarjeta está lista. Pulsa «Generate» cuando quieras.',
     mediaDone: { image: 'Tu imagen está en el lienzo.', video: 'Tu clip está en el lienzo.' },
     selectPicture: 'Selecciona primero la imagen en el lienzo y dime otra vez qué hay que cambiar.',
