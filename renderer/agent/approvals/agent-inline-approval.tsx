@@ -41,7 +41,7 @@ export function AgentInlineApproval(props: AgentInlineApprovalProps): ReactNode 
   );
   return (
     <section className="decision" aria-label={t('agent.approval.label')}>
-      <p className="decision__context">
+      <p className="row decision__context">
         <Icon name="harness" />
         {props.contextLabel}
       </p>

@@ -65,7 +65,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
   );
   return (
     <section className="decision" aria-label={t('agent.interaction.label')}>
-      <p className="decision__context">
+      <p className="row decision__context">
         {/* The stamp is for questions of the application, and anybody may have talked the agent into this one. */}
         <Icon name="agent" />
         {t(`agent.interaction.${state}`)}
@@ -80,7 +80,7 @@ export function AgentInteractionCard(props: AgentInteractionCardProps): ReactNod
       )}
       {response?.source === 'message' && response.message && <p className="plan__message">{response.message}</p>}
       {response?.executionMode && isGeneration && (
-        <p className="plan__choice">
+        <p className="row plan__choice">
           <Icon name="check" className="icon--small" />
           {t(`agent.interaction.selection.${response.executionMode}`)}
         </p>

@@ -22,7 +22,7 @@ export function InteractionPromptBlock({ prompt }: { prompt: string }): ReactNod
       <p ref={text} lang={textLanguage(prompt)} className={expanded ? 'prompt__text' : 'prompt__text first-lines'}>
         {plainText(prompt)}
       </p>
-      <div className="prompt__foot">
+      <div className="row prompt__foot">
         {isLong && (
           <button type="button" className="text-btn" aria-expanded={expanded} onClick={() => setExpanded(!expanded)}>
             {t(expanded ? 'agent.interaction.promptCollapse' : 'agent.interaction.promptExpand')}

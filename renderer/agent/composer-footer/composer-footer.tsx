@@ -20,7 +20,7 @@ export function ComposerFooter(props: ComposerFooterProps): ReactNode {
   const { appendToRun } = props;
   const { t } = useLocale();
   return (
-    <div className="composer__foot">
+    <div className="row composer__foot">
       <button
         type="button"
         className="btn btn--small"

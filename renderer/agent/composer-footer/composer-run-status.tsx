@@ -36,7 +36,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
   );
   if (status === 'waiting' || props.turnAfter) {
     return (
-      <div className="run-strip">
+      <div className="row run-strip">
         <div role="status">{props.turnAfter ?? t('agent.run.waitingForAnswer')}</div>
         {stop}
       </div>
@@ -44,7 +44,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
   }
   if (!isRunning) {
     return (
-      <div className="run-strip">
+      <div className="row run-strip">
         <div role="status" aria-label={t('agent.run.paused')}>
           <Icon name="pause" />
           {t('agent.run.pausedShort')}
@@ -63,7 +63,7 @@ export function ComposerRunStatus(props: ComposerRunStatusProps): ReactNode {
     );
   }
   return (
-    <div className="run-strip" title={statusText}>
+    <div className="row run-strip" title={statusText}>
       <div role="status" aria-label={t('agent.run.workingElapsed', { elapsed: told.elapsed, status: told.statusText })}>
         <WorkingMark />
         {t('agent.run.working')}

@@ -88,7 +88,7 @@ function ThinkingChoice({
 }): ReactNode {
   const { t } = useLocale();
   const head = (
-    <div className="menu__back">
+    <div className="row menu__back">
       <IconButton
         icon="chevron"
         label={t('agent.thinking.back')}

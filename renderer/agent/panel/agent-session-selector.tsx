@@ -42,7 +42,7 @@ export function AgentSessionSelector(props: AgentSessionSelectorProps): ReactNod
   const title = drafting ? t('agent.session.new') : sessionDisplayTitle(shownTitle, t);
   const hasNews = useListedSessions().some(({ id }) => id !== shownId && unreadSessionIds.has(id));
   return (
-    <header className="agent-panel__head">
+    <header className="row agent-panel__head">
       <div ref={container} className="session-selector">
         <button
           ref={button}

@@ -223,7 +223,7 @@ function PaidResultNotice(): ReactNode {
   if (!order) return null;
   const settle = (by: typeof fetchPaidResult) => () => work(() => by(replica, order));
   return (
-    <div className="balance" role="status">
+    <div className="row balance" role="status">
       <span className="note">{t('directGeneration.notHereYet')}</span>
       <button type="button" className="btn btn--small btn--line" disabled={isBusy} onClick={settle(fetchPaidResult)}>
         {t('directGeneration.fetchPaid')}
@@ -238,7 +238,7 @@ function PaidResultNotice(): ReactNode {
 function BalanceNotice(): ReactNode {
   const { t } = useLocale();
   return (
-    <div className="balance" role="status">
+    <div className="row balance" role="status">
       <span>{t('agent.power.exhausted')}</span>
       <span className="note">{t('agent.power.exhaustedHint')}</span>
       <MembershipButton action="top_up" />

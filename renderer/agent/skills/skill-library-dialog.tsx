@@ -50,7 +50,7 @@ export function SkillLibraryDialog({
   return (
     <div className="veil" onPointerDown={(event) => dismissOnBackdrop(event, onClose)}>
       <section className="skill-library" role="dialog" aria-modal="true" aria-labelledby={headingId}>
-        <header className="skill-library__head">
+        <header className="row skill-library__head">
           <h2 id={headingId}>{t('skills.library.label')}</h2>
           <SkillPackageUpdate
             sessionId={sessionId}

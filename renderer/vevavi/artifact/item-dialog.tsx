@@ -69,7 +69,7 @@ function MaterialFooter({
 }): ReactNode {
   const { t } = useLocale();
   return (
-    <footer className="viewer__foot">
+    <footer className="row viewer__foot">
       <span className="note" role="status">
         {t(outcome ?? 'artifact.versionsUnchanged')}
       </span>

@@ -10,7 +10,7 @@ export function PlayerControls({ playing, time, duration, toggle, seek }: Playba
   const { t } = useLocale();
   const position = `${formatPlayTime(time)} / ${formatPlayTime(duration)}`;
   return (
-    <div className="player">
+    <div className="row player">
       <button
         // biome-ignore lint/a11y/noAutofocus: whoever opens a film or a song means to play it.
         autoFocus

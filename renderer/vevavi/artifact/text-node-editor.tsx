@@ -38,7 +38,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
       }}
     >
       {earlier && (
-        <p className="text-editor__earlier">
+        <p className="row text-editor__earlier">
           {t('artifact.earlierText')}
           <button type="button" className="btn btn--small btn--line" onClick={earlier.take}>
             {t('artifact.takeEarlierText')}
@@ -57,7 +57,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         value={text}
         onChange={(event) => write(event.currentTarget.value)}
       />
-      <footer className="viewer__foot">
+      <footer className="row viewer__foot">
         <span className={`note ${tooLong ? 'is-alert' : ''}`} role="status">
           {tooLong
             ? `${formatNumber(text.trim().length)} / ${formatNumber(commandLimits.cardText)}`

@@ -109,7 +109,7 @@ function FolderField({
       <span className="field__label" id={labelId}>
         {t('project.create.folderLabel')}
       </span>
-      <button type="button" className="folder" aria-describedby={labelId} disabled={disabled} onClick={onChoose}>
+      <button type="button" className="row folder" aria-describedby={labelId} disabled={disabled} onClick={onChoose}>
         <Icon name="collection" />
         {selection ? (
           <>

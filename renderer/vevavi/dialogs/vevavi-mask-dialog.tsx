@@ -99,7 +99,7 @@ export function VevaviMaskDialog({
       onSubmit={submit}
       onKeyDown={onKeyDown}
     >
-      <div className="picture-dialog__tools">
+      <div className="row picture-dialog__tools">
         <Segments
           label="mask.brushModes"
           options={[

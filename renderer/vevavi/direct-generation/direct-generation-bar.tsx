@@ -234,7 +234,7 @@ function Foot({
   const { t } = useLocale();
   const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
   return (
-    <div className="generation-bar__foot">
+    <div className="row generation-bar__foot">
       <div className="generation-bar__choices">
         <button
           type="button"

@@ -99,7 +99,7 @@ export function PaidRunApproval({
       aria-label={t('directGeneration.approvalLabel')}
     >
       {!isPaid && (
-        <p className="decision__context">
+        <p className="row decision__context">
           <Icon name="harness" />
           {t('directGeneration.approvalHint')}
           {balance !== undefined && ` · ${t('directGeneration.balance', { amount: formatNumber(balance) })}`}

@@ -31,7 +31,7 @@ export function References(props: ReferencesProps): ReactNode {
   const close = () => setOpen(false);
   useContainerOutsideDismiss({ enabled: open, containerRef: area, onOutsideDismiss: close, pointerCapture: true });
   return (
-    <div ref={area} className="note generation-bar__references">
+    <div ref={area} className="note row generation-bar__references">
       {children}
       {(referenceNodes.length > 0 || referenceCandidates.length > 0) && t('directGeneration.referenceLabel')}
       <ReferenceChips {...props} />

@@ -78,7 +78,7 @@ export function MusicPackageBrowser({ sessionId, nodeId }: { sessionId: string; 
   }
   return (
     <>
-      <div className="music-head">
+      <div className="row music-head">
         <strong>{t('musicPackage.library')}</strong>
         <span className="note">v{catalog.version}</span>
         <button type="button" className="btn btn--small" disabled={installing} onClick={install}>

@@ -55,9 +55,9 @@ export function ToolBar(props: ToolBarProps): ReactNode {
       <div className="generation-bar__windows">
         <IconButton icon="close" label={t('common.close')} small onClick={onDismiss} />
       </div>
-      <div className="note generation-bar__references">{references}</div>
+      <div className="note row generation-bar__references">{references}</div>
       {children}
-      <div className="generation-bar__foot">
+      <div className="row generation-bar__foot">
         {choice}
         <span id={noteId} className="note" role="status">
           {problem ? t(problem.key, problem.values) : note}

@@ -40,7 +40,7 @@ export function CreativeNodeBody({
   const isSaid = !draft && presentation === 'instruction' && beginsWithTitle(data.description ?? '', data.title);
   return (
     <>
-      <div className={`creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
+      <div className={`row creative-node__title ${data.title ? '' : 'is-empty'}`} title={displayTitle}>
         <span className={`cut ${isSaid ? 'is-said' : ''}`} dir="auto" lang={textLanguage(displayTitle)}>
           {series}
         </span>
@@ -88,14 +88,14 @@ function Instruction({ data, userSized }: { data: CreativeNodeData; userSized: b
     <>
       {description && <WrittenText text={description} title={title} userSized={userSized} />}
       {contentKind && contentKind !== 'text' && (
-        <p className="creative-node__kind">
+        <p className="row creative-node__kind">
           <Icon name="file" className="icon--small" />
           <span>{contentKind.toUpperCase()}</span>
           <span className="creative-node__hint">{t('node.doubleClickEdit')}</span>
         </p>
       )}
       {generation && (
-        <p className="creative-node__kind">
+        <p className="row creative-node__kind">
           {generation.aspectRatio} · {t('node.branchCount', { count: generation.branchCount })}
         </p>
       )}

@@ -23,7 +23,7 @@ export function GroupNode({ id, data }: { id: string; data: CreativeNodeData }):
       className={`creative-node creative-node--group ${collapsed ? 'is-collapsed' : ''} ${data.work && data.work !== 'waiting' ? 'is-agent-running' : ''}`}
       data-drop={t('vevavi.group.dropInside')}
     >
-      <header className="group-head">
+      <header className="row group-head">
         {isRenamed ? (
           <GroupTitleField id={id} data={data} />
         ) : (

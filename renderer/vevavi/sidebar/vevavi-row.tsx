@@ -58,7 +58,7 @@ export function VevaviRow({
     >
       <button
         type="button"
-        className="vevavi-row__open"
+        className="row vevavi-row__open"
         aria-current={active ? 'page' : undefined}
         aria-label={name}
         title={name}

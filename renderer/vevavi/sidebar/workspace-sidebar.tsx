@@ -80,7 +80,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
         </strong>
         {waitsElsewhere && <Icon name="harness" className="icon--waiting" />}
       </button>
-      <header className="note sidebar__head">
+      <header className="note row sidebar__head">
         <h2>{t('workspace.canvases')}</h2>
         <span className="count">{canvases.length}</span>
         <IconButton
