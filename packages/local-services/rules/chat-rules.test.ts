@@ -539,6 +539,7 @@ describe('other wishes', () => {
 
   it.each([
     ['Draw a dargon', 'I know no shape'],
+    ['Draw a yellow one', 'I know no shape'],
     ['Draw a house plan', 'I know no shape'],
     ['Poster of the moon landing', '“the moon landing”'],
     ['Draw a dragon, but tell me first what it costs', 'I know no shape'],

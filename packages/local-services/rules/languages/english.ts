@@ -57,7 +57,7 @@ export const english: Language = {
     asking:
       /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
-      /^(?:it|one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:one|story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: into an? [\w ]+)?$/i,
+      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: into an? [\w ]+)?$/i,
     someCards:
       /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
