@@ -86,8 +86,8 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
 const otherVerb =
   /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把|^(?:\S+ ){1,3}(?:is|are|was|were|ist|sind|est|sont|es|son)\s/iu;
 /** "Slogan ideas for a bike shop", but not "My ideas for the shop" */
-const another = '(?:(?!(?:the|this|that|these|my|your|our|i|no)\\s)\\S+\\s)?';
-const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
+const another = '(?:(?!(?:the|this|that|these|my|your|our|i|no|der|die|das|mein\\w*|le|la|mon|ma|el|mi)\\s)\\S+\\s)?';
+const japaneseWish = /(?:(?<!止め|消し|読ん|見|聞い)[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
 function isOrder(words: string, work: RegExp, { grammar, code }: Language): boolean {
@@ -95,9 +95,12 @@ function isOrder(words: string, work: RegExp, { grammar, code }: Language): bool
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
   const begun = blankIn({ code }) ? asked + said.slice(asked.length).replace(grammar.about, '') : said;
-  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：])`, 'iu').test(begun)) return true;
-  if (new RegExp(`^${another}(?:${work.source})\\s(?:for|about|of)\\s`, 'iu').test(said)) return true;
-  if (!work.test(begun) || otherVerb.test(begun.slice(asked.length))) return false;
+  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`, 'iu').test(begun)) return true;
+  if (begun !== said && new RegExp(`^${another}(?:${work.source})\\P{L}*$`, 'iu').test(begun)) return true;
+  const wanted = begun.slice(asked.length);
+  // "Make the music softer" wants no other music.
+  const isThere = new RegExp(`^(?:the|die|das|den|la|le|el)\\s(?:${work.source})\\s\\p{L}`, 'iu').test(wanted);
+  if (!work.test(begun) || otherVerb.test(wanted) || isThere) return false;
   // Japanese says last what is to be done.
   if (code === 'ja')
     return japaneseWish.test(words) || words.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0;

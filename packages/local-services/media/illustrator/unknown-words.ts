@@ -91,7 +91,8 @@ export function unknownIn(words: string): string | undefined {
     .split(phraseEnd)
     .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
   const unknown = phrases.find(
-    (phrase, index) => !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0),
+    (phrase, index) =>
+      !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0 && !work.test(phrase)),
   );
   return (phrases.length > 0 ? unknown : words)?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
 }

@@ -11,7 +11,7 @@ export const german: Language = {
   code: 'de',
   colon: ': ',
   marks:
-    /\b(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|danke|ideen|auf|im|über|karten?|zeichne|stopp?)(?!\p{L})/giu,
+    /(?<!\p{L})(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|danke|ideen|auf|im|über|karten?|zeichne|stopp?)(?!\p{L})/giu,
   wishes: {
     page: /(?:web|internet)-?seite|website|homepage|landing ?page/i,
     film: /storyboard|drehbuch|\bplan\w*\b.*(?:film|video|clip|spot)/i,

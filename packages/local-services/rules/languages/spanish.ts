@@ -11,7 +11,7 @@ export const spanish: Language = {
   code: 'es',
   colon: ': ',
   marks:
-    /(?<!\p{L})(?:el|la|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas?|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres|(?<=(?:un|la) )\p{L}+[ao])(?![\p{L}\d])|[¿¡ñó]/giu,
+    /(?<!\p{L})(?:el|la|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas?|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres|(?<=(?:un|tu) )\p{L}+o|(?<=(?:la|tu) )\p{L}+a)(?![\p{L}\d])|[¿¡ñó]/giu,
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
