@@ -5,6 +5,7 @@ import type { VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isTextFileName } from '../../../shared/files/node-text-files.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
+import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import { titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
 import type { ArrivalInParts } from '../vevavi/layout/arrival-rows.js';
@@ -17,18 +18,7 @@ import type { VevaviCardFile, VevaviFileScanHost } from './vevavi-file-hosts.js'
 import { type FoundFile, type FoundFileOwner, foundFileRecipe, type VevaviFoundFiles } from './vevavi-found-files.js';
 
 export interface TakeOverDeps {
-  documents: Pick<
-    VevaviDocumentRepository,
-    | 'findDocumentNode'
-    | 'findNodeRecords'
-    | 'updateNodeFileMtime'
-    | 'withoutNews'
-    | 'markNodesTrashed'
-    | 'listNodeRelations'
-    | 'updateNodeFromExternalFile'
-    | 'updateNodeFileBinding'
-    | 'updateNodeFileBindingAndData'
-  >;
+  documents: VevaviDocumentRepository;
   nodeRevisions: Pick<NodeRevisionRepository, 'record' | 'find' | 'markWorkspaceRevisionMetadataOnly'>;
   foundFiles: VevaviFoundFiles;
   keeper: Pick<VevaviContentKeeper, 'keepWorkspaceRevision' | 'followFile'>;
@@ -89,7 +79,18 @@ export function takeOverOutsideChanges(
       const changedNodeIds = [...missing, ...[...renamed, ...edited].map(({ card }) => card)].map(
         ({ nodeId }) => nodeId,
       );
-      const changes = changedVevaviNodeUpserts(documents, vevaviId, [...changedNodeIds, ...addedNodeIds]);
+      // Pages make room for longer texts too, but nobody can undo that.
+      const editedNodes = documents.findDocumentNodes(
+        vevaviId,
+        edited.map(({ card }) => card.nodeId),
+      );
+      const groupIds = new Set(editedNodes.flatMap(({ groupId }) => groupId ?? []));
+      const room = refitVevaviGroups(deps, vevaviId, [...groupIds]);
+      const changes = changedVevaviNodeUpserts(documents, vevaviId, [
+        ...changedNodeIds,
+        ...addedNodeIds,
+        ...room.changedNodeIds,
+      ]);
       if (passed.length === 0) return changes;
       const nodeIds = passed.map(({ nodeId }) => nodeId);
       const trashedAt = now();

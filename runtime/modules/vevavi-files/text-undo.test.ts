@@ -58,8 +58,8 @@ it('takes back each text that the user has saved, and leaves alone what the agen
   expect(look()).toEqual(['Plan', 'Five', 'Five\n']);
 });
 
-it('gives back the room that a longer text has taken from others', () => {
-  const { services, vevaviId, nodeId, node, addText, describe, undo } = openEditedText();
+it('gives back the room that a longer text has taken from others', async () => {
+  const { services, vevaviId, nodeId, node, addText, describe, undo, pathOf, read } = openEditedText();
   const { groupId } = services.vevaviGrouping.createGroup(vevaviId, {
     title: 'Plans',
     nodeIds: [nodeId, addText('More', 'One')],
@@ -70,10 +70,17 @@ it('gives back the room that a longer text has taken from others', () => {
   services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [below] });
   const places = () => [node(groupId).data.height, node(other).position.y];
   const before = places();
-  describe(nodeId, 'Two\n'.repeat(8));
-  for (const [index, place] of places().entries()) expect(place).toBeGreaterThan(before[index]!);
-  undo();
-  expect(places()).toEqual(before);
+  const longText = 'Two\n'.repeat(8);
+  const writeFile = async () => {
+    writeFileSync(pathOf('Plan.md'), longText);
+    read();
+  };
+  for (const write of [() => describe(nodeId, longText), () => services.vevaviFileScan.asAgent(vevaviId, writeFile)]) {
+    await write();
+    for (const [index, place] of places().entries()) expect(place).toBeGreaterThan(before[index]!);
+    undo();
+    expect(places()).toEqual(before);
+  }
 });
 
 it('keeps what somebody has just written into the file as a revision', () => {

@@ -12,7 +12,7 @@ export type VevaviFileBindingHost = FoundFileHost &
   Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'projectFileForVersion' | 'persistVevaviWorkspace'>;
 
 export type VevaviFileScanHost = FoundFileHost &
-  Pick<VevaviHost, 'vevaviWorkspace' | 'nextVevaviNodePositions' | 'insertNode' | 'copy'>;
+  Pick<VevaviHost, 'vevaviWorkspace' | 'measuredVevaviNodeSizes' | 'nextVevaviNodePositions' | 'insertNode' | 'copy'>;
 
 export interface ProjectPackageRequests {
   /** Has the package of the project written soon. */

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import type { RequestedKind } from '../../../../shared/contracts/foundation.js';
-import type { VevaviNodeData, VevaviNodeGenerationSpec } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviNodeData, VevaviNodeGenerationSpec, VevaviNodeMove } from '../../../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../../../shared/contracts/vevavi-document.js';
 import { isNodeText, isTextFileName } from '../../../../shared/files/node-text-files.js';
 import { resolveVevaviPath } from '../../../project-folder/project-paths.js';
@@ -12,8 +12,9 @@ import type { VevaviDocumentRepository } from '../ports/vevavi-document-reposito
 import type { VevaviFileBindingInput, VevaviFileJournal } from '../ports/vevavi-file-binding.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
 import { textFileContent } from './created-node-data.js';
-import { refitVevaviGroups } from './refit-vevavi-groups.js';
+import { type GroupRefit, refitVevaviGroups } from './refit-vevavi-groups.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
+import { type PlacedElsewhere, placedElsewhereOf } from './vevavi-node-geometry-mutation-service.js';
 
 /** Who writes, and from what: kept with the revision of the text. */
 export interface VevaviContentRevisionContext {
@@ -64,11 +65,16 @@ export class VevaviNodeContentMutationService {
   }
 
   /** Titles, descriptions and badges, and what drafts are to become. The last update given for a node counts. */
-  update({ sessionOrVevaviId, updates, revision }: VevaviContentUpdate): { updatedNodeIds: string[] } {
+  update({
+    sessionOrVevaviId,
+    updates,
+    revision,
+  }: VevaviContentUpdate): { updatedNodeIds: string[] } & PlacedElsewhere {
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const nodeIds = updates.map(({ nodeId }) => nodeId);
     let texts: readonly WrittenText[] = [];
+    let pushedAway: VevaviNodeMove[] = [];
     const { plan } = mutateVevavi({
       vevaviId,
       read: () => ({ nodes: documents.findDocumentNodes(vevaviId, nodeIds) }),
@@ -82,10 +88,17 @@ export class VevaviNodeContentMutationService {
         for (const { node } of texts) this.#keepText(vevaviId, node, fileJournal);
       },
       reason: ({ changes }) => host.copy('vevavi.reason.batchUpdateNodes', { count: changes.length }),
-      write: ({ changes }, { fileJournal }) =>
-        this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal }),
+      write: ({ changes }, { fileJournal }) => {
+        const written = this.#writeUpdates(vevaviId, changes, texts, { ...revision, fileJournal });
+        const room = this.#makeRoom(
+          vevaviId,
+          texts.map(({ node }) => node),
+        );
+        pushedAway = room.pushedAway;
+        return [...written, ...changedVevaviNodeUpserts(documents, vevaviId, room.changedNodeIds)];
+      },
     });
-    return { updatedNodeIds: plan.changes.map(({ nodeId }) => nodeId) };
+    return { updatedNodeIds: plan.changes.map(({ nodeId }) => nodeId), ...placedElsewhereOf(pushedAway) };
   }
 
   /** What a draft is to become. */
@@ -106,7 +119,10 @@ export class VevaviNodeContentMutationService {
   }
 
   /** Makes the node a text card. */
-  fillText(sessionOrVevaviId: string, fill: VevaviNodeTextFill): { nodeId: string; status: 'filled' } {
+  fillText(
+    sessionOrVevaviId: string,
+    fill: VevaviNodeTextFill,
+  ): { nodeId: string; status: 'filled' } & PlacedElsewhere {
     const { nodeId, text, title, prompt, generation, sourceNodeIds, agentRunId } = fill;
     const { documents, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
@@ -115,6 +131,7 @@ export class VevaviNodeContentMutationService {
     // What the agent replaces, the file keeps as revisions. Without a folder there is none, and only undo can bring it back.
     const isKept = host.vevaviWorkspace(vevaviId) !== undefined;
     // The first text of a card goes with it.
+    let pushedAway: VevaviNodeMove[] = [];
     const canUndo = node !== undefined && (isDraft ? hasText(node) && !isKept : !agentRunId || !isKept);
     mutateVevavi({
       vevaviId,
@@ -135,10 +152,12 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...this.#refitGroupsOf(vevaviId, [node!])]);
+        const room = this.#makeRoom(vevaviId, [node!]);
+        pushedAway = room.pushedAway;
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...room.changedNodeIds]);
       },
     });
-    return { nodeId, status: 'filled' };
+    return { nodeId, status: 'filled', ...placedElsewhereOf(pushedAway) };
   }
 
   /** The texts that go into files: only a new description changes those. */
@@ -186,8 +205,7 @@ export class VevaviNodeContentMutationService {
         content: textFileContent(data),
       });
     }
-    const rewritten = texts.map(({ node }) => node);
-    const rewrittenIds = [...rewritten.map(({ id }) => id), ...this.#refitGroupsOf(vevaviId, rewritten)];
+    const rewrittenIds = texts.map(({ node }) => node.id);
     return [
       ...changes.map((change) => dataPatchChange(nodes.get(change.nodeId)!, change)),
       // The files of these cards have got new revisions.
@@ -208,9 +226,9 @@ export class VevaviNodeContentMutationService {
    * Makes room at once for what the cards say now, so that undo gives it back. Pages do the same when they have drawn the
    * cards, but what they measure nobody can undo.
    */
-  #refitGroupsOf(vevaviId: string, nodes: readonly VevaviDocumentNode[]): string[] {
+  #makeRoom(vevaviId: string, nodes: readonly VevaviDocumentNode[]): GroupRefit {
     const groupIds = new Set(nodes.flatMap(({ groupId }) => groupId ?? []));
-    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds]).changedNodeIds;
+    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds]);
   }
 
   /** A text from before the project had a folder is in no file yet, and only there will it have a history. */

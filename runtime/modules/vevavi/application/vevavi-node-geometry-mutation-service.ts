@@ -76,7 +76,12 @@ export class VevaviNodeGeometryMutationService {
         return told;
       },
     });
-    return { movedNodeIds: plan.changes.map(idOfNode), revision: plan.toRevision, delta, ...ifAny(placedElsewhere) };
+    return {
+      movedNodeIds: plan.changes.map(idOfNode),
+      revision: plan.toRevision,
+      delta,
+      ...placedElsewhereOf(placedElsewhere),
+    };
   }
 
   /**
@@ -121,7 +126,7 @@ export class VevaviNodeGeometryMutationService {
     });
     const resized = documents.findActiveDocumentNode(vevaviId, nodeId)!;
     const { width, height } = resized.kind === 'group' ? groupBounds(resized) : storedSize(resized);
-    return { nodeId, width, height, ...ifAny(placedElsewhere) };
+    return { nodeId, width, height, ...placedElsewhereOf(placedElsewhere) };
   }
 
   /** Whether a card keeps the shape of its picture while it is resized. */
@@ -184,7 +189,7 @@ function elsewhere(
   return places.filter(isElsewhere).map(({ nodeId, x, y }) => ({ nodeId, x, y }));
 }
 
-const ifAny = (placedElsewhere: VevaviNodeMove[]): PlacedElsewhere =>
+export const placedElsewhereOf = (placedElsewhere: VevaviNodeMove[]): PlacedElsewhere =>
   placedElsewhere.length > 0 ? { placedElsewhere } : {};
 
 const idOfNode = ({ nodeId }: { nodeId: string }) => nodeId;
