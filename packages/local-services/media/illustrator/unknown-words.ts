@@ -62,7 +62,9 @@ function isAbout(prompt: string, words: string): boolean {
   const homes = nouns.flatMap(({ shape, place }) => (shapes.includes(shape) ? place : []));
   const places = [...seen.places, ...homes, ...(prompt ? ['sky'] : [])];
   return [
-    ...words.matchAll(/(?:(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}{1,2})/giu),
+    ...words.matchAll(
+      /(?:(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}+?(?=[改换变放去调弄加涂]))/giu,
+    ),
   ].every(([, known = '']) => {
     const meant = readPrompt(known);
     return (
