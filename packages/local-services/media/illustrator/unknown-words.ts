@@ -96,7 +96,8 @@ export function unknownIn(words: string): string | undefined {
     (phrase, index) =>
       !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0 && !work.test(phrase)),
   );
-  return (phrases.length > 0 ? unknown : words)?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '');
+  const told = phrases.length > 0 ? unknown : words;
+  return told?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '') || told;
 }
 
 function isKnown(phrase: string, isFirst: boolean): boolean {
