@@ -99,7 +99,9 @@ function isOrder(words: string, work: RegExp, { grammar, code }: Language): bool
   if (begun !== said && new RegExp(`^${another}(?:${work.source})\\P{L}*$`, 'iu').test(begun)) return true;
   const wanted = begun.slice(asked.length);
   // "Make the music softer" wants no other music.
-  const isThere = new RegExp(`^(?:the|die|das|den|la|le|el)\\s(?:${work.source})\\s\\p{L}`, 'iu').test(wanted);
+  const isThere =
+    new RegExp(`^(?:the|die|das|den|la|le|el)\\s(?:${work.source})\\s\\p{L}`, 'iu').test(wanted) ||
+    new RegExp(`^(?:my|our|this)\\s(?:${work.source})\\s`, 'iu').test(said.slice(asked.length));
   if (!work.test(begun) || otherVerb.test(wanted) || isThere) return false;
   // Japanese says last what is to be done.
   if (code === 'ja')
