@@ -9,6 +9,7 @@ import { PaidRunProgress } from '../direct-generation/paid-run.js';
 import { References } from '../direct-generation/reference-chips.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
+import { useIsWriting } from '../direct-generation/use-is-writing.js';
 import { useLeaving } from '../direct-generation/use-leaving.js';
 import { currentRevision } from '../rules/node-content.js';
 import { initialTextModel, initialTextPrompt } from './text-prompt.js';
@@ -24,8 +25,9 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
     modelId: initialTextModel(props),
   });
   const { prompt, modelId } = entry.values;
+  const isWriting = useIsWriting(node.id);
   const leaving = useLeaving(() => void props.onEntered());
-  if (busy || sending) {
+  if (sending || (busy && !isWriting)) {
     const { run } = props;
     // With the run of the conversation, all else that it does would end.
     const onStop = run?.vevaviNodeId ? props.onStop : undefined;
@@ -52,9 +54,9 @@ export function VevaviTextGenerationBar(props: TextGenerationBarInput): ReactNod
           />
         }
         note={t('directGeneration.requiresPower')}
-        submit={<PaidSubmit disabled={!prompt.trim() || !modelId} />}
+        submit={<PaidSubmit disabled={busy || !prompt.trim() || !modelId} />}
         onSubmit={async () => {
-          if (!prompt.trim() || !modelId) return;
+          if (busy || !prompt.trim() || !modelId) return;
           setSending(true);
           await props.onEntered();
           if (await onGenerate({ prompt: prompt.trim(), modelId })) entry.forget();
