@@ -48,8 +48,8 @@ describe('a board of ideas', () => {
   it('follows the form, and what the user says in between', () => {
     const canvas = new PracticeCanvas();
     canvas.answer = { status: 'submitted', values: { 'board.topic': 'Tea', 'board.count': '3' } };
-    const steering = (words: string) => `[USER_STEERING]\n${words}\n[/USER_STEERING]`;
-    canvas.interruptions.set(2, steering('Make the rest about coffee')).set(3, steering('also add the price'));
+    canvas.interruptions.set(2, 'Make the rest about coffee');
+    canvas.interruptions.set(3, '[USER_STEERING]\nalso add the price\n[/USER_STEERING]');
     canvas.say('Ideas, please');
     const texts = canvas.cards.map(({ text }) => text);
     expect(texts[0]).toContain('Tea');

@@ -78,8 +78,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
       tasks.pop();
       exchange.events[0] = { said: `${asked.replace(/[\s.!?。！？]+$/, '')}${language.colon}${words}` };
     }
-    // After a stop nothing goes on by itself.
-    if (language.wishes.goOn.test(words)) {
+    if (language.wishes.goOn.test(words) || steers(exchange, words, { before: tasks.at(-1), language })) {
       // What was said in between has had its answer.
       while (tasks.length > 1 && isSmallTalk(tasks.at(-1), language)) tasks.pop();
       const before = tasks.pop();
@@ -200,6 +199,20 @@ function goalOfShot(tasks: readonly Exchange[], words: string, language: Languag
   const before = tasks.map((task) => wordsIn(task.events)[0] ?? '').findLast((said) => !isShotAlone(said)) ?? '';
   const goal = goalIn(before, language);
   return (goal === 'picture' || goal === 'clip') && shotNumberIn(before, language) !== undefined ? goal : undefined;
+}
+
+/**
+ * Tells whether the words were said in the middle of the work and add to it, or name another subject for the rest. After a stop
+ * nothing goes on by itself: a question that is closed leaves no result.
+ */
+function steers(
+  { answer }: Exchange,
+  words: string,
+  { before, language }: { before: Exchange | undefined; language: Language },
+): boolean {
+  const latest = before?.events.at(-1);
+  const isAtWork = answer === '' && latest !== undefined && 'call' in latest && latest.result !== undefined;
+  return isAtWork && !isAside(words, language) && !goalIn(words, language) && topicIn(words, language) !== undefined;
 }
 
 /** Tells whether the words answer what the film is to be about. */
