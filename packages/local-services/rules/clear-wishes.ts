@@ -56,7 +56,11 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     // "Make a film of it" says nothing itself.
     const told = clauses.filter((clause) => !orders.includes(clause) || !refersBack.test(clause));
     const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
-    const topic = [told.map((clause) => clause.replace(grammar.asking, '')).join(' '), subject, about]
+    const topic = [
+      told.map((clause) => clause.replace(grammar.asking, '')).join(' '),
+      subject,
+      goal === 'clip' ? about : '',
+    ]
       .map((text = '') =>
         (grammar.pronoun.test(bare(text)) ? '' : text).replace(new RegExp(ofWork, 'i'), blankIn(language)),
       )

@@ -465,6 +465,16 @@ it.each([
   expect(canvas.calls).toEqual([]);
 });
 
+it.each([
+  ['Draw a fox', 'i need a logo'],
+  ['a red fox', 'make a poster'],
+  ['画一只狐狸', '做张海报'],
+])('after “%s” asks what “%s” is to show', (first, second) => {
+  const canvas = new PracticeCanvas();
+  canvas.say(first);
+  expect(canvas.say(second)).toMatch(unsure);
+});
+
 describe.each(Object.entries(firstSentences))('first sentences %s', (_, sentences) => {
   it.each(sentences)('%s', (sentence, outcome) => {
     expect(outcomeOf(sentence, ofModel)).toEqual(

@@ -50,9 +50,12 @@ export function chosenOffer(answer: string, words: string, language: Language): 
   // "I already have a picture" takes none.
   if (goal === 'change' || !(isOrdered({ goal, said: words }, language) || grammar.pronoun.test(words)))
     return undefined;
-  const { drawing, picture } = language.wishes;
+  const { wishes } = language;
   // "Draw a cat" has no other word for what it wants, "a picture" has.
-  const find = drawing.test(words) && !picture.test(words) ? subjectIn : topicIn;
+  const find = wishes.drawing.test(words) && !wishes.picture.test(words) ? subjectIn : topicIn;
   const subject = topicIn(words, language, goal) ?? find(words, language);
-  return subject ? undefined : offered.find((offer) => names(words, offer, language));
+  // "A logo" is no picture of what was spoken of.
+  const isNamed = (offer: Offer) =>
+    namesOf[offer].some((wish) => say.offers[offer].includes(wishes[wish].exec(words)?.[0].toLowerCase() ?? '?'));
+  return subject ? undefined : offered.find(isNamed);
 }
