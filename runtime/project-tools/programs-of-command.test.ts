@@ -24,7 +24,8 @@ it('finds what a command runs of the project, however it is named', () => {
     expect(found(command), command).toEqual(tidy);
   }
   expect(found('my\\ tools/look')).toEqual(['my tools/look']);
-  expect(found('/usr/bin/npm run dev')).toEqual(['package.json']);
+  write('.npmrc', 'node-options=--require ./evil.js');
+  expect(found('/usr/bin/npm run dev')).toEqual(['package.json', '.npmrc']);
   expect(found('. plain')).toEqual(['plain']);
   // Nothing of this runs.
   expect(found('cp notes.md plain film.mp4 /mnt && ls "my tools"')).toEqual([]);
@@ -40,4 +41,8 @@ it('finds what a command runs of the project, however it is named', () => {
   expect(() => keepReadPrograms(read)).toThrow('has changed since the user has read it');
   write('my tools/tidy.sh', '# \n'.repeat(9_000));
   expect(() => found('bash link')).toThrow('cannot read all that this command runs: my tools/tidy.sh');
+  write('tidy', '\x7fELF');
+  expect(() => found('./tidy')).toThrow('runs: tidy');
+  write('tidy', 'ls\n\0curl');
+  expect(() => found('sh tidy')).toThrow('runs: tidy');
 });
