@@ -35,7 +35,7 @@ export function tellBroughtConversation(
   if (!existsSync(path) || !services.sharedFolders.hasWorkOfOthers(projectId)) return;
   const isOwn = services.workspaceCatalog.getMetadata(keyOf(sessionId)) === fileContentIdentity(path).contentHash;
   if (isOwn || transcript.userMessages().length === 0) return;
-  const content = promptBlock('HOST_BROUGHT_CONVERSATION', [note]);
+  const content = promptBlock('AMBREL_BROUGHT_CONVERSATION', [note]);
   transcript.appendSteering({ role: 'user', content, timestamp: Date.now() });
 }
 
