@@ -1,6 +1,7 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { setSilent } from '../../platform/silent-folders.js';
 import { resolveDesktopStorageLayout } from '../data-root/desktop-storage-layout.js';
 import { copyWorkspaceDaily } from './daily-copies.js';
 import { findLastBackup, isWorkspaceDamaged, replaceDamagedWorkspace } from './damaged-workspace.js';
@@ -104,7 +105,10 @@ it('sets a damaged database without a backup aside, and knows which projects to 
   mkdirSync(join(folder, '.ambrel'), { recursive: true });
   writeFileSync(join(folder, '.ambrel/project.json'), '{}');
   mkdirSync(join(layout.managedProjectsRoot, 'Holiday'));
+  // The runtime had not heard of the folder yet when it met the damage.
+  setSilent(folder, true);
   const kept = setWorkspaceAside(layout);
+  setSilent(folder, false);
   expect(readFileSync(join(kept, 'workspace.sqlite'))).toEqual(damaged);
   startRuntime(await prepare(root));
   expect(findLostWorkspace(layout)).toEqual({

@@ -41,7 +41,9 @@ export function findLostWorkspace(
   const projectFolders = readJsonStateFile(notePath(layout), readFolders);
   const [last] = existsSync(damagedRoot(layout)) ? readdirSync(damagedRoot(layout)).sort().slice(-1) : [];
   if (!projectFolders || last === undefined) return undefined;
-  return { projectFolders, damagedDatabase: join(damagedRoot(layout), last, basename(layout.databasePath)) };
+  // Only now: while the damage was met, a folder may have counted as away for a moment.
+  const present = projectFolders.filter((folder) => existsSync(join(folder, '.ambrel', 'project.json')));
+  return { projectFolders: present, damagedDatabase: join(damagedRoot(layout), last, basename(layout.databasePath)) };
 }
 
 export function forgetLostWorkspace(layout: DesktopStorageLayout): void {
@@ -66,7 +68,7 @@ function findProjectFolders(layout: DesktopStorageLayout): string[] {
     ? readdirSync(managedProjectsRoot).map((name) => join(managedProjectsRoot, name))
     : [];
   const known = readProjectFolders(databasePath) ?? readNotedFolders(layout) ?? [];
-  return [...new Set([...managed, ...known])].filter((folder) => existsSync(join(folder, '.ambrel', 'project.json')));
+  return [...new Set([...managed, ...known])];
 }
 
 function readProjectFolders(databasePath: string): string[] | undefined {
