@@ -78,7 +78,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
       tasks.pop();
       exchange.events[0] = { said: `${asked.replace(/[\s.!?。！？]+$/, '')}${language.colon}${words}` };
     }
-    if (language.wishes.goOn.test(words) || steers(exchange, words, { before: tasks.at(-1), language })) {
+    if (language.wishes.goOn.test(words) || steers(exchange, words, tasks.at(-1), language)) {
       // What was said in between has had its answer.
       while (tasks.length > 1 && isSmallTalk(tasks.at(-1), language)) tasks.pop();
       const before = tasks.pop();
@@ -202,17 +202,16 @@ function goalOfShot(tasks: readonly Exchange[], words: string, language: Languag
 }
 
 /**
- * Tells whether the words were said in the middle of the work and add to it, or name another subject for the rest. After a stop
- * nothing goes on by itself: a question that is closed leaves no result.
+ * Tells whether the words add to a board that is being made: "Also think of the weather". After a stop nothing goes on by itself: a
+ * question that is closed leaves no result.
  */
-function steers(
-  { answer }: Exchange,
-  words: string,
-  { before, language }: { before: Exchange | undefined; language: Language },
-): boolean {
+function steers({ answer }: Exchange, words: string, before: Exchange | undefined, language: Language): boolean {
+  const { wishes, grammar } = language;
   const latest = before?.events.at(-1);
   const isAtWork = answer === '' && latest !== undefined && 'call' in latest && latest.result !== undefined;
-  return isAtWork && !isAside(words, language) && !goalIn(words, language) && topicIn(words, language) !== undefined;
+  const isBoard = isAtWork && goalIn(wordsIn(before?.events ?? [])[0] ?? '', language) === 'board';
+  const isAdded = wishes.also.test(words) || grammar.asking.test(words);
+  return isBoard && isAdded && !isAside(words, language) && !goalIn(words, language);
 }
 
 /** Tells whether the words answer what the film is to be about. */
