@@ -540,6 +540,8 @@ describe('other wishes', () => {
   it.each([
     ['Draw a dargon', 'I know no shape'],
     ['Draw a yellow one', 'I know no shape'],
+    ['Draw one in the snow', 'I know no shape'],
+    ['再来一张在雪地里的', '没有对应的剪纸'],
     ['Draw a house plan', 'I know no shape'],
     ['Poster of the moon landing', '“the moon landing”'],
     ['Draw a dragon, but tell me first what it costs', 'I know no shape'],

@@ -24,7 +24,7 @@ const work =
   /\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b/;
 /** Is seen in no picture by itself. */
 const nothing = new RegExp(
-  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|one|two|three|four|five|me|short|little|nice)\b\s*)*(?:${work.source})?\P{L}*$`,
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|little|nice)\b\s*)*(?:${work.source})?\P{L}*$`,
   'iu',
 );
 const mostWords = 5;
@@ -103,6 +103,8 @@ export function unknownIn(words: string): string | undefined {
 function isKnown(phrase: string, isFirst: boolean): boolean {
   // Pictures hold no letters.
   if (/["“«「『《他她像]/.test(phrase) || / (?:is|are|was|were) /.test(phrase)) return false;
+  // "One more, in the snow" leaves out who is there.
+  if (isFirst && /^在.*的$/.test(phrase)) return false;
   // Whoever says more tells something.
   if (phrase.trim().split(' ').length > mostWords) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;

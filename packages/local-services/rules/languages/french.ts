@@ -11,7 +11,7 @@ export const french: Language = {
   code: 'fr',
   colon: ' : ',
   marks:
-    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|ne|pas|ta|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})|[àèêçù]/giu,
+    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|ne|pas|ta|en|alors|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})|[àèêçù]/giu,
   wishes: {
     page: /(?:page|site) (?:web|internet)/i,
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
