@@ -14,7 +14,7 @@ const things = [
 ].join('|');
 const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
-const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧啊呀哦]*[\\s\\d'()-]*$`, 'i');
+const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧啊呀哦坐站躺趴睡跑飞走游]*[\\s\\d'()-]*$`, 'i');
 const styleAtEnd = new RegExp(`[\\u4e00-\\u9fff](?:${patternsOf(({ kind }) => kind === 'finish')})$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
@@ -22,9 +22,11 @@ const look = new RegExp(
 );
 const work =
   /\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b/;
-/** Is seen in no picture by itself. */
+/** How somebody is in a picture, whether or not it shows just that. */
+const posture = '(?:sit|stand|sleep|lie|fl(?:y|ie)|run|swim|rest|wait|look)s?\\b|[坐站躺趴睡跑飞走游]';
+/** Is seen in no picture by itself: "a", "一只", "sits". */
 const nothing = new RegExp(
-  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|little|nice)\b\s*)*(?:${work.source})?\P{L}*$`,
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|little|nice)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han}|${posture}|${work.source})?\P{L}*$`,
   'iu',
 );
 const mostWords = 5;
@@ -36,7 +38,7 @@ const living = nouns.slice(
 /** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
 const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')}) )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
 const phraseEnd = new RegExp(
-  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=[在正])|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
+  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
   'i',
 );
 
