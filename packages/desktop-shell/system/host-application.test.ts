@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmodSync,
   lstatSync,
@@ -30,7 +31,10 @@ it('lets one instance run for each data folder, and tells it of the others', asy
   await vi.waitFor(() => expect(onSecond).toHaveBeenCalledOnce());
 });
 
-it.runIf(process.platform === 'linux')('lets one instance take the place of another that was killed', async () => {
+it.runIf(process.platform === 'linux').each([
+  ['was killed', 0],
+  ['ends, and answers nobody any more', 1_000],
+])('lets one instance take the place of another that %s', async (_how, endsAfterMs) => {
   const folder = temporaryFolder();
   vi.stubEnv('TMPDIR', temporaryFolder());
   await shellFixture(folder).shell.application.acquireSingleInstance(vi.fn());
@@ -39,8 +43,13 @@ it.runIf(process.platform === 'linux')('lets one instance take the place of anot
   vi.stubEnv('TMPDIR', temporaryFolder());
   const { application } = shellFixture(folder).shell;
   const path = join(application.userFolder('temporary'), socket);
-  const killed = `require('net').createServer().listen(${JSON.stringify(path)}, () => process.kill(process.pid, 'SIGKILL'))`;
-  spawnSync(process.execPath, ['-e', killed]);
+  const ends = `require('net').createServer().listen(${JSON.stringify(path)}, () => {
+    require('fs').writeSync(1, 'listening');
+    for (const end = Date.now() + ${endsAfterMs}; Date.now() < end; );
+    process.kill(process.pid, 'SIGKILL');
+  })`;
+  const other = spawn(process.execPath, ['-e', ends]);
+  await once(endsAfterMs ? other.stdout : other, endsAfterMs ? 'data' : 'exit');
   expect(lstatSync(path).isSocket()).toBe(true);
   const starts = [1, 2, 3].map(() => shellFixture(folder).shell.application.acquireSingleInstance(vi.fn()));
   expect((await Promise.all(starts)).sort()).toEqual([false, false, true]);

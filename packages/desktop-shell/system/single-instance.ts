@@ -58,7 +58,8 @@ function tell(address: string): Promise<boolean> {
       isEnding = true;
     });
     socket.on('error', (error: NodeJS.ErrnoException) => {
-      if (isEnding || error.code === 'ECONNREFUSED' || error.code === 'ENOENT') resolve(false);
+      // Reset where it was already too busy with its end to answer.
+      if (isEnding || ['ECONNREFUSED', 'ENOENT', 'ECONNRESET'].includes(error.code ?? '')) resolve(false);
       else reject(error);
     });
     socket.on('close', () => resolve(!isEnding));
