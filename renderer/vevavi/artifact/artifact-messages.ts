@@ -5,7 +5,10 @@ export const artifactMessages = {
   'artifact.audioPreview': ['音频预览 {{name}}', 'Audio preview {{name}}'],
   'artifact.noContent': ['还没有内容', 'No content yet'],
   'artifact.pictureTooLarge': ['图片太大，无法在这里显示', 'This picture is too large to be shown here'],
-  'artifact.unreadable': ['无法显示这个文件，它可能已损坏', 'This file cannot be shown. It may be damaged.'],
+  'artifact.unreadable': [
+    '无法显示这个文件。它可能已损坏，或者这里不支持它的格式',
+    'This file cannot be shown. It may be damaged, or in a format that is unknown here.',
+  ],
   'artifact.textEditorLabel': ['编辑文本节点内容', 'Edit Text Node content'],
   'artifact.textPlaceholder': ['输入文本内容…', 'Enter text content…'],
   'artifact.textSaveHint': ['按 Ctrl + Enter 保存', 'Press Ctrl + Enter to save'],

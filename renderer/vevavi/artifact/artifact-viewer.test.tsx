@@ -212,7 +212,9 @@ test('a picture that cannot be read says so at once', async () => {
   const item = asset('torn.png', 'image');
   const page = renderPage(<ArtifactContentPane item={item} />);
   await act(async () => void page.container.querySelector('img')?.dispatchEvent(new Event('error')));
-  expect(page.container.textContent).toBe('torn.pngThis file cannot be shown. It may be damaged.');
+  expect(page.container.textContent).toBe(
+    'torn.pngThis file cannot be shown. It may be damaged, or in a format that is unknown here.',
+  );
 });
 
 test('a page of the agent gets no rights at all', () => {
