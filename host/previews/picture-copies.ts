@@ -144,7 +144,9 @@ async function reduce(picture: Uint8Array): Promise<Copies> {
   const copies = new Map<PictureCopySide, Uint8Array>();
   if (!formatOfBytes('image', picture)) return copies;
   const { default: sharp } = await import('sharp');
-  const open = (from: Uint8Array) => sharp(from, { sequentialRead: true, limitInputPixels: mostPixels });
+  // Browsers read over the small faults that many cameras leave in their files.
+  const reading = { failOn: 'error', sequentialRead: true, limitInputPixels: mostPixels } as const;
+  const open = (from: Uint8Array) => sharp(from, reading);
   const { width, height, pages = 1, hasAlpha, space, format } = await open(picture).metadata();
   if (pages > 1) return copies;
   let source = picture;
