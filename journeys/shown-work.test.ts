@@ -33,7 +33,8 @@ test('what the agent makes is seen at once and can be read, also after the proje
   await user.openProject('Bakery');
   await expect.poll(() => look(user)).toEqual(all);
 
-  // From too far away to read anything.
+  // From too far away to read anything, with a card on another one.
+  await user.cards('Look').first().dragTo(user.cards('Script').first());
   await user.page.locator('.vevavi-flow').hover();
   await user.page.keyboard.down('Control');
   for (let turn = 0; turn < 10; turn += 1) await user.page.mouse.wheel(0, 200);

@@ -9,10 +9,10 @@ import { resultsOf, sinceLast, tools } from './tool-results.js';
 
 const largestPage = 100;
 
-/** Puts the selected cards in order, or all of them. */
+/** Puts the selected cards in order, or all of them: a single one has no order. */
 export function arrangeCanvas(task: Task): ChatPart[] {
   const selected = task.canvas.selection.map(({ nodeId }) => nodeId);
-  const ids = selected.length > 0 ? selected : undefined;
+  const ids = selected.length > 1 ? selected : undefined;
   const { say, grammar } = task.language;
   const some = ids ? undefined : wordsIn(task.events).find((words) => grammar.someCards.test(words));
   const { cards, nextPage } = readCanvas(task, ids);
