@@ -69,7 +69,7 @@ function useBarPlace(
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
   const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage' | 'stays'>>();
   /** The place that was chosen freely, and for what height. */
-  const chosen = useRef<{ choice: number; height: number }>(undefined);
+  const chosen = useRef<{ nodeId: string; choice: number; height: number }>(undefined);
   useLayoutEffect(() => {
     const element = bar.current;
     const stage = element?.closest<HTMLElement>('.react-flow');
@@ -95,6 +95,7 @@ function useBarPlace(
             ...wish,
             ...sizes,
             stays,
+            stood: chosen.current?.nodeId === nodeId ? chosen.current.choice : undefined,
             card: onScreen(node, viewport),
             others: othersInView(nodesStore.getState().nodeLookup, { nodeId, viewport, stage: sizes.stage }),
           },
@@ -103,7 +104,7 @@ function useBarPlace(
       : undefined;
   const tellPlace = useEffectEvent((choice: number) => {
     if (!sizes) return;
-    if (stays === undefined) chosen.current = { choice, height: sizes.bar.height };
+    if (stays === undefined) chosen.current = { nodeId, choice, height: sizes.bar.height };
     onPlaced?.({ bar: sizes.bar, stays: choice });
   });
   const choice = place?.choice;

@@ -30,6 +30,12 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     },
     { x: 290, y: 696 },
   ],
+  ['where it stood, as long as that is free', { card: at(400, 300), stood: 1 }, { x: 290, y: 64 }],
+  [
+    'elsewhere once a card has come there',
+    { card: at(400, 300), stood: 1, others: [at(400, 100)] },
+    { x: 290, y: 516 },
+  ],
   ['where it has grown', { card: at(400, 500), stays: 0 }, { x: 290, y: 528 }],
   ['over a card that fills the stage', { card: at(0, 0, 1_000, 800) }, { x: 290, y: 584 }],
 ])('a bar stands %s', (_name, place, expected) => {

@@ -24,6 +24,8 @@ export interface BarPlace {
   others?: readonly Rectangle[];
   /** Which place the bar has: one that grows must not leave it under the hand. */
   stays?: number;
+  /** Where the bar stands: at its card it goes on standing there as long as that covers nothing. */
+  stood?: number;
 }
 
 /**
@@ -31,7 +33,7 @@ export interface BarPlace {
  * any. `choice` says which of its places it has got.
  */
 export function placeBar(wish: BarPlace): Point & { choice: number } {
-  const { card, bar, stage, side, above = 0, taken, others = [], stays } = wish;
+  const { card, bar, stage, side, above = 0, taken, others = [], stays, stood = -1 } = wish;
   const over = {
     x: card.x + card.width / 2 - bar.width / 2,
     y: card.y - titleHeight - barDistance - above - bar.height,
@@ -55,7 +57,7 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   const titledCard = { ...card, y: card.y - titleHeight - above, height: card.height + titleHeight + above };
   const inTheWay = [titledCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
   const covered = places.map((place) => Math.max(...inTheWay.map((each) => coveredShare(each, { ...place, ...bar }))));
-  const free = covered.indexOf(0);
+  const free = stood < atCard.length && covered[stood] === 0 ? stood : covered.indexOf(0);
   const least = covered.indexOf(Math.min(...covered.slice(atCard.length)), atCard.length);
   const choice = free === -1 ? least : free;
   return { ...places[choice]!, choice };
