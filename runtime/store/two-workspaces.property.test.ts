@@ -147,6 +147,15 @@ const examples: Choice[][] = [
     ['share', true, 0],
     ['remove', false, 2],
   ],
+  // What an agent remembers is shown to whoever opens the project, which is no change of theirs.
+  [
+    ['create', false, 0],
+    ['remove', false, 10],
+    ['remember', true, 0],
+    ['addCanvas', true, 0],
+    ['share', true, 0],
+    ['handOver', true, 0],
+  ],
   // A text is edited and renamed by another program, and the application ends before its folder says so.
   [
     ['editOutside', true, 7],

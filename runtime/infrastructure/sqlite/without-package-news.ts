@@ -1,20 +1,23 @@
 import type { SQLiteConnection } from './connection.js';
 import { preparedStatement } from './prepared-statement.js';
 
-/** Writes rows of a project without marking its package as outdated, if that was up to date. */
+/** Writes rows of a project without marking its package as outdated. Where it is, the time of the last change stays. */
 export function withoutPackageNews<T>(database: SQLiteConnection, projectId: string, write: () => T): T {
-  const completed = preparedStatement<[string], { projectId: string; revision: number; updatedAt: string }>(
+  const before = preparedStatement<
+    [string],
+    { projectId: string; revision: number; status: string; updatedAt: string }
+  >(
     database,
-    `SELECT project_id AS projectId, pending_revision AS revision, updated_at AS updatedAt
-     FROM project_package_outbox WHERE project_id = ? AND status = 'completed'`,
+    `SELECT project_id AS projectId, pending_revision AS revision, status, updated_at AS updatedAt
+     FROM project_package_outbox WHERE project_id = ? AND status IN ('completed', 'pending')`,
   ).get(projectId);
   const result = write();
-  if (completed) {
+  if (before) {
     preparedStatement(
       database,
-      `UPDATE project_package_outbox SET pending_revision = @revision, status = 'completed', updated_at = @updatedAt
+      `UPDATE project_package_outbox SET pending_revision = @revision, status = @status, updated_at = @updatedAt
        WHERE project_id = @projectId`,
-    ).run(completed);
+    ).run(before);
   }
   return result;
 }

@@ -124,10 +124,10 @@ export class PortableProjectRestoreService implements Pick<PortableProjects, 're
       if (input.manifest.schema === 'ambrel.project.v2') {
         const { knownPackages } = this.#deps;
         const isNew = existingProjectId === undefined && replaces === undefined;
-        const isUnchanged = isAsInPackage(project, input);
-        const isComplete = replaces !== undefined || (damage.paths.length === 0 && isUnchanged && keepsAll(ids));
+        const isAsWritten = damage.paths.length === 0 && isAsInPackage(project, input) && keepsAll(ids);
+        const isComplete = replaces !== undefined || isAsWritten;
         if (isNew) knownPackages.forget(projectId);
-        knownPackages.adopt(projectId, input.manifest.package, { isComplete, isUnchanged: isNew && isUnchanged });
+        knownPackages.adopt(projectId, input.manifest.package, { isComplete, isUnchanged: isNew });
       }
       return rows;
     };

@@ -79,7 +79,8 @@ export interface KnownPackages {
   listKnownTimes(projectId: string): string[];
   /**
    * Takes it for known, because its content is here, and lets the next one be counted on from it. Complete: it says all that
-   * the workspace knows. Unchanged: it says so but for ids, and nobody is to take the next one for somebody's work.
+   * the workspace knows. Unchanged: nobody has worked here since, and the next one is not to be taken for somebody's
+   * work.
    */
   adopt(
     projectId: string,
