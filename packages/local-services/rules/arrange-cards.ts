@@ -1,7 +1,7 @@
 import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
-import { type Frame, layOutCards, type PlacedCard } from './lay-out-cards.js';
+import { type Frame, isTidy, layOutCards, type PlacedCard } from './lay-out-cards.js';
 import { numberIn } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -15,11 +15,13 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   const ids = selected.length > 1 ? selected : undefined;
   const { say, grammar } = task.language;
   const some = ids ? undefined : wordsIn(task.events).find((words) => grammar.someCards.test(words));
-  const { cards, nextPage } = readCanvas(task, ids);
+  const { cards, others, nextPage } = readCanvas(task, ids);
   // "These two" are clear where there are no others.
   const isUnclear = some !== undefined && nextPage === undefined && cards.length > 0 && numberIn(some) !== cards.length;
   if (isUnclear) return [{ text: say.whichCards }];
-  return arrangeCards(task, ids) ?? [{ text: cards.length > 0 ? say.arranged(cards.length) : say.emptyCanvas }];
+  const isDone = nextPage === undefined && isTidy(cards, others);
+  const next = isDone ? undefined : arrangeCards(task, ids);
+  return next ?? [{ text: cards.length > 0 ? say.arranged(cards.length) : say.emptyCanvas }];
 }
 
 /** The next call that brings these cards in order; `undefined` when they are, or when nothing can be done about it. */

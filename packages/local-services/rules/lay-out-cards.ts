@@ -36,7 +36,7 @@ export function layOutCards(
   relations: readonly Relation[],
   others: readonly Frame[],
 ): PlacedCard[] {
-  if (cards.length === 0 || isTidy(cards, others)) return [...cards];
+  if (cards.length === 0) return [];
   const blocks = families(cards, relations).map((family) => blockOf(family, relations));
   const whole = stack(blocks, wideGap);
   const corner = cornerFor(cards, others, whole);
@@ -47,7 +47,7 @@ export function layOutCards(
 const leastGap = 24;
 
 /** Tells whether all stand clear of each other, and each in line with another one: somebody has given them these places. */
-function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): boolean {
+export function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): boolean {
   return cards.every((card) => {
     const neighbours = cards.filter((other) => other !== card);
     const room = { ...card, width: card.width + leastGap, height: card.height + leastGap };
