@@ -147,6 +147,11 @@ const examples: Choice[][] = [
     ['share', true, 0],
     ['remove', false, 2],
   ],
+  // A shared folder lacks the package, and nobody has changed anything.
+  [
+    ['loseThePackage', false, 3],
+    ['copy', false, 3],
+  ],
   // What an agent remembers is shown to whoever opens the project, which is no change of theirs.
   [
     ['create', false, 0],

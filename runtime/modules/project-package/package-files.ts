@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { type ProjectAssetManifest, projectAssetManifestExists } from '../../project-folder/project-assets.js';
@@ -17,7 +17,7 @@ export function hasPresentPackage(projectRoot: string): boolean {
   return readPresentManifest(projectRoot) !== undefined;
 }
 
-/** Whether the package that was written or taken over last is the one in the folder, whatever has become of its files. */
+/** Whether the package that was written or taken over last is the one in the folder, whoever has changed its files since. */
 export function hasLastPackage({
   projectId,
   projectRoot,
@@ -27,7 +27,8 @@ export function hasLastPackage({
   const manifest = readPresentManifest(projectRoot);
   if (manifest?.id !== projectId || manifest.package.checkpointRevision !== projectedRevision) return false;
   // Others count their packages, too, and may have come as far.
-  return manifest.package.updatedAt === attemptedAt;
+  if (manifest.package.updatedAt !== attemptedAt) return false;
+  return existsSync(resolveProjectPath(projectRoot, projectStateDatabaseRelativePath));
 }
 
 /**
