@@ -152,6 +152,10 @@ const examples: Choice[][] = [
     ['loseThePackage', false, 3],
     ['copy', false, 3],
   ],
+  [
+    ['damageFolder', false, 7],
+    ['share', false, 3],
+  ],
   // What an agent remembers is shown to whoever opens the project, which is no change of theirs.
   [
     ['create', false, 0],

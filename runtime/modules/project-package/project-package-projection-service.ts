@@ -124,9 +124,7 @@ export class ProjectPackageProjectionService {
 
   /** Called at the start, where packages are mended, too. Most are as they should be, and writing all would take long. */
   persistUnlessWhole(projectId: string): boolean {
-    const isShared = this.#deps.repository.hasWorkOfOthers(projectId);
-    const isWhole = this.wholeSince(projectId) !== undefined;
-    return isWhole || (isShared ? this.persistIfBehind(projectId) : this.persist(projectId));
+    return this.wholeSince(projectId) !== undefined || this.persist(projectId);
   }
 
   /** Fails when the folder lacks something and cannot be written. One that is away may have all. */
