@@ -36,7 +36,7 @@ const living = nouns.slice(
   nouns.findIndex(({ shape }) => shape === 'hat'),
 );
 /** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
-const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')}) )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
+const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')})s? )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
 const phraseEnd = new RegExp(
   String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
   'i',
