@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -155,6 +155,8 @@ describe('generation', () => {
     const draw = (textDescription: string) => picture(first, 'z-image', { textDescription, aspectRatio: '1:1' });
     const [boat, fox] = [await draw('A boat on a lake'), await draw('A red fox in the snow')];
     await first.services.close();
+    // A crash in the middle of writing
+    appendFileSync(join(folder, 'drawn-pictures.txt'), '%7B%22recipe%22%3A%5B%22A%2\n');
     const next = await openServices({ identity });
     const look = async (bytes: Uint8Array) => [...(await sharp(bytes).resize(6, 6, { fit: 'fill' }).raw().toBuffer())];
     const change = async (textDescription: string) => {
