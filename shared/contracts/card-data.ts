@@ -99,6 +99,8 @@ export const cardTitleLength = 300;
 /** Everything that a card holds. Types and checks come from here; members that nobody describes stay as they are. */
 export const cardMembers = {
   title: { test: text(cardTitleLength), reach: 'anywhere', of: 'content' },
+  // That title, where it is known that somebody has given it: no content takes it away, even one that it could be from.
+  givenTitle: { test: unsure<string>(), reach: 'anywhere', of: 'content' },
   description: { test: anyText, reach: 'anywhere', of: 'content' },
   eyebrow: { test: anyText, reach: 'anywhere', of: 'content' },
   badge: { test: anyText, reach: 'anywhere', of: 'content' },

@@ -114,8 +114,8 @@ function followFile({ documents, keeper, host }: TakeOverDeps, vevaviId: string,
     [before.base, after.base],
     [before.name, after.name],
   ]);
-  const title = titles.get(node.data.title ?? '') ?? node.data.title;
-  const data = { ...node.data, title };
+  const givenTitle = titles.get(node.data.title ?? '');
+  const data = { ...node.data, ...(givenTitle !== undefined && { title: givenTitle, givenTitle }) };
   documents.updateNodeFileBindingAndData({ vevaviId, nodeId: node.id, filePath, fileMtimeMs: mtimeMs, data });
   const workspace = host.vevaviWorkspace(vevaviId);
   if (workspace) keeper.followFile(workspace, node, file);

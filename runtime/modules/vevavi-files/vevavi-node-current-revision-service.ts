@@ -3,7 +3,7 @@ import { parse } from 'node:path';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
-import { isNodeText } from '../../../shared/files/node-text-files.js';
+import { isNodeText, isTextFileName } from '../../../shared/files/node-text-files.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { writeFlushedText } from '../../project-folder/copy-content.js';
@@ -13,7 +13,7 @@ import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-n
 import { textBelowTitle, textFileContent } from '../vevavi/application/created-node-data.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode, VevaviMutationPlan } from '../vevavi/domain/vevavi-document.js';
-import { titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
+import { isTitledByText, titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
 import type { NodeRevisionRepository } from '../vevavi/ports/node-revision-repository.js';
 import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-repository.js';
 import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
@@ -122,12 +122,13 @@ export class VevaviNodeCurrentRevisionService {
     const { documents, keeper, host } = this.#deps;
     const folder = { documents, workspace, journal };
     const isText = !item || revision.contentKind === 'text';
+    const data = withGivenTitle(node);
     const shown = item
-      ? shownItem(node.data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
-      : shownText(node.data, readTextFile(content.source), this.#isTitled(revision));
-    const filePath = isText
-      ? textFilePath(folder, node)
-      : itemFilePath(folder, { ...node, ...shown }, item, node.data.title);
+      ? shownItem(data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
+      : shownText(data, readTextFile(content.source), this.#isTitled(revision));
+    // Texts keep the names of their files.
+    const named = item && isTextFileName(item.name) ? node : { ...node, ...shown };
+    const filePath = isText ? textFilePath(folder, node) : itemFilePath(folder, named, item, node.data.title);
     const fileMtimeMs = replaceNodeFile(keeper, {
       workspace,
       node,
@@ -164,6 +165,11 @@ interface RevisionSwitch {
 
 type ShownRevision = Pick<VevaviDocumentNode, 'kind' | 'data'>;
 
+/** Notes a title that is not from the text while that can be seen: another text may begin with the same words. */
+function withGivenTitle({ data, filePath = '' }: VevaviDocumentNode): VevaviNodeData {
+  return isTextFileName(filePath) && !isTitledByText(data) ? { ...data, givenTitle: data.title } : data;
+}
+
 /** The card with a text. Only where the title stands above it, the next text gets one, too. */
 function shownText(
   { draft, items, previewUrl, localPath, contentKind, ...kept }: VevaviNodeData,
@@ -193,12 +199,14 @@ function shownItem(
   const isText = [item.name, source].some((name) => isNodeText(name, size));
   const fileText = isText ? readTextFile(source) : fileDescription;
   const text = item.kind === 'file' ? fileText : description;
+  const shown = { ...data, items, description };
   return {
     // The scan of the folder gives its files the same kinds.
     kind: item.kind === 'file' ? 'instruction' : 'artifact',
     data: {
       ...data,
-      title: titleWith(item, { ...data, items }),
+      // The file of a text is called after its card.
+      title: (item.kind === 'file' && isText && titleForNodeText(fileText, shown)) || titleWith(item, shown),
       ...(!isLikelyBinaryDescription(text) && { description: text }),
       items: [item],
       contentKind: (contentKind as VevaviNodeData['contentKind']) ?? item.kind,
@@ -207,7 +215,8 @@ function shownItem(
 }
 
 /** A title that names the file, with or without its ending, names the new one. Any other somebody has given to the card. */
-function titleWith(item: ArtifactItem, { title, items = [] }: VevaviNodeData): string {
+function titleWith(item: ArtifactItem, { title, givenTitle, items = [] }: VevaviNodeData): string {
+  if (title && title === givenTitle) return title;
   const stemOf = ({ name }: ArtifactItem) => parse(name).name;
   if (items.some((shown) => title === stemOf(shown))) return stemOf(item);
   return title && items.every(({ name }) => name !== title) ? title : item.name;

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { openCanvasFolder } from '../../testing/canvas-folder-fixture.js';
@@ -51,6 +51,30 @@ it('names a card by its text again, as long as nobody has given it a title', () 
   expect(titles()).toEqual(['Two', 'Plan']);
   for (const nodeId of [unnamed, named]) setCurrent(nodeId, 2);
   expect(titles()).toEqual(['One', 'Plan']);
+});
+
+it('leaves a title alone that somebody has given, whatever its texts and files were called', () => {
+  const { addText, fillText, setCurrent, read, node, pathOf, services, vevaviId } = openCanvasFolder();
+  const nodeId = addText('Fog', 'Fog');
+  const title = () => read().nodes[0]!.data.title;
+  const titlesOf = (numbers: number[]) =>
+    numbers.map((number) => {
+      setCurrent(nodeId, number);
+      return title();
+    });
+  writeFileSync(pathOf('Fog.md'), 'Rain');
+  expect(title()).toBe('Rain');
+  expect(titlesOf([1, 2])).toEqual(['Fog', 'Rain']);
+  // What somebody calls the card may be what an earlier text begins with,
+  services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, title: 'Fog' }] });
+  expect(titlesOf([1, 2])).toEqual(['Fog', 'Fog']);
+  // and files from outside have the name that the card had then.
+  renameSync(pathOf('Fog.md'), pathOf('Take.md'));
+  expect(title()).toBe('Take');
+  writeFileSync(pathOf('Take.md'), 'Snow is falling');
+  expect(titlesOf([2, 1, 3])).toEqual(['Take', 'Take', 'Take']);
+  fillText(nodeId, 'Sun');
+  expect(node(nodeId).data.title).toBe('Take');
 });
 
 it('gives a picture back in every conversation of the canvas', () => {

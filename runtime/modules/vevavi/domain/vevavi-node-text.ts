@@ -32,12 +32,17 @@ function isSameTitle(title: string, derived: string): boolean {
   return words === whole || (words.endsWith('…') && whole.startsWith(words.slice(0, -1).trim()));
 }
 
-/** The title of a card that gets another text. One that was taken from its text follows; any other somebody has given. */
-export function titleForNodeText(text: string, { title, description }: VevaviNodeData): string {
+/** Whether the title was taken from the text of the card. */
+export function isTitledByText({ title, givenTitle, description }: VevaviNodeData): boolean {
+  if (!title) return true;
   const derived = titleFromNodeText(description ?? '');
   // Earlier versions left the marks in.
-  const isDerived = !title || isSameTitle(title, derived) || titleFromNodeText(title) === derived;
-  return isDerived ? titleFromNodeText(text) : title;
+  return title !== givenTitle && (isSameTitle(title, derived) || titleFromNodeText(title) === derived);
+}
+
+/** The title of a card that gets another text. One that was taken from its text follows; any other somebody has given. */
+export function titleForNodeText(text: string, data: VevaviNodeData): string {
+  return isTitledByText(data) ? titleFromNodeText(text) : data.title;
 }
 
 /** What the results are called, so that the user finds them again: a line, or what ends with a mark or at least a word. */
