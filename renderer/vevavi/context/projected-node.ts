@@ -16,8 +16,6 @@ export interface VevaviFlowViewProps
   selectedNodeIds: string[];
   selectedEdgeIds: string[];
   persistedViewport?: VevaviViewport;
-  /** What the first view shows when no viewport is stored; all cards by default. */
-  initialFocusNodeIds?: string[];
   viewportTransitionMs: number;
   onViewportApplied(zoomPercent: number): void;
   /** The next move is the view's own and is not to be stored. */

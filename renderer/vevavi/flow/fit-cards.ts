@@ -107,6 +107,22 @@ export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string
   return Math.min((clientWidth - 2 * side) / width, (clientHeight - top - bottom) / height);
 }
 
+/** Smaller than this, cards cannot be told apart. */
+const leastFirstZoom = 0.3;
+const beginningZoom = 0.5;
+
+/** Shows all of a canvas that nobody has looked at yet, or where it begins if the whole would be too small. */
+export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<void> {
+  const all = flow.getNodes().map(({ id }) => id);
+  const { x, y } = flow.getNodesBounds(shownFor(flow, all));
+  const zoom = beginningZoom;
+  const beginning = { x: clearOf.side - x * zoom, y: clearOf.top - y * zoom, zoom };
+  // The corner of cards that lie far apart may be empty.
+  const isLarge = zoomToSee(flow, stage, all) < leastFirstZoom && isSomethingInView(flow, stage, beginning);
+  if (isLarge) await flow.setViewport(beginning);
+  else await fitVevavi(flow, { minZoom: 0.05, maxZoom: 0.96 });
+}
+
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */
 export function isSomethingInView(
   flow: FlowControl,

@@ -3,24 +3,21 @@ import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { useNewest } from '../../app/ui/use-newest.js';
 import type { FlowControl, VevaviFlowViewProps } from '../context/projected-node.js';
-import { fitCards, fitVevavi, isSomethingInView } from './fit-cards.js';
+import { isSomethingInView, showFirst } from './fit-cards.js';
 import { patientControl } from './patient-control.js';
 import { stageElement } from './stage-elements.js';
 
 type ViewportProps = Pick<
   VevaviFlowViewProps,
   | 'persistedViewport'
-  | 'initialFocusNodeIds'
   | 'viewportTransitionMs'
   | 'onViewportApplied'
   | 'onViewportPersistenceSuppressed'
   | 'onFlowControl'
 >;
 
-const firstZoom = { minZoom: 0.5, maxZoom: 0.96 };
-
 /**
- * Opens the canvas where it was left, or with its newest cards in view, and follows when another window moves the stored
+ * Opens the canvas where it was left, or else with all of it or its beginning in view, and follows when another window moves the stored
  * view. Answers what to do once the graph view is ready.
  */
 export function useAppliedViewport(props: ViewportProps): (control: FlowControl) => void {
@@ -62,29 +59,20 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
       newest.current.onFlowControl(patientControl(control, firstView));
       // Until then the cards have their sizes.
       cancel.current = afterFrames(2, async () => {
-        const { persistedViewport: stored, initialFocusNodeIds, onViewportPersistenceSuppressed } = newest.current;
+        const { persistedViewport: stored, onViewportPersistenceSuppressed } = newest.current;
         const stage = stageElement();
-        const show = () => stage?.removeAttribute('data-unplaced');
+        if (!stage) return;
+        const show = () => stage.removeAttribute('data-unplaced');
         // Its first card may come at any time.
         if (control.getNodes().length === 0) show();
         // A stored view of nothing would hide that the canvas has cards.
-        if (stored && (!stage || isSomethingInView(control, stage, stored))) {
+        if (stored && isSomethingInView(control, stage, stored)) {
           // The graph view began there, and the user may have gone on already.
           if (first && isNearly(first, stored)) newest.current.onViewportApplied(percent(control.getZoom()));
           else apply(control, stored);
         } else {
           onViewportPersistenceSuppressed();
-          await fitVevavi(control, firstZoom);
-          // Only where the whole canvas would be too small to read.
-          if (initialFocusNodeIds && control.getZoom() <= firstZoom.minZoom) {
-            onViewportPersistenceSuppressed();
-            await fitCards(control, initialFocusNodeIds, firstZoom);
-          }
-          // Cards that lie far apart may have nothing but room in their middle.
-          if (stage && !isSomethingInView(control, stage)) {
-            onViewportPersistenceSuppressed();
-            await fitVevavi(control, { ...firstZoom, minZoom: 0.05 });
-          }
+          await showFirst(control, stage);
           newest.current.onViewportApplied(percent(control.getZoom()));
         }
         show();

@@ -34,7 +34,6 @@ export function VevaviFlowView({
   selectedNodeIds,
   selectedEdgeIds,
   persistedViewport,
-  initialFocusNodeIds,
   viewportTransitionMs,
   onViewportApplied,
   onViewportPersistenceSuppressed,
@@ -57,7 +56,6 @@ export function VevaviFlowView({
   const edges = useDrawnEdges({ vevaviNodes, vevaviEdges, selectedNodeIds, selectedEdgeIds });
   const onInit = useAppliedViewport({
     persistedViewport,
-    initialFocusNodeIds,
     viewportTransitionMs,
     onViewportApplied,
     onViewportPersistenceSuppressed,

@@ -38,6 +38,17 @@ test('a canvas opens with its cards clear of the tool bars, and is shown whole s
   await page.close();
 });
 
+test('a canvas that is too large for the window opens where it begins', async () => {
+  const page = await browser.openCanvas('vevavi-tens', { width: 1120, height: 720 });
+  await shown(page);
+  const stage = (await page.locator('.stage').boundingBox())!;
+  const cards = await page.locator('.react-flow__node').all();
+  const places = await Promise.all(cards.map(async (card) => (await card.boundingBox())!));
+  expect(Math.min(...places.map(({ x }) => x))).toBeGreaterThan(stage.x);
+  expect(Math.min(...places.map(({ y }) => y))).toBeGreaterThan(stage.y);
+  await page.close();
+});
+
 test('relations are drawn to whatever they end at: also to a picture that was brought along, and to a folded group', async () => {
   const page = await browser.openCanvas('vevavi');
   const card = (title: string) => page.locator('.react-flow__node', { hasText: title }).last();

@@ -6,7 +6,7 @@ import type { Translate } from '../../app/locale/translate.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import { hear } from '../../app/ui/hear.js';
 import { openNode } from '../artifact/artifact-actions.js';
-import type { ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
+import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { useAgentWorkView } from '../flow/use-agent-work-view.js';
@@ -22,9 +22,6 @@ import { useVevaviKeys } from './use-vevavi-keys.js';
 import { useVevaviSelection } from './use-vevavi-selection.js';
 import { useVevaviViewport } from './use-vevavi-viewport.js';
 import { otherVevaviState } from './view-state.js';
-
-/** How many cards open as a whole: a larger canvas without a stored view opens on its last ones. */
-const firstShownCards = 4;
 
 /** Turns what the user does on the canvas into view state and commands. */
 export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
@@ -59,7 +56,6 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
     vevaviEdges: edges,
     selectedNodeIds,
     selectedEdgeIds,
-    initialFocusNodeIds: lastCards(projectedNodes),
     viewportTransitionMs: 180,
     nodeTypes: vevaviNodeTypes,
     ariaLabelConfig,
@@ -86,13 +82,6 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
 }
 
 const middleButton = [1];
-
-/** The cards that the canvas opens on. Where there are few, all of them are shown, and nothing is answered. */
-function lastCards(nodes: ProjectedNode[]): string[] | undefined {
-  if (nodes.length <= firstShownCards) return undefined;
-  const visible = nodes.filter(({ hidden }) => !hidden);
-  return visible.slice(-firstShownCards).map(({ id }) => id);
-}
 
 /** Another canvas starts without anything that belonged to the one before. */
 function useVevaviChange(context: VevaviContext, vevaviId: string): void {
