@@ -94,6 +94,10 @@ export async function synchronise(input: {
   });
   const work: Work = from.work.get(projectId)!;
   expect(to.look(projectId)).toEqual(work);
+  // A picture that only one of them lists would be lost with what is done to it there.
+  const libraryOf = (who: Person) =>
+    who.picturesOf(projectId).map(({ content, collection }) => `${collection}: ${content}`);
+  expect(libraryOf(to).sort()).toEqual(libraryOf(from).sort());
   to.work.set(projectId, new Map(work));
   for (const runId of to.underWay.keys()) {
     expect(['running', 'waiting_approval']).toContain(to.app.services.agentRunReads.get(runId)!.status);

@@ -222,6 +222,28 @@ const turnExamples: SharedTurn[][] = [
       [26, 25, 20, 18, 39, 3, 4, 9, 45],
     ],
   ],
+  // Two pictures that show the same stand in the library alone.
+  [
+    [
+      false,
+      [
+        ['crop', 1],
+        ['deleteCanvas', 0],
+        ['addCanvas', 0],
+      ],
+      [],
+    ],
+    [false, [['write', 0]], []],
+    [
+      true,
+      [
+        ['collect', 2],
+        ['collect', 3],
+        ['collect', 4],
+      ],
+      [],
+    ],
+  ],
 ];
 
 it.each(minutes)(

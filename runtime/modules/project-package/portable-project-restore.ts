@@ -85,8 +85,8 @@ export interface PortableProjectRestoreRepository {
 
 /** Files of a project that the catalog had before, so that work under way finds them under the same ids. */
 export interface KnownFiles {
-  /** The versions of delivered files, by place and digest. */
-  delivered: ReadonlyMap<string, string>;
+  /** The versions of delivered files with their places in the project, by digest: several may have the same content. */
+  delivered: ReadonlyMap<string, readonly { versionId: string; path: string }[]>;
   /** What the catalog knows of the artifacts, by their ids. */
   artifacts: ReadonlyMap<string, Pick<ArtifactItem, 'assetRef' | 'localPath' | 'size' | 'contentHash'>>;
 }

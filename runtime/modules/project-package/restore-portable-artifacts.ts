@@ -54,11 +54,19 @@ function importPortableAssets(
     ]),
   );
   const found = new Set<string>();
-  const find = (versionId: string | undefined, contentDigest: string) => {
-    const isFree = versionId !== undefined && !found.has(versionId);
-    const present = isFree ? findPresentVersion(restore, sessionId, { versionId, contentDigest }) : undefined;
-    if (present) found.add(present.versionId);
-    return present;
+  const find = ({ versionId, contentDigest, replica }: ProjectAssetManifestEntry) => {
+    const known = knownFiles.delivered.get(contentDigest) ?? [];
+    const here = known.filter(({ path }) => path === replica.relativeLocator);
+    // Any with the same content will do. One that is left over would stand in the library, and in no package any more.
+    const candidates = [versionId, ...idsOf(here), shown.get(versionId), ...idsOf(known)];
+    for (const candidate of new Set(candidates)) {
+      const isFree = candidate !== undefined && !found.has(candidate);
+      const present = isFree && findPresentVersion(restore, sessionId, { versionId: candidate, contentDigest });
+      if (!present) continue;
+      found.add(present.versionId);
+      return present;
+    }
+    return undefined;
   };
   const changed = new Set(project.changedAssets);
   // Files that came together have one time in the library, and stand there in the order in which they are listed now.
@@ -69,9 +77,7 @@ function importPortableAssets(
     [...listed, ...changed].flatMap((asset): [string, DeliveredAsset][] => {
       const { versionId, replica, contentDigest, totalBytes } = asset;
       const path = resolveProjectPath(project.projectRoot, replica.relativeLocator);
-      const known = knownFiles.delivered.get(`${replica.relativeLocator}:${contentDigest}`);
-      const present =
-        find(versionId, contentDigest) ?? find(known, contentDigest) ?? find(shown.get(versionId), contentDigest);
+      const present = find(asset);
       // The next package keeps the original, if this machine has that.
       if (!present && changed.has(asset)) return [];
       const assetRef =
@@ -112,6 +118,8 @@ function importPortableAssets(
     }),
   );
 }
+
+const idsOf = (files: readonly { versionId: string }[]): string[] => files.map(({ versionId }) => versionId);
 
 /** What the project once got from a library that is still here must not stand in it twice. */
 function findPresentVersion(

@@ -1,4 +1,5 @@
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
+import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import type { SQLiteConnection } from '../../infrastructure/sqlite/connection.js';
 import { insertRow } from '../../infrastructure/sqlite/insert-row.js';
 import { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
@@ -138,7 +139,7 @@ export class SQLitePortableProjectRestoreRepository implements PortableProjectRe
       projectId,
     );
     return {
-      delivered: new Map(delivered.map(({ path, digest, versionId }) => [`${path}:${digest}`, versionId])),
+      delivered: listsByKey(delivered.map(({ digest, ...file }) => [digest, file])),
       artifacts: new Map(artifacts.flatMap(({ id, item }) => knownFile(id, item))),
     };
   }
