@@ -4,6 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
 import { type Installation, openInstallation } from '../testing/portable-project-fixture.js';
 import { Person } from './person-fixture.js';
+import { createProjectStart } from './start-up-steps.js';
 import { createWorkspaceStore } from './store.js';
 
 /** What a person sees of the project in this folder, by titles. */
@@ -197,6 +198,43 @@ it.each<[string, { isOpen: boolean; isEdited?: boolean; isRemoved?: boolean; min
   handOver(atStudio, atHome);
   expect(look(atHome.app, projectId)).toEqual(now);
   expect(readdirSync(folder.replace(atStudio.root, atHome.root)).toSorted()).toEqual(files.toSorted());
+});
+
+it('takes over at once what was done in a canvas whose folder was renamed with the application closed', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  const { services } = atStudio.app;
+  const { id: vevaviId } = canvasOf(atStudio.app, projectId, 'Untitled canvas');
+  atStudio.app.importFile(services.sessions.findLatestVevaviSessionId(vevaviId)!, 'sky.png', 'blue');
+  say(atStudio.app, projectId, 'Untitled canvas', 'Bluer');
+  const today = look(atStudio.app, projectId);
+  services.vevaviWorkspacePersistence.flush();
+  services.projectPackageSchedule.flush();
+  const folder = services.vevaviWorkspacePersistence.get(vevaviId)!.vevaviRoot;
+  renameSync(folder, join(folder, '../Board'));
+  handOver(atStudio, atHome);
+  expect(look(atHome.app, projectId)).toEqual(today);
+});
+
+it('takes over the work of a colleague whose retouched picture had come before the last start', async () => {
+  const me = new Person();
+  me.create('Film');
+  const { id: projectId, root } = me.projects[0]!;
+  const [vevaviId] = me.canvasesOf(projectId);
+  await me.paint(vevaviId!, 'Sea');
+  const atHome = { app: me.app, root };
+  const atStudio = { app: openInstallation(), root: join(openInstallation().folder, 'Film') };
+  handOver(atHome, atStudio);
+  atStudio.app.open(atStudio.root);
+  atStudio.app.addText(vevaviId!, 'Shot', 'Rain');
+  handOver(atStudio, atHome);
+
+  const picture = 'outputs/images/Sea.png';
+  for (const folder of [atStudio.root, root]) writeFileSync(join(folder, picture), 'bluer');
+  createProjectStart(me.app.services)(projectId);
+  atStudio.app.addText(vevaviId!, 'Next', 'Snow');
+  handOver(atStudio, atHome);
+  expect([...me.lookAt(vevaviId!).keys()]).toContain('Next');
+  expect(existsSync(join(root, '.ambrel/kept'))).toBe(false);
 });
 
 it('leaves a package alone that was written anew and says nothing else, which would go to and fro for ever', () => {

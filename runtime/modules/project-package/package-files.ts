@@ -36,12 +36,20 @@ export function hasLastPackage({
  * is asked of every project at the start.
  */
 export function hasWholePackage(candidate: ProjectPackageReconciliationCandidate): boolean {
-  if (!hasLastPackage(candidate)) return false;
   const { projectRoot } = candidate;
-  // The manifest is written last, so a file that is newer was changed by somebody else, or damaged.
-  const written = statSync(resolveProjectPath(projectRoot, projectManifestRelativePath), { throwIfNoEntry: false });
-  const writtenMs = written?.mtimeMs ?? 0;
-  return isUntouched(projectRoot, writtenMs) && hasDeliveredFiles(projectRoot, writtenMs);
+  return hasUntouchedPackage(candidate) && hasDeliveredFiles(projectRoot, writtenMs(projectRoot));
+}
+
+/** Whether the folder has the package that was written last, whatever has become of the delivered files. */
+export function hasUntouchedPackage(candidate: ProjectPackageReconciliationCandidate): boolean {
+  const { projectRoot } = candidate;
+  return hasLastPackage(candidate) && isUntouched(projectRoot, writtenMs(projectRoot));
+}
+
+/** The manifest is written last, so a file that is newer was changed by somebody else, or damaged. */
+function writtenMs(projectRoot: string): number {
+  const manifest = resolveProjectPath(projectRoot, projectManifestRelativePath);
+  return statSync(manifest, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
 
 /** Nothing for a package in another form, or one that cannot be read. */
@@ -55,10 +63,10 @@ export function readPresentManifest(projectRoot: string): ProjectManifestWithPac
   }
 }
 
-function isUntouched(projectRoot: string, writtenMs: number): boolean {
+function isUntouched(projectRoot: string, sinceMs: number): boolean {
   return [projectStateDatabaseRelativePath, projectAssetManifestRelativePath].every((relativePath) => {
     const file = statSync(resolveProjectPath(projectRoot, relativePath), { throwIfNoEntry: false });
-    return file !== undefined && file.mtimeMs <= writtenMs;
+    return file !== undefined && file.mtimeMs <= sinceMs;
   });
 }
 
@@ -66,13 +74,13 @@ function isUntouched(projectRoot: string, writtenMs: number): boolean {
  * Whether the files have the size that the manifest names. A picture can be changed and keep its length, so the time
  * counts too.
  */
-function hasDeliveredFiles(projectRoot: string, writtenMs: number): boolean {
+function hasDeliveredFiles(projectRoot: string, sinceMs: number): boolean {
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   try {
     const { versions } = JSON.parse(readFile(path).toString()) as ProjectAssetManifest;
     return versions.every(({ replica, totalBytes }) => {
       const file = statSync(resolveProjectPath(projectRoot, replica.relativeLocator));
-      return file.size === totalBytes && file.mtimeMs <= writtenMs;
+      return file.size === totalBytes && file.mtimeMs <= sinceMs;
     });
   } catch {
     // A file is missing, or the list is damaged.

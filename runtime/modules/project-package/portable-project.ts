@@ -106,7 +106,7 @@ export function readProjectOfPackage(
   assertDistinct(manifest.canvases);
   const reading = startManifestReading(projectRoot);
   const known = vevaviManifestsInCheckpoint(projectRoot, manifest);
-  const vevavies = manifest.canvases.map((vevavi): PortableVevavi => {
+  const vevavies = withPresentFolders(projectRoot, manifest, reading).map((vevavi): PortableVevavi => {
     const ofPackage = provenVevaviManifest(projectRoot, vevavi.directory, known.get(vevavi.id), reading);
     return { ...vevavi, manifest: withLaterPlaces(projectRoot, vevavi, { ofPackage, manifest, reading }) };
   });
@@ -131,6 +131,27 @@ export function readProjectOfPackage(
   const project = { projectRoot, id, vevavies, state, assets, changedAssets: leftOut, library };
   const places = leftOut.map(({ replica }) => replica.relativeLocator);
   return { project, missing: missingFiles(project, places) };
+}
+
+/**
+ * The folder of a canvas may have been renamed while no application was open. One that is still on its way is not taken for
+ * that: what the canvas was called before says an earlier time.
+ */
+function withPresentFolders(
+  projectRoot: string,
+  { id: projectId, canvases }: ProjectManifestWithPackage,
+  reading: ManifestReading,
+): PortableProjectVevavi[] {
+  const present = canvases.map(({ directory }) => directory).filter((path) => existsSync(join(projectRoot, path)));
+  if (present.length === canvases.length) return canvases;
+  const others = discoverPortableVevaviManifests(projectRoot, projectId, present, reading);
+  return canvases.map((vevavi) => {
+    if (present.includes(vevavi.directory)) return vevavi;
+    const [renamed, ...copies] = others.filter(
+      ({ manifest: { id, updatedAt } }) => id === vevavi.id && updatedAt === vevavi.updatedAt,
+    );
+    return renamed && copies.length === 0 ? { ...vevavi, directory: renamed.directory } : vevavi;
+  });
 }
 
 /**

@@ -23,7 +23,13 @@ import {
   reconcileProjectTranscripts,
 } from '../conversation/reconcile-project-transcripts.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
-import { hasLastPackage, hasPresentPackage, hasWholePackage, readPresentManifest } from './package-files.js';
+import {
+  hasLastPackage,
+  hasPresentPackage,
+  hasUntouchedPackage,
+  hasWholePackage,
+  readPresentManifest,
+} from './package-files.js';
 import type {
   ProjectPackageProjectionRepository,
   ProjectPackageSource,
@@ -122,9 +128,16 @@ export class ProjectPackageProjectionService {
     return !candidate || (!candidate.projectionPending && hasLastPackage(candidate)) || this.persist(projectId);
   }
 
-  /** Called at the start, where packages are mended, too. Most are as they should be, and writing all would take long. */
+  /**
+   * Called at the start, where packages are mended, too. Most are as they should be, and writing all would take long. In a
+   * shared folder the pictures that a colleague has retouched may come before his package.
+   */
   persistUnlessWhole(projectId: string): boolean {
-    return this.wholeSince(projectId) !== undefined || this.persist(projectId);
+    const { repository } = this.#deps;
+    const [candidate] = repository.listReconciliationCandidates(projectId);
+    const isSaid = candidate && !candidate.projectionPending && hasUntouchedPackage(candidate);
+    const isWhole = isSaid && (repository.hasWorkOfOthers(projectId) || hasWholePackage(candidate));
+    return isWhole || this.persist(projectId);
   }
 
   /** Fails when the folder lacks something and cannot be written. One that is away may have all. */
