@@ -105,7 +105,7 @@ export class AgentWorkView {
   }
 
   async #fit(flow: FlowControl, nodeIds: string[]): Promise<void> {
-    if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view, 'clear of tool bars');
+    if (nodeIds.length > 0) await fitCards(flow, nodeIds, this.#view);
   }
 
   /** Goes to the cards, and closer to them from far away. */

@@ -1,4 +1,6 @@
+import { getViewportForBounds } from '@xyflow/react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import { overlaps } from '../rules/rectangles.js';
 import { writtenCardSize } from './expected-card.js';
@@ -14,21 +16,24 @@ interface FitView {
 /** Nothing lies over the canvas or cuts it off: tool bars, the titles above its cards, the plus beside them. */
 const vevaviPadding = { x: '44px', top: '84px', bottom: '72px' } as const;
 
+/** How close the user sees the whole canvas, and from how far away. */
+export const wholeZoom = { minZoom: 0.05, maxZoom: 0.96 };
+
 /** Brings the whole canvas into view. */
-export async function fitVevavi(flow: FlowControl, view: FitView): Promise<void> {
-  const nodes = flow.getNodes().filter((node) => !isTuckedAway(node));
-  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: vevaviPadding });
+export const fitVevavi = (flow: FlowControl, view: FitView) => fitCards(flow, allCards(flow), view);
+
+/** Where that leads in a stage of this size. */
+export function wholeView(flow: FlowControl, { width, height }: Size): VevaviViewport {
+  const bounds = flow.getNodesBounds(shownFor(flow, allCards(flow)));
+  return getViewportForBounds(bounds, width, height, wholeZoom.minZoom, wholeZoom.maxZoom, vevaviPadding);
 }
 
+const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => id);
+
 /** Brings a few cards into view, with room around them. */
-export async function fitCards(
-  flow: FlowControl,
-  nodeIds: string[],
-  view: FitView,
-  room: 'wide' | 'clear of tool bars' = 'wide',
-): Promise<void> {
+export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitView): Promise<void> {
   const nodes = shownFor(flow, nodeIds).map((id) => ({ id }));
-  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: room === 'wide' ? '17%' : vevaviPadding });
+  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: vevaviPadding });
 }
 
 /** Where everything lies that the user sees on the canvas. */
@@ -75,7 +80,7 @@ export async function bringIntoView(
   { zoom = flow.getZoom(), ...view }: FitView & { zoom?: number },
 ): Promise<void> {
   if (zoomToSee(flow, stage, nodeIds) < zoom || zoom > view.maxZoom) {
-    await fitCards(flow, nodeIds, view, 'clear of tool bars');
+    await fitCards(flow, nodeIds, view);
     return;
   }
   const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
@@ -113,14 +118,14 @@ const beginningZoom = 0.5;
 
 /** Shows all of a canvas that nobody has looked at yet, or where it begins if the whole would be too small. */
 export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<void> {
-  const all = flow.getNodes().map(({ id }) => id);
+  const all = allCards(flow);
   const { x, y } = flow.getNodesBounds(shownFor(flow, all));
   const zoom = beginningZoom;
   const beginning = { x: clearOf.side - x * zoom, y: clearOf.top - y * zoom, zoom };
   // The corner of cards that lie far apart may be empty.
   const isLarge = zoomToSee(flow, stage, all) < leastFirstZoom && isSomethingInView(flow, stage, beginning);
   if (isLarge) await flow.setViewport(beginning);
-  else await fitVevavi(flow, { minZoom: 0.05, maxZoom: 0.96 });
+  else await fitVevavi(flow, wholeZoom);
 }
 
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */

@@ -15,6 +15,7 @@ import {
   isInView,
   shownCards,
   shownFor,
+  wholeZoom,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
@@ -40,7 +41,7 @@ export function zoomOut({ flow }: VevaviContext): void {
 }
 
 export function fitView({ flow }: VevaviContext): void {
-  if (flow) void fitVevavi(flow, { minZoom: 0.05, maxZoom: 0.96, duration: 260 });
+  if (flow) void fitVevavi(flow, { ...wholeZoom, duration: 260 });
 }
 
 /** Goes after the cards that the user sees when `change` takes most of them elsewhere. */

@@ -49,6 +49,28 @@ test('a canvas that is too large for the window opens where it begins', async ()
   await page.close();
 });
 
+test('a view of the whole canvas grows with the window, and one that the user has chosen stays', async () => {
+  const page = await browser.openCanvas('vevavi', { width: 1120, height: 720 });
+  await shown(page);
+  const view = page.locator('.react-flow__viewport');
+  const readView = () => view.evaluate((element) => getComputedStyle(element).transform);
+  const small = await readView();
+  await page.setViewportSize({ width: 1920, height: 1080 });
+  await expect.poll(readView).not.toBe(small);
+  const grown = await readView();
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  await page.waitForTimeout(400);
+  expect(await readView()).toBe(grown);
+  await page.mouse.move(700, 500);
+  await page.mouse.wheel(0, 30);
+  await expect.poll(readView).not.toBe(grown);
+  const chosen = await readView();
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.waitForTimeout(400);
+  expect(await readView()).toBe(chosen);
+  await page.close();
+});
+
 test('relations are drawn to whatever they end at: also to a picture that was brought along, and to a folded group', async () => {
   const page = await browser.openCanvas('vevavi');
   const card = (title: string) => page.locator('.react-flow__node', { hasText: title }).last();
