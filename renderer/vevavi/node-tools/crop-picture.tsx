@@ -4,6 +4,7 @@ import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { largestPictureCopy } from '../../../shared/files/picture-copy.js';
 import { usePreview } from '../../app/bridge/use-preview.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 import { areaBetween, type CropArea, type Grip, movedArea, pixelWithin, resizedArea } from './crop-area.js';
 
 const grips: Readonly<Record<string, Grip>> = {
@@ -29,6 +30,7 @@ interface Hold {
   at: Point;
   area?: CropArea;
   grip?: Grip;
+  hasMoved?: boolean;
 }
 
 /**
@@ -54,6 +56,12 @@ export function CropPicture({
   const held = useRef<Hold>(undefined);
   /** The grip that was taken last: the arrow keys move it, too. */
   const lastGrip = useRef<Grip>(undefined);
+  /** The frames before each change. Arrow keys that are pressed one after another make one. */
+  const earlier = useRef<{ area: CropArea; by: 'pointer' | 'keys' }[]>([]);
+  const remember = (by: 'pointer' | 'keys') => {
+    const isSameChange = by === 'keys' && earlier.current.at(-1)?.by === by;
+    if (area && !isSameChange) earlier.current.push({ area, by });
+  };
   const end = () => {
     held.current = undefined;
   };
@@ -83,14 +91,22 @@ export function CropPicture({
     const to = pointOf(event);
     const by = { x: to.x - at.x, y: to.y - at.y };
     const next = begun ? changed(begun, { grip, by, picture, keepsShape: event.shiftKey }) : areaBetween(at, to);
-    if (next.width && next.height) onChange(next);
+    if (!next.width || !next.height) return;
+    if (!held.current.hasMoved) remember('pointer');
+    held.current.hasMoved = true;
+    onChange(next);
   };
-  const nudge = (event: KeyboardEvent) => {
+  const pressKey = (event: KeyboardEvent) => {
     const by = arrows[event.key];
-    if (!by || !area) return;
+    const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && pressedKey(event) === 'z';
+    const moved = by && area && changed(area, { grip: lastGrip.current, by, picture, keepsShape: event.shiftKey });
+    const next = moved ?? (isUndo ? earlier.current.pop()?.area : undefined);
+    // Without a change of the frame, the last thing done is one of the canvas.
+    if (!next) return;
     event.preventDefault();
     event.stopPropagation();
-    onChange(changed(area, { grip: lastGrip.current, by, picture, keepsShape: event.shiftKey }));
+    if (moved) remember('keys');
+    onChange(next);
   };
   if (failed) return null;
   return (
@@ -110,7 +126,7 @@ export function CropPicture({
             type="button"
             className="crop-picture__area"
             aria-label={t('imageTools.cropFrame')}
-            onKeyDown={nudge}
+            onKeyDown={pressKey}
             style={{
               left: share(area.left, picture.width),
               top: share(area.top, picture.height),

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import * as fc from 'fast-check';
+import { act } from 'react';
 import { expect, test, vi } from 'vitest';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
@@ -183,6 +184,31 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   expect(onGenerate).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ crop: { left: 0, top: 0, width: 400, height: 600 } }),
   );
+});
+
+test('undo takes back how the crop frame was moved, and before that leaves the key to the canvas', async () => {
+  const { user } = show(
+    <VevaviImageTransformBar
+      {...source}
+      entryKey="moved frame"
+      transform={{ mode: 'crop', sourceVersionId: 'boat' }}
+      onGenerate={async () => true}
+      onDismiss={() => {}}
+      onCancel={() => {}}
+      onStop={onStop}
+    />,
+  );
+  const frame = user.button('Frame of what stays');
+  const left = () => frame.style.left;
+  const undo = { key: 'z', ctrlKey: true, bubbles: true, cancelable: true };
+  const isTaken = () => act(async () => !frame.dispatchEvent(new KeyboardEvent('keydown', undo)));
+  await user.write('Crop width', '400');
+  await user.key('ArrowRight', frame);
+  await user.key('ArrowRight', frame);
+  expect(left()).toBe('0.2%');
+  expect(await isTaken()).toBe(true);
+  expect(left()).toBe('0%');
+  expect(await isTaken()).toBe(false);
 });
 
 test('a mask must be as large as its picture', async () => {
