@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { afterFrames } from './after-frames.js';
 import { isFocusUnclaimed } from './claim-focus.js';
+import { pressedKey } from './pressed-key.js';
 import { focusableSelector, reachableIn } from './reachable-elements.js';
 import { type PresencePhase, presenceClassName, usePresenceTransition } from './use-presence-transition.js';
 
@@ -70,7 +71,7 @@ export function PresenceLayer<Value>({
       className={`renderer-presence-layer ${presenceClassName(presence.phase)}`}
       aria-hidden={closing || undefined}
       inert={closing}
-      onKeyDown={modal ? keepTabInside : undefined}
+      onKeyDown={modal ? keepKeysInside : undefined}
     >
       {children(presence.value, presence.phase)}
     </div>
@@ -122,8 +123,15 @@ function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, 
   }, [shown]);
 }
 
-function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Tab' || event.defaultPrevented) return;
+function keepKeysInside(event: KeyboardEvent<HTMLElement>): void {
+  if (event.defaultPrevented) return;
+  const isInField = (event.target as Element).matches('input, textarea, [contenteditable]');
+  if ((event.ctrlKey || event.metaKey) && pressedKey(event) === 'a' && !isInField) {
+    // The browser would mark the texts behind the dialog, too, and they would be copied.
+    event.preventDefault();
+    getSelection()?.selectAllChildren(event.currentTarget);
+  }
+  if (event.key !== 'Tab') return;
   const reachable = reachableIn(event.currentTarget);
   const [first, last] = [reachable[0], reachable.at(-1)];
   const leaving = document.activeElement === (event.shiftKey ? first : last);

@@ -86,14 +86,15 @@ function Dialog({ open, buttons = ['First', 'Last'] }: { open: boolean; buttons?
   );
 }
 
-test('a modal layer takes the focus, keeps Tab inside and gives the focus back', () => {
+test('a modal layer takes the focus, keeps Tab and what is marked inside, and gives the focus back', () => {
   const page = renderPage(<Dialog open={false} />);
   const focused = () => document.activeElement?.textContent;
-  const tab = (shiftKey = false) => {
-    const event = new KeyboardEvent('keydown', { key: 'Tab', shiftKey, bubbles: true, cancelable: true });
+  const press = (key: string, modifiers: KeyboardEventInit = {}) => {
+    const event = new KeyboardEvent('keydown', { key, ...modifiers, bubbles: true, cancelable: true });
     act(() => void document.activeElement?.dispatchEvent(event));
     return event.defaultPrevented;
   };
+  const tab = (shiftKey = false) => press('Tab', { shiftKey });
   page.container.querySelector<HTMLElement>('#opener')?.focus();
   expect(isModalLayerOpen()).toBe(false);
   page.rerender(<Dialog open />);
@@ -105,6 +106,8 @@ test('a modal layer takes the focus, keeps Tab inside and gives the focus back',
   expect(focused()).toBe('Last');
   expect(tab()).toBe(true);
   expect(focused()).toBe('First');
+  expect(press('a', { ctrlKey: true })).toBe(true);
+  expect(String(getSelection())).toBe('FirstLast');
 
   page.rerender(<Dialog open={false} />);
   expect(page.container.querySelector('.is-closing')?.hasAttribute('inert')).toBe(true);
