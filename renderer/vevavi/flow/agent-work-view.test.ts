@@ -3,6 +3,7 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
+import { bringIntoView } from './fit-cards.js';
 
 const stage = { clientWidth: 1_000, clientHeight: 800 } as HTMLElement;
 const at = (x: number, y: number, width = 200, height = 100): Rectangle => ({ x, y, width, height });
@@ -24,7 +25,7 @@ function viewOf(cards: Record<string, Rectangle>) {
   const flow = {
     getZoom: () => viewport.zoom,
     getViewport: () => viewport,
-    getNode: (id: string) => cards[id] && { id },
+    getNode: (id: string) => cards[id] && { id, data: {} },
     getNodes: () => Object.keys(cards).map((id) => ({ id })),
     getInternalNode: (id: string) => cards[id] && internal(cards[id]),
     getNodesBounds: boundsOf,
@@ -71,4 +72,15 @@ test('a first picture is shown in full size at most, where it is', async () => {
   await view.show(flow, stage, work({ added: ['picture'], filled: ['picture'] }));
   const { x, y, zoom } = flow.getViewport();
   expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.6, 765 * 0.6, 1]);
+});
+
+test('cards that are a little too wide for the view stay at their height, and one that fits stays where it is', async () => {
+  const flow = viewOf({ first: at(20, 600), last: at(800, 600), lowest: at(750, 620) });
+  const view = { minZoom: 0.05, maxZoom: 1 };
+  await bringIntoView(flow, stage, ['lowest'], view);
+  expect(flow.getViewport()).toEqual({ x: 0, y: 0, zoom: 1 });
+  await bringIntoView(flow, stage, ['first', 'last'], view);
+  const { x, y, zoom } = flow.getViewport();
+  expect(zoom).toBeCloseTo(920 / 980);
+  expect([x + 20 * zoom, y + 650 * zoom]).toEqual([expect.closeTo(40), expect.closeTo(650)]);
 });

@@ -70,19 +70,16 @@ export function clearView(flow: FlowControl, { clientWidth, clientHeight }: HTML
 }
 
 /**
- * Moves the view no further than is needed to see these cards, and goes back only where they do not fit. With another zoom
- * they stay where they are on the screen, and what lies around them stays around them.
+ * Moves the view no further than is needed to see these cards, and goes back only as far as they need to fit. With another
+ * zoom they stay where they are on the screen, and what lies around them stays around them.
  */
 export async function bringIntoView(
   flow: FlowControl,
   stage: HTMLElement,
   nodeIds: string[],
-  { zoom = flow.getZoom(), ...view }: FitView & { zoom?: number },
+  { zoom: wished = flow.getZoom(), minZoom, maxZoom, duration }: FitView & { zoom?: number },
 ): Promise<void> {
-  if (zoomToSee(flow, stage, nodeIds) < zoom || zoom > view.maxZoom) {
-    await fitCards(flow, nodeIds, view);
-    return;
-  }
+  const zoom = Math.max(minZoom, Math.min(wished, maxZoom, zoomToSee(flow, stage, nodeIds)));
   const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
   const before = flow.getViewport();
   const x = before.x + (cards.x + cards.width / 2) * (before.zoom - zoom);
@@ -90,17 +87,18 @@ export async function bringIntoView(
   const { clientWidth, clientHeight } = stage;
   const { side, top, bottom } = clearOf;
   // A draft grows to this width when somebody writes in it.
-  const width = Math.max(cards.width, writtenCardSize.width);
+  const isDraft = nodeIds.some((id) => flow.getNode(id)?.data.draft);
+  const width = isDraft ? Math.max(cards.width, writtenCardSize.width) : cards.width;
   const move = {
     x: nearestMove(x + cards.x * zoom, width * zoom, side, clientWidth - side),
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
-  await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration: view.duration });
+  await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration });
 }
 
 /** How far something has to move to lie between the two ends. */
 function nearestMove(start: number, length: number, from: number, to: number): number {
-  if (start < from) return from - start;
+  if (start < from || length > to - from) return from - start;
   return Math.min(0, to - (start + length));
 }
 
