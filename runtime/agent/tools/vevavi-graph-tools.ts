@@ -78,7 +78,11 @@ export function createVevaviGraphTools(context: PiRunContext): AgentTool[] {
         height: length('Height'),
       }),
       change(args) {
-        const resized = services.vevaviNodeGeometryMutations.resize({ sessionOrVevaviId: sessionId, ...args });
+        const resized = services.vevaviNodeGeometryMutations.resize({
+          sessionOrVevaviId: sessionId,
+          isByAgent: true,
+          ...args,
+        });
         const node = services.vevaviDocuments.findActiveDocumentNode(vevaviId, args.nodeId);
         return { ...resized, ...(node && unseenText(node)) };
       },
@@ -129,7 +133,7 @@ function moveNodes(
   const movedByUser = knownCards.takeMovedByUser(wishedIds);
   const isLeft = new Set([...deletedByUser, ...movedByUser.map(({ nodeId }) => nodeId)]);
   const positions = wished.filter(({ nodeId }) => !isLeft.has(nodeId));
-  const move = { sessionOrVevaviId: vevaviId, positions, reason, isArrangement: true };
+  const move = { sessionOrVevaviId: vevaviId, positions, reason, isByAgent: true };
   const { movedNodeIds, placedElsewhere } =
     positions.length > 0 ? services.vevaviNodeGeometryMutations.move(move) : { movedNodeIds: [] };
   const overlapping = overlapsOf({ services, vevaviId }, movedNodeIds);

@@ -85,7 +85,8 @@ export function takeOverOutsideChanges(
         edited.map(({ card }) => card.nodeId),
       );
       const groupIds = new Set(editedNodes.flatMap(({ groupId }) => groupId ?? []));
-      const room = refitVevaviGroups(deps, vevaviId, [...groupIds]);
+      const roomFor = isByAgent ? new Set(editedNodes.map(({ id }) => id)) : undefined;
+      const room = refitVevaviGroups(deps, vevaviId, [...groupIds], { roomFor });
       const changes = changedVevaviNodeUpserts(documents, vevaviId, [
         ...changedNodeIds,
         ...addedNodeIds,

@@ -125,12 +125,13 @@ describe('on a canvas that is full to the right', () => {
   });
 
   it('what a group pushes away stays on the canvas, with all members', () => {
-    const { addNodes, addCard, groups, vevaviId, documents } = openVevaviGeometry();
+    const { addNodes, addCard, groups, geometry, vevaviId, documents } = openVevaviGeometry();
     addNodes({ id: 'other', kind: 'group', x: 99_500, y: 0, data: { width: 700, height: 200 } });
     addCard('inner', 99_950, 60, { groupId: 'other' });
     addCard('a', 99_300, 0);
     addCard('b', 99_450, 120);
     groups.createGroup(vevaviId, { title: 'New', nodeIds: ['a', 'b'] });
+    geometry.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: 'a', x: 99_301, y: 0 }], isByAgent: true });
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     expect(nodes.filter((node) => !isWithinVevavi(node))).toEqual([]);
     expectOrder(

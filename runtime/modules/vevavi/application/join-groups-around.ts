@@ -6,8 +6,8 @@ import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
 
 /**
- * New cards that lie wholly in the frame of an open group belong to it; as strangers they would be pushed out by its next
- * change. Joins the change that adds them, whose delta has to tell of the answered nodes.
+ * New cards that lie wholly in the frame of an open group belong to it. Joins the change that adds them, whose delta has to
+ * tell of the answered nodes.
  */
 export function joinGroupsAround(
   deps: GroupRefitDeps,

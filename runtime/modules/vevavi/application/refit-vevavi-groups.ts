@@ -14,11 +14,13 @@ export interface GroupRefitDeps {
 export interface GroupRefitOptions {
   /** The sizes of the members, where the caller knows newer ones than those that are kept. */
   measuredSizes?: VevaviNodeSizes;
-  /**
-   * Nodes for which somebody has computed these places, and that are to stay there if they can. Where all members of a group
-   * are among them, its frame may also shrink, and groups with any of them push the others away.
-   */
+  /** A group whose members are all among these nodes may get a smaller frame, too. */
   placedNodeIds?: ReadonlySet<string>;
+  /**
+   * Nodes that get room: frames push away what they cover for them. Agents need it, who do not see the canvas. What users do
+   * by hand moves nothing but what they have in hand.
+   */
+  roomFor?: ReadonlySet<string>;
 }
 
 export interface GroupRefit {
@@ -30,15 +32,12 @@ export interface GroupRefit {
   pushedAway: VevaviNodeMove[];
 }
 
-/**
- * Draws the frames of groups around their members again, and moves away what these frames then cover. Joins the change
- * that made it necessary, whose delta has to tell of the changed nodes.
- */
+/** Draws the frames of groups around their members again. Joins the change that made it necessary, whose delta has to tell of it. */
 export function refitVevaviGroups(
   { documents, host }: GroupRefitDeps,
   vevaviId: string,
   groupIds: readonly string[] | 'all',
-  { measuredSizes, placedNodeIds = new Set() }: GroupRefitOptions = {},
+  { measuredSizes, placedNodeIds = new Set(), roomFor = new Set() }: GroupRefitOptions = {},
 ): GroupRefit {
   const nothing = { resizedGroupIds: [], changedNodeIds: [], pushedAway: [] };
   if (groupIds.length === 0) return nothing;
@@ -50,9 +49,8 @@ export function refitVevaviGroups(
   const keptSizes = host.measuredVevaviNodeSizes(vevaviId, nodes);
   const members = listsByKey(nodes.map((node) => [node.groupId, node]));
   const membersOf = (group: VevaviDocumentNode) => members.get(group.id) ?? [];
-  const isPlaced = ({ id }: VevaviDocumentNode) => placedNodeIds.has(id);
   const fits = groups.flatMap((group) => {
-    const preserveFrame = !membersOf(group).every(isPlaced);
+    const preserveFrame = !membersOf(group).every(({ id }) => placedNodeIds.has(id));
     return fitVevaviGroup(group, membersOf(group), { measuredSizes: measuredSizes ?? keptSizes, preserveFrame }) ?? [];
   });
   for (const { nodeId, ...change } of fits) documents.updateNodeDocument(vevaviId, nodeId, change);
@@ -62,13 +60,11 @@ export function refitVevaviGroups(
     const change = fitted.get(node.id);
     return change ? { ...node, ...change } : node;
   });
-  const hasPlaced = (group: VevaviDocumentNode) => isPlaced(group) || membersOf(group).some(isPlaced);
-  const byRight = [...groups.filter(hasPlaced), ...groups.filter((group) => !hasPlaced(group))];
-  const pushedAway = ejectCollidingNonMembers(
-    fittedNodes,
-    byRight.map(({ id }) => id),
-    keptSizes,
-  );
+  const pushedAway = ejectCollidingNonMembers(fittedNodes, {
+    groupIds: groups.map(({ id }) => id),
+    roomFor,
+    measuredSizes: keptSizes,
+  });
   documents.updateNodePositions(vevaviId, pushedAway);
 
   const resizedGroupIds = [...fitted.keys()];

@@ -71,8 +71,8 @@ it('draws the frame of a group around what its members have turned out to need',
   const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
   measurements.report(vevaviId, [measured('b', 400, 100)]);
   expect(frameOf(groupId)).toEqual([-38, -54, 776, 192]);
-  expect(placeOf('stranger')[0]).toBeGreaterThanOrEqual(738);
-  expect(lastChanges()).toMatchObject(['b', 'stranger', groupId].map((id) => ({ node: { id } })));
+  expect(placeOf('stranger')).toEqual([600, 0]);
+  expect(lastChanges()).toMatchObject(['b', groupId].map((id) => ({ node: { id } })));
   expect(shown()).toEqual(stored());
 });
 

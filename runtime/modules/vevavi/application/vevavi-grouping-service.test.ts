@@ -31,28 +31,19 @@ describe('a new group', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('may be empty: then it stays where it was put and clears its place', () => {
-    const { addCard, groups, vevaviId, frameOf, placeOf } = open();
-    addCard('a', 150, 150);
-    addCard('touching', 620, 150);
+  it('may be empty: then it stays where it was put', () => {
+    const { groups, vevaviId, frameOf } = open();
     const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: [], position: { x: 100, y: 100 } });
     expect(frameOf(groupId)).toEqual([100, 100, 520, 300]);
-    expect(placeOf('a')).not.toEqual([150, 150]);
-    expect(placeOf('touching')).toEqual([620, 150]);
   });
 
-  it('pushes another group away as a whole', () => {
-    const { addCard, group, frameOf, placeOf } = open();
-    addCard('a', 0, 0);
-    addCard('b', 300, 0);
-    const other = group('a', 'b');
-    const [x, y] = frameOf(other) as [number, number];
-    addCard('c', 100, 150);
-    addCard('d', 400, 150);
-    group('c', 'd');
-    const [newX, newY] = frameOf(other) as [number, number];
-    expect([newX, newY]).not.toEqual([x, y]);
-    expect(placeOf('b')).toEqual([300 + newX - x, newY - y]);
+  it('leaves the pictures around it in their rows', () => {
+    const { addCard, group, placeOf } = open();
+    const ids = Array.from({ length: 9 }, (_, at) => `${at}`);
+    const places = ids.map((_, at) => [(at % 3) * 220, Math.floor(at / 3) * 130]);
+    for (const [at, id] of ids.entries()) addCard(id, places[at]![0]!, places[at]![1]!);
+    group('4', '5');
+    expect(ids.map(placeOf)).toEqual(places);
   });
 });
 
@@ -117,14 +108,13 @@ describe('members', () => {
     expect(assign('a', null)).toEqual({ updatedNodeIds: [], resizedGroupIds: [], removedEmptyGroupIds: [] });
   });
 
-  it('go where they are dropped, but not under the frame that they leave', () => {
-    const { addCard, group, drop, frameOf, placeOf, node, undoReasons, deltas, shown, stored } = open();
+  it('go where they are dropped, also beside the frame that they leave', () => {
+    const { addCard, group, drop, placeOf, node, undoReasons, deltas, shown, stored } = open();
     addCard('a', 0, 0);
     addCard('b', 300, 0);
     const groupId = group('a', 'b');
     expect(drop('b', null, 310, 10)).toEqual({ nodeId: 'b', groupId: null });
-    const [, y, , height] = frameOf(groupId) as [number, number, number, number];
-    expect(placeOf('b')[1]).toBeGreaterThanOrEqual(y + height);
+    expect(placeOf('b')).toEqual([310, 10]);
     expect(shown()).toEqual(stored());
     drop('b', groupId, 500, 0);
     drop('b', groupId, 600, 0);
@@ -145,12 +135,13 @@ it('needs little room while it is closed, and takes its place back when it opens
   const frame = frameOf(groupId);
   expect(collapse(groupId, true)).toEqual({ updatedGroupIds: [groupId] });
   expect(collapse(groupId, true)).toEqual({ updatedGroupIds: [] });
-  addCard('c', 3_000, 0);
-  move(['c', 400, 0]);
-  expect(placeOf('c')).toEqual([400, 0]);
+  addCard('between', 3_000, 0);
+  addCard('covered', 3_000, 0);
+  move(['between', 400, 0], ['covered', 850, 0]);
   collapse(groupId, false);
   expect(frameOf(groupId)).toEqual(frame);
-  expect(placeOf('c')).not.toEqual([400, 0]);
+  expect(placeOf('between')).toEqual([400, 0]);
+  expect(placeOf('covered')[1]).toBeGreaterThanOrEqual(138);
   expect(undoReasons()[0]).toBe('Folded or unfolded a group');
   expect(shown()).toEqual(stored());
 });

@@ -7,6 +7,7 @@ import type {
   VevaviMutationPlan,
 } from '../domain/vevavi-document.js';
 import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
+import { coveredByMembers } from '../layout/vevavi-group-frames.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
@@ -107,7 +108,7 @@ export class VevaviGroupingService {
     return { updatedNodeIds: changes.map(idOfNode), resizedGroupIds, removedEmptyGroupIds: [] };
   }
 
-  /** Nodes let go of on the canvas. Left where their former group still has its frame, they are pushed out of it. */
+  /** Nodes let go of on the canvas. */
   dropNode(sessionOrVevaviId: string, drop: VevaviGroupDrop): { nodeId: string; groupId: string | null } {
     const { documents } = this.#deps;
     const { nodeId, groupId } = this.#change(sessionOrVevaviId, {
@@ -128,7 +129,7 @@ export class VevaviGroupingService {
     return { nodeId, groupId };
   }
 
-  /** A group that opens again pushes away what has come to stand under its frame. */
+  /** A group that opens again pushes away what has come to lie where its members are shown. */
   setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
     const { documents } = this.#deps;
     const { changes } = this.#change(sessionOrVevaviId, {
@@ -143,7 +144,10 @@ export class VevaviGroupingService {
             .findDocumentNodes(vevaviId, groupIds)
             .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id) } })),
         );
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        const nodes = documents.listActiveDocumentNodes(vevaviId);
+        const opened = new Set(groupIds.filter((groupId) => !collapsed.get(groupId)));
+        const roomFor = coveredByMembers(nodes, opened, this.#deps.host.measuredVevaviNodeSizes(vevaviId, nodes));
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { roomFor });
         return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds]);
       },
     });

@@ -93,6 +93,7 @@ export class VevaviNodeContentMutationService {
         const room = this.#makeRoom(
           vevaviId,
           texts.map(({ node }) => node),
+          revision?.origin === 'agent',
         );
         pushedAway = room.pushedAway;
         return [...written, ...changedVevaviNodeUpserts(documents, vevaviId, room.changedNodeIds)];
@@ -152,7 +153,7 @@ export class VevaviNodeContentMutationService {
           agentRunId,
           fileJournal,
         });
-        const room = this.#makeRoom(vevaviId, [node!]);
+        const room = this.#makeRoom(vevaviId, [node!], agentRunId !== undefined);
         pushedAway = room.pushedAway;
         return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...room.changedNodeIds]);
       },
@@ -226,9 +227,10 @@ export class VevaviNodeContentMutationService {
    * Makes room at once for what the cards say now, so that undo gives it back. Pages do the same when they have drawn the
    * cards, but what they measure nobody can undo.
    */
-  #makeRoom(vevaviId: string, nodes: readonly VevaviDocumentNode[]): GroupRefit {
+  #makeRoom(vevaviId: string, nodes: readonly VevaviDocumentNode[], isByAgent: boolean): GroupRefit {
     const groupIds = new Set(nodes.flatMap(({ groupId }) => groupId ?? []));
-    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds]);
+    const roomFor = isByAgent ? new Set(nodes.map(({ id }) => id)) : undefined;
+    return refitVevaviGroups(this.#deps, vevaviId, [...groupIds], { roomFor });
   }
 
   /** A text from before the project had a folder is in no file yet, and only there will it have a history. */

@@ -77,17 +77,23 @@ describe('moving', () => {
     expect(shown()).toEqual(stored());
   });
 
-  it('keeps the frames of all groups around their members, and everybody else out of them', () => {
+  it('keeps the frames of groups around their members, and moves nothing else by hand', () => {
     const { addCard, addNodes, move, placeOf, frameOf, lastChanges, shown, stored } = openVevaviGeometry();
     addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 1 } });
     addCard('member', 50, 60, { groupId: 'group' });
     addCard('stranger', 600, 60);
-    addCard('far', 5_000, 0);
+    addNodes({ id: 'other', kind: 'group', x: 700, y: 200, data: { width: 400, height: 300, groupMemberCount: 1 } });
+    addCard('its member', 750, 260, { groupId: 'other' });
     const { movedNodeIds } = move(['member', 500, 60]);
     expect(movedNodeIds).toEqual(['member']);
     expect(frameOf('group')).toEqual([0, 0, 738, 300]);
-    expect(placeOf('stranger')[0]).toBeGreaterThanOrEqual(738);
-    expect(lastChanges().map((change) => 'nodeId' in change && change.nodeId)).toEqual(['group', 'member', 'stranger']);
+    expect(lastChanges().map((change) => 'nodeId' in change && change.nodeId)).toEqual(['group', 'member']);
+    move(['group', 300, 50], ['stranger', 390, 100]);
+    expect([placeOf('stranger'), frameOf('other'), placeOf('its member')]).toEqual([
+      [390, 100],
+      [700, 200, 400, 300],
+      [750, 260],
+    ]);
     expect(shown()).toEqual(stored());
   });
 
@@ -101,7 +107,7 @@ describe('moving', () => {
       geometry.move({
         sessionOrVevaviId: vevaviId,
         positions: positions.map(([nodeId, x, y]) => ({ nodeId, x, y })),
-        isArrangement: true,
+        isByAgent: true,
       }).placedElsewhere;
 
     const column = ['a', 'b', 'c', 'd'].map((id, row): [string, number, number] => [id, 0, row * 148]);
@@ -128,22 +134,13 @@ describe('moving', () => {
       { nodeId: 'c', x: 500, y: 0 },
       { nodeId: 'd', x: 500, y: 200 },
     ];
-    const { placedElsewhere } = geometry.move({ sessionOrVevaviId: vevaviId, positions, isArrangement: true });
+    const { placedElsewhere } = geometry.move({ sessionOrVevaviId: vevaviId, positions, isByAgent: true });
     expect([placeOf('c'), placeOf('d'), frameOf(second).slice(0, 2)]).toEqual([
       [500, 0],
       [500, 200],
       [462, -54],
     ]);
     expect(placedElsewhere!.map(({ nodeId }) => nodeId)).toEqual(['a', 'b', first]);
-  });
-
-  it('tells pages to put a card back that was dragged to a place that it cannot have', () => {
-    const { addCard, addNodes, move, placeOf, lastChanges } = openVevaviGeometry();
-    addNodes({ id: 'group', kind: 'group', data: { width: 400, height: 300, groupMemberCount: 0 } });
-    addCard('a', 424, 100);
-    expect(move(['a', 390, 100]).movedNodeIds).toEqual(['a']);
-    expect(placeOf('a')).toEqual([424, 100]);
-    expect(lastChanges()).toMatchObject([{ nodeId: 'a', x: 424, y: 100 }]);
   });
 });
 

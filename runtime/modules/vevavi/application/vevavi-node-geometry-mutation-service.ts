@@ -26,17 +26,15 @@ export interface VevaviMoveInput {
   reason?: string;
   /** The revision that the caller saw; the move is refused when the canvas has changed since. */
   expectedRevision?: number;
-  /**
-   * The places were computed together, for cards that the caller does not see: frames of groups make room for them where
-   * they can, also by shrinking around members that were all placed.
-   */
-  isArrangement?: boolean;
+  /** Frames of groups make room for the cards where they can, also by shrinking around members that were all placed. */
+  isByAgent?: boolean;
 }
 
 export interface VevaviResizeInput extends Size {
   sessionOrVevaviId: string;
   nodeId: string;
   position?: Point;
+  isByAgent?: boolean;
 }
 
 export interface PlacedElsewhere {
@@ -53,7 +51,7 @@ export class VevaviNodeGeometryMutationService {
   }
 
   /** `movedNodeIds` has the members that went along with their group, but not what was pushed out of the way. */
-  move({ sessionOrVevaviId, positions, reason, expectedRevision, isArrangement }: VevaviMoveInput): {
+  move({ sessionOrVevaviId, positions, reason, expectedRevision, isByAgent }: VevaviMoveInput): {
     movedNodeIds: string[];
     revision: number;
     delta?: VevaviDocumentDelta;
@@ -69,8 +67,11 @@ export class VevaviNodeGeometryMutationService {
       reason: reason ?? host.copy('vevavi.reason.moveNodes', { count: positions.length }),
       write: ({ changes }) => {
         documents.updateNodePositions(vevaviId, changes);
-        const placedNodeIds = isArrangement ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
-        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, 'all', { placedNodeIds });
+        const placedNodeIds = isByAgent ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
+        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, 'all', {
+          placedNodeIds,
+          roomFor: placedNodeIds,
+        });
         const told = vevaviGeometryChanges(documents, vevaviId, [...changes.map(idOfNode), ...changedNodeIds]);
         placedElsewhere = elsewhere(told, { positions, pushedAway });
         return told;
@@ -88,7 +89,7 @@ export class VevaviNodeGeometryMutationService {
    * Answers the size that the node has afterwards: within the bounds for its kind, in the shape of a single picture, and for
    * a group around its members. With a position when it was drawn larger to the left or upwards, which also moves it.
    */
-  resize({ sessionOrVevaviId, nodeId, position, ...size }: VevaviResizeInput): {
+  resize({ sessionOrVevaviId, nodeId, position, isByAgent, ...size }: VevaviResizeInput): {
     nodeId: string;
   } & Partial<Size> &
     PlacedElsewhere {
@@ -114,7 +115,9 @@ export class VevaviNodeGeometryMutationService {
         const groupId = node!.kind === 'group' ? nodeId : node!.groupId;
         const ownGroup = groupId ? [groupId] : [];
         const groupIds = moves.length > 0 ? 'all' : ownGroup;
-        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds);
+        const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#withoutSizeOf(nodeId), vevaviId, groupIds, {
+          roomFor: isByAgent ? new Set([nodeId]) : undefined,
+        });
         placedElsewhere = pushedAway;
         // The measured size goes before anybody hears of the change: it is that of the old card.
         unitOfWork.afterCommit(

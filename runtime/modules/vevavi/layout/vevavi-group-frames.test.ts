@@ -69,7 +69,8 @@ describe('what a frame comes to cover', () => {
       node('inner', 300, 260, 200, 100, 'other'),
       node('apart', 2_000, 0),
     ];
-    expect(ejectCollidingNonMembers(nodes, ['x', 'under', 'g', 'g'])).toEqual([
+    const groupIds = ['x', 'under', 'g', 'g', 'other'];
+    expect(ejectCollidingNonMembers(nodes, { groupIds, roomFor: new Set(['member']) })).toEqual([
       { nodeId: 'under', x: 0, y: 324 },
       { nodeId: 'other', x: 324, y: 200 },
       { nodeId: 'inner', x: 344, y: 260 },
@@ -79,7 +80,8 @@ describe('what a frame comes to cover', () => {
   it('is less while the group is collapsed', () => {
     const frame = { width: 500, height: 500 };
     const nodes = (collapsed: boolean) => [group('g', 0, 0, { ...frame, collapsed }), node('a', 200, 200)];
-    expect(ejectCollidingNonMembers(nodes(true), ['g'])).toEqual([]);
-    expect(ejectCollidingNonMembers(nodes(false), ['g'])).toHaveLength(1);
+    const made = { groupIds: ['g'], roomFor: new Set(['g']) };
+    expect(ejectCollidingNonMembers(nodes(true), made)).toEqual([]);
+    expect(ejectCollidingNonMembers(nodes(false), made)).toHaveLength(1);
   });
 });

@@ -70,6 +70,19 @@ function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rect
   return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measuredSizes) };
 }
 
+/** Cards that would hardly be seen under the members of these groups. */
+export function coveredByMembers(
+  nodes: readonly VevaviDocumentNode[],
+  groupIds: ReadonlySet<string>,
+  measuredSizes: VevaviNodeSizes,
+): Set<string> {
+  const isShown = ({ groupId }: VevaviDocumentNode) => groupIds.has(groupId ?? '');
+  const members = nodes.filter(isShown).map((node) => cardOf(node, measuredSizes));
+  const others = nodes.filter((node) => node.kind !== 'group' && !isShown(node));
+  const isCovered = (card: Rectangle) => members.some((member) => overlapOf(member, card) > 0);
+  return new Set(others.filter((node) => isCovered(cardOf(node, measuredSizes))).map(({ id }) => id));
+}
+
 /** What moves as one: a group with its members, or a node that has no group. */
 interface Unit {
   number: number;
@@ -79,21 +92,27 @@ interface Unit {
 }
 
 /**
- * Where everything goes that the frames of these groups have come to cover without its being a member. `nodes` are all
- * active ones of the canvas.
+ * Where everything goes that the frames of these groups cover without its being a member, so that those who get room have
+ * it: they stay where they can, and what has nothing to do with them stays as well. `nodes` are all active ones of the canvas.
  */
 export function ejectCollidingNonMembers(
   nodes: readonly VevaviDocumentNode[],
-  groupIds: readonly string[],
-  measuredSizes?: VevaviNodeSizes,
+  {
+    groupIds,
+    roomFor,
+    measuredSizes,
+  }: { groupIds: readonly string[]; roomFor: ReadonlySet<string>; measuredSizes?: VevaviNodeSizes },
 ): VevaviNodeMove[] {
+  if (roomFor.size === 0) return [];
   const { units, groups } = unitsOf(nodes, measuredSizes);
+  const getsRoom = (unit: Unit) => unit.nodes.some(({ id }) => roomFor.has(id));
+  const inQuestion = [...new Set(groupIds)].flatMap((groupId) => groups.get(groupId) ?? []);
+  const byRight = [...inQuestion.filter(getsRoom), ...inQuestion.filter((group) => !getsRoom(group))];
   // Made only when something has to move, which is rare.
   let occupied: RectangleGrid | undefined;
-  for (const groupId of new Set(groupIds)) {
-    const group = groups.get(groupId);
-    if (!group) continue;
-    for (const unit of units.filter((unit) => unit !== group && overlapOf(unit.bounds, group.bounds) > 0)) {
+  for (const group of byRight) {
+    const others = getsRoom(group) ? units : units.filter(getsRoom);
+    for (const unit of others.filter((unit) => unit !== group && overlapOf(unit.bounds, group.bounds) > 0)) {
       occupied ??= new RectangleGrid(
         units.map(({ bounds }) => bounds),
         placementGap,
