@@ -36,15 +36,16 @@ function useTakenFocus<Part extends HTMLElement>() {
   return part;
 }
 
-/** Leaves the focus to the card when the run has ended, unless another part of the bar takes it. */
+/**
+ * Leaves the focus to the selected card when the run has ended, unless another part of the bar takes it. For a tool that is
+ * the card with the new picture, and no longer the one where the bar stood.
+ */
 function useFocusLeftToCard(part: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const { current: element } = part;
-    const cardId = element?.closest<HTMLElement>('.node-bar')?.dataset.id;
     return () => {
-      if (!cardId || !element?.contains(document.activeElement)) return;
-      const card = `.react-flow__node[data-id="${CSS.escape(cardId)}"]`;
-      afterFrames(2, () => claimFocus(() => document.querySelector<HTMLElement>(card)));
+      if (!element?.contains(document.activeElement)) return;
+      afterFrames(2, () => claimFocus(() => document.querySelector<HTMLElement>('.react-flow__node.selected')));
     };
   }, [part]);
 }
