@@ -94,7 +94,7 @@ export function VevaviFlowView({
       {...zoomMarks}
       {...flow}
       {...handlers}
-      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${className}`}
+      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''} ${className}`}
       nodes={drawnCards ? withPaintedCards(nodes, drawnCards, pointedNodeId) : nodes}
       edges={drawnCards ? withPaintedEdges(edges) : edges}
     >

@@ -84,6 +84,26 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await page.close();
 });
 
+test('the held space bar moves the view, also from a card, which stays closed and where it is', async () => {
+  const page = await openWhole('vevavi');
+  const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
+  await card.click();
+  const place = await card.getAttribute('style');
+  const before = await readView(page);
+  await page.keyboard.down(' ');
+  await page.locator('.react-flow__pane.draggable').waitFor();
+  const { x, y, width, height } = (await card.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 + 50, y + height / 2 + 30, { steps: 4 });
+  await page.mouse.up();
+  await page.keyboard.up(' ');
+  await expect.poll(() => readView(page), inTime).toEqual({ ...before, x: before.x + 50, y: before.y + 30 });
+  expect(await card.getAttribute('style')).toBe(place);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await page.close();
+});
+
 test('the bar of a card stands still or goes along while the view moves', async () => {
   const page = await openWhole('vevavi-tens');
   await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').nth(5).click();
