@@ -30,6 +30,11 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     },
     { x: 290, y: 696 },
   ],
+  [
+    'at the lower edge, partly over another card, before it hides its own',
+    { card: at(400, 210, 200, 150), others: [at(180, 380, 700, 150), at(590, 640, 200, 100)] },
+    { x: 270, y: 584 },
+  ],
   ['where it stood, as long as that is free', { card: at(400, 300), stood: 1 }, { x: 290, y: 64 }],
   [
     'elsewhere once a card has come there',

@@ -56,7 +56,11 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
 
   const titledCard = { ...card, y: card.y - titleHeight - above, height: card.height + titleHeight + above };
   const inTheWay = [titledCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
-  const covered = places.map((place) => Math.max(...inTheWay.map((each) => coveredShare(each, { ...place, ...bar }))));
+  const covered = places.map((place) => {
+    const [own = 0, ...rest] = inTheWay.map((each) => coveredShare(each, { ...place, ...bar }));
+    // It counts double, because the user has to see what the bar is about.
+    return Math.max(2 * own, ...rest);
+  });
   const free = stood < atCard.length && covered[stood] === 0 ? stood : covered.indexOf(0);
   const least = covered.indexOf(Math.min(...covered.slice(atCard.length)), atCard.length);
   const choice = free === -1 ? least : free;
