@@ -237,6 +237,20 @@ it('takes over the work of a colleague whose retouched picture had come before t
   expect(existsSync(join(root, '.ambrel/kept'))).toBe(false);
 });
 
+it('takes over the work of a colleague after a package could not be written that said nothing new', () => {
+  const { projectId, atHome, atStudio } = openTwo();
+  handOver(atStudio, atHome);
+  const manifest = join(atHome.root, '.ambrel/project.json');
+  rmSync(manifest);
+  // Nothing can take the place of a folder with files.
+  cpSync(join(atHome.root, 'Vevavies'), manifest, { recursive: true });
+  const { projectPackageProjections } = atHome.app.services;
+  for (const _ of ['at the start', 'later']) expect(() => projectPackageProjections.persist(projectId)).toThrow();
+  say(atStudio.app, projectId, 'Untitled canvas', 'Bluer');
+  handOver(atStudio, atHome);
+  expect(look(atHome.app, projectId)).toEqual(look(atStudio.app, projectId));
+});
+
 it('leaves a package alone that was written anew and says nothing else, which would go to and fro for ever', () => {
   const { projectId, atHome, atStudio } = openTwo();
   handOver(atStudio, atHome);

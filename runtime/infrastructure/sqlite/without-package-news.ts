@@ -9,7 +9,7 @@ export function withoutPackageNews<T>(database: SQLiteConnection, projectId: str
   >(
     database,
     `SELECT project_id AS projectId, pending_revision AS revision, status, updated_at AS updatedAt
-     FROM project_package_outbox WHERE project_id = ? AND status IN ('completed', 'pending')`,
+     FROM project_package_outbox WHERE project_id = ?`,
   ).get(projectId);
   const result = write();
   if (before) {

@@ -19,7 +19,7 @@ const timesKey = (projectId: string) => `package_times:${projectId}`;
 const holdingsKey = (projectId: string) => `package_holdings:${projectId}`;
 /** The last package of each other workspace that was set aside. */
 const setAsideKey = (projectId: string) => `package_set_aside:${projectId}`;
-/** The time at which a project was given new ids that its package has still to learn, and nothing else. */
+/** The time of a package that is still to be written, although nobody has changed anything since the last one. */
 const unchangedKey = (projectId: string) => `package_unchanged:${projectId}`;
 const mostTimes = 100;
 
@@ -193,6 +193,8 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   begin(projectId: string, timestamp: string): number {
     return withImmediateTransaction(this.#database, () => {
       this.#writeKnownTimes(projectId, [...this.listKnownTimes(projectId), timestamp]);
+      // If the writing fails, the next package of a colleague must not count as one beside changes made here.
+      if (!this.#hasChanged(projectId)) this.#write(unchangedKey(projectId), timestamp);
       return this.#database
         .prepare<[string, string], number>(
           `INSERT INTO project_package_outbox (project_id, pending_revision, status, attempts, updated_at)
@@ -239,9 +241,12 @@ export class SQLiteProjectPackageProjectionRepository implements ProjectPackageP
   }
 
   fail(projectId: string, error: string, timestamp: string): void {
+    const [candidate] = this.listReconciliationCandidates(projectId);
+    const unchangedSince = this.#hasChanged(projectId) ? undefined : candidate?.attemptedAt;
+    if (unchangedSince) this.#write(unchangedKey(projectId), unchangedSince);
     this.#database
       .prepare(`UPDATE project_package_outbox SET status = 'failed', error = ?, updated_at = ? WHERE project_id = ?`)
-      .run(error, timestamp, projectId);
+      .run(error, unchangedSince ?? timestamp, projectId);
   }
 
   listReconciliationCandidates(projectId?: string): ProjectPackageReconciliationCandidate[] {
