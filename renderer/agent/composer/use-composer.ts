@@ -34,7 +34,7 @@ export function useComposer(input: {
   draftKey: string;
   selection?: VevaviSelection;
   /** Where another screen has begun. Each time it does so is an object of its own. */
-  initialPrompt?: { readonly value: string };
+  initialPrompt?: { readonly value: string; typed(): Promise<string> };
   /** The user goes on writing there. */
   onInitialPrompt?(): void;
 }) {
@@ -57,11 +57,13 @@ export function useComposer(input: {
     // Only once, or it would come back over what the user wrote.
     if (!initialPrompt || takenPrompts.has(initialPrompt)) return;
     takenPrompts.add(initialPrompt);
-    // Who has begun to write after the same words goes on there.
-    if (!composerDrafts.read(draftKey).text.startsWith(initialPrompt.value)) {
-      composerDrafts.writeText(draftKey, initialPrompt.value);
-    }
-    onInitialPrompt();
+    void initialPrompt.typed().then((typed) => {
+      const { text } = composerDrafts.read(draftKey);
+      // Who has begun to write after the same words goes on there.
+      const beginning = text.startsWith(initialPrompt.value) ? text : initialPrompt.value;
+      composerDrafts.writeText(draftKey, beginning + typed);
+      onInitialPrompt();
+    });
   }, [draftKey, initialPrompt]);
 
   return {

@@ -15,6 +15,7 @@ import type {
   AgentCommands,
   AgentPrompt,
   ApprovalAnswer,
+  VevaviInitialPrompt,
   WorkspaceNavigation,
 } from '../../vevavi/context/agent-commands.js';
 import { maskEditPrompt, referenceGenerationPrompt } from './agent-prompts.js';
@@ -49,7 +50,7 @@ function startWindow(change: { snapshot?: AppSnapshot; balance?: number; fails?:
   const seen = {
     view: 'projects',
     busy: [] as string[][],
-    initialPrompt: undefined as unknown,
+    initialPrompt: undefined as VevaviInitialPrompt | undefined,
     librarySessions: [] as string[][],
   };
   const replica = new HeldReplica(change.snapshot ?? sampleSnapshot(), {
@@ -301,9 +302,13 @@ test('opening a project opens its pinned or latest canvas once, or creates the f
   expect(sent.at(-1)).toEqual({ type: 'vevavi.create', projectId: 'project-3', title: 'Untitled canvas' });
   const before = sent.length;
   const create = () => navigation.createVevavi('project-3', ' Casting ', '/skill:casting ');
-  await Promise.all([create(), create()]);
+  const created = Promise.all([create(), create()]);
+  // The user goes on writing before there is a composer.
+  (document.activeElement as HTMLTextAreaElement).value = 'An owl';
+  await created;
   expect(sent.slice(before)).toMatchObject([{ title: 'Casting' }]);
-  expect(seen.initialPrompt).toEqual({ sessionId: 'session-new', value: '/skill:casting ' });
+  expect(seen.initialPrompt).toMatchObject({ sessionId: 'session-new', value: '/skill:casting ' });
+  expect(await seen.initialPrompt?.typed()).toBe('An owl');
 });
 
 test('a canvas that cannot be opened leaves the home where it is', async () => {

@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import { resolveTovinAgentModel } from '../../../shared/agents/tovin-models.js';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
+import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import { useWording } from '../../app/errors/use-wording.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { removeSetMember } from '../../app/replica/session-sets.js';
 import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import { writeAhead } from '../../app/ui/write-ahead.js';
 import type {
   AgentSessionKind,
   VevaviInitialPrompt,
@@ -41,32 +43,30 @@ function workspaceNavigation({
   const markRead = (sessionId: string) =>
     replica.setUnreadCompletedSessionIds((unread) => removeSetMember(unread, sessionId));
 
-  const showVevavi = (sessionId: string, initialPrompt?: string) => {
+  const openVevavi = async (command: PageCommand & { type: 'vevavi.setActive' | 'vevavi.create' }, value?: string) => {
+    const ahead = value ? writeAhead(t('agent.composer.inputLabel')) : undefined;
+    const sessionId = (await invoke(command))?.sessionId;
+    if (!sessionId) {
+      await ahead?.end();
+      return;
+    }
     // It is the canvas that they ask for now.
     library.hideMaterialLibrary();
-    setVevaviInitialPrompt(initialPrompt ? { sessionId, value: initialPrompt } : undefined);
+    setVevaviInitialPrompt(value && ahead ? { sessionId, value, typed: ahead.end } : undefined);
     setAppView('workspace');
+    markRead(sessionId);
   };
 
   const navigation: WorkspaceNavigation = {
-    async selectVevavi(vevaviId, initialPrompt) {
-      const answer = await invoke({ type: 'vevavi.setActive', vevaviId });
-      if (!answer?.sessionId) return;
-      showVevavi(answer.sessionId, initialPrompt);
-      markRead(answer.sessionId);
-    },
+    selectVevavi: (vevaviId, initialPrompt) => openVevavi({ type: 'vevavi.setActive', vevaviId }, initialPrompt),
 
     async createVevavi(projectId, title, initialPrompt) {
       // A double click is meant as one, and would leave an empty canvas behind.
       if (isCreatingVevavi) return;
       isCreatingVevavi = true;
-      const answer = await invoke({
-        type: 'vevavi.create',
-        projectId,
-        title: title?.trim() || t('vevavi.untitled'),
-      });
+      const named = title?.trim() || t('vevavi.untitled');
+      await openVevavi({ type: 'vevavi.create', projectId, title: named }, initialPrompt);
       isCreatingVevavi = false;
-      if (answer?.sessionId) showVevavi(answer.sessionId, initialPrompt);
     },
 
     async createAgentSession(kind = 'vevavi') {

@@ -68,7 +68,11 @@ export function SkillLibraryDialog({
           <IconButton icon="close" label={t('skills.library.close')} onClick={onClose} />
         </header>
         {isCreating ? (
-          <SkillIntake sessionId={sessionId} onChoose={onChoose} onBack={() => setCreating(false)} />
+          <SkillIntake
+            sessionId={sessionId}
+            onChoose={(text) => onChoose(`${text} `)}
+            onBack={() => setCreating(false)}
+          />
         ) : (
           <>
             <SkillFilters

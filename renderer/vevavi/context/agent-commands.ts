@@ -47,6 +47,8 @@ export interface AgentCommands {
 export interface VevaviInitialPrompt {
   sessionId: string;
   value: string;
+  /** Answers what the user has typed since they asked for the canvas. */
+  typed(): Promise<string>;
 }
 
 export interface WorkspaceNavigation {

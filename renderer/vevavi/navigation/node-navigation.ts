@@ -2,6 +2,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
+import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
@@ -19,7 +20,6 @@ import {
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
-import { isWritable } from './writing-ahead.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
 

@@ -1,3 +1,4 @@
+import { writeAhead } from '../../app/ui/write-ahead.js';
 import { openNode } from '../artifact/artifact-actions.js';
 import { unsavedTexts } from '../context/unsaved-texts.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -5,7 +6,6 @@ import { writeInBar } from '../direct-generation/use-bar-prompt.js';
 import { nodeElement, promptElement } from '../flow/stage-elements.js';
 import { appearance, createNode } from '../navigation/node-navigation.js';
 import type { NodeTypeKind } from '../navigation/vevavi-node-type-menu.js';
-import { writeAhead } from '../navigation/writing-ahead.js';
 
 /** The kind whose card is on the way. To ask for the same once more is the second half of a double click. */
 let begunKind: NodeTypeKind | undefined;

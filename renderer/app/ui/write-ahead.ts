@@ -1,4 +1,4 @@
-/** What the user types after choosing a new card, until there is a place for it on the card. */
+/** What the user types after choosing something to write in, until that is there. */
 export interface WritingAhead {
   /** Whether the user has gone on to write somewhere else. */
   isLeft(): boolean;
@@ -7,8 +7,9 @@ export interface WritingAhead {
 }
 
 /**
- * A card and its editor come some hundred milliseconds after their choice, and until then keys would belong to the canvas,
- * where one of them deletes cards. A field takes them, because input methods write only into fields.
+ * A new card and its editor, or a canvas and its composer, come some hundred milliseconds after their choice, and until then
+ * keys would be lost or belong to the canvas, where one of them deletes cards. A field takes them, because input methods write
+ * only into fields.
  */
 export function writeAhead(label: string): WritingAhead {
   const field = document.createElement('textarea');
