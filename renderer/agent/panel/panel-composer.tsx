@@ -165,16 +165,16 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-/** The cards that the user has selected on the canvas, which go along with a message to its agent. */
+/** The cards that the user has selected on the canvas or just brought, which go along with a message to its agent. */
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
-  const isSubject = useVevaviView(({ selectionOrigin }) => isCanvas && selectionOrigin !== 'application');
+  const origin = useVevaviView(({ selectionOrigin }) => selectionOrigin);
   const nodes = useNamedNodes();
-  return useMemo(
-    () => (isSubject ? vevaviSelectionReferences({ nodes }, selectedNodeIds, t) : undefined),
-    [isSubject, nodes, selectedNodeIds, t],
-  );
+  return useMemo(() => {
+    if (!isCanvas || origin === 'application') return undefined;
+    return vevaviSelectionReferences({ nodes }, [...(origin?.broughtBefore ?? []), ...selectedNodeIds], t);
+  }, [isCanvas, origin, nodes, selectedNodeIds, t]);
 }
 
 function RunNotice({

@@ -52,7 +52,8 @@ async function sendMessage(
 ): Promise<boolean> {
   const { libraryOpen, workspaceContext } = library.getState();
   // Files that arrive from now on are for the next message.
-  if (view.getState().selectionOrigin === 'files') view.update({ selectionOrigin: undefined });
+  const { selectionOrigin: origin } = view.getState();
+  if (typeof origin === 'object') view.update({ selectionOrigin: { ...origin, isSent: true } });
   return agent.sendPrompt({
     prompt,
     ...footer.selection,

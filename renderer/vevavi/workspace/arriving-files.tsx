@@ -32,10 +32,11 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   const isThere = context.snapshot?.activeVevaviId === snapshot?.activeVevaviId;
   const isFree = selected() === '' || selected() === firstSelected;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
-  const { selectedNodeIds, selectionOrigin } = view.getState();
+  const { selectedNodeIds, selectionOrigin: origin } = view.getState();
   if (brought.groupIds) return goOnWithCards(context, brought.nodeIds, 'application');
-  const broughtBefore = selectionOrigin === 'files' ? selectedNodeIds : [];
-  await goOnWithCards(context, [...broughtBefore, ...brought.nodeIds], 'files');
+  const isSequel = typeof origin === 'object' && !origin.isSent;
+  const broughtBefore = isSequel ? [...origin.broughtBefore, ...selectedNodeIds] : [];
+  await goOnWithCards(context, brought.nodeIds, { broughtBefore });
 }
 
 /** Brings files that the user first chooses in a dialog of the system, for which they may take their time. */

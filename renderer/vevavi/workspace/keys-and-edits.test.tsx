@@ -76,8 +76,9 @@ test('a message takes along files that have come since the last one, and copied 
   };
   await paste({ nodeIds: ['a'] });
   await paste({ nodeIds: ['b'] });
-  expect(page.selected()).toEqual(['a', 'b']);
-  expect(references()).not.toBe('');
+  // The next press moves only the newest.
+  expect(page.selected()).toEqual(['b']);
+  expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(2);
   await paste({ nodeIds: ['b'], groupIds: [] });
   expect([page.selected(), references()]).toEqual([['b'], '']);
   await page.click('b');
