@@ -19,6 +19,7 @@ import {
   wholeZoom,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
+import { overlaps } from '../rules/rectangles.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
@@ -142,16 +143,17 @@ export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviCon
   return { x: middle.x + free.x - wished.x, y: middle.y + free.y - wished.y };
 }
 
-/** Selects cards that have come, brings all of them into view and gives the first one the focus. */
+/** Selects cards that have come, brings them into view and gives the first one the focus. */
 export async function goOnWithCards(
   context: VevaviContext,
   nodeIds: string[],
   origin?: SelectionOrigin,
+  toSee?: CardsToSee,
 ): Promise<void> {
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);
-  await showCards(context, nodeIds);
+  await showCards(context, nodeIds, toSee);
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter.
   if (!isWritable(document.activeElement)) await giveFocus(first);
@@ -167,10 +169,15 @@ export async function showPlacedCards(context: VevaviContext): Promise<void> {
   await showCards(context, placedNodeIds);
 }
 
-/** Moves the view only if a part of them lies out of sight, and away from them only where several need it. */
-async function showCards({ flow, stage }: VevaviContext, nodeIds: string[]): Promise<void> {
+/** The view stays where so many of the cards are seen. */
+type CardsToSee = 'all' | 'some';
+
+/** Moves the view only if it has to, and away from the cards only where several need it. */
+async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], toSee: CardsToSee = 'all'): Promise<void> {
   await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
+  const seen = clearView(flow, stage.current);
+  if (toSee === 'some' && shownFor(flow, nodeIds).some((id) => overlaps(flow.getNodesBounds([id]), seen))) return;
   const zoom = flow.getZoom();
   const minZoom = nodeIds.length > 1 ? 0.05 : zoom;
   await bringIntoView(flow, stage.current, nodeIds, { minZoom, maxZoom: zoom, duration: 240 });

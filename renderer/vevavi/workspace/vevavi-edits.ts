@@ -8,6 +8,7 @@ import { cardsInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
+import { selectionKey } from '../rules/effective-selection.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { tellUnseenUndo } from './unseen-undo.js';
 
@@ -40,7 +41,9 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
 /** What undo or redo has brought back may be out of sight. Whoever has pressed the tool by key can press it again. */
 async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
-  await goOnWithCards(context, nodeIds, 'application');
+  const { selectedNodeIds, selectionOrigin } = context.view.getState();
+  const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
+  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'application', 'some');
   tool?.focus({ preventScroll: true });
 }
 
