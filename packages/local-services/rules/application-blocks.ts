@@ -101,7 +101,7 @@ export function readUserWords(text: string): UserWords {
 
 /** "Four posters, drafts only" wants posters. */
 function withoutMode(words: string): string {
-  const clauses = words.split(/(?<=[,;:.!?，；：。！？\n])/);
+  const clauses = words.replace(/^draft\b(?= (?!only))/i, 'make').split(/(?<=[,;:.!?，；：。！？\n])/);
   const others = clauses.filter((clause) => !/草稿|\bdrafts?\b|手动|\bmanual|生成|\bgenerat/i.test(clause)).join('');
   return others.replace(/[\s,;，；]+$/, '') || words;
 }

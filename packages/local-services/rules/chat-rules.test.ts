@@ -436,6 +436,9 @@ describe('other wishes', () => {
     expect(canvas.calls).toEqual(Array(3).fill('vevavi_create_node'));
     expect(canvas.cards.map(({ title }) => title)).toEqual(Array(3).fill('茶壶的海报'));
     expect(canvas.say('生成它们')).toBe('节点准备好了，想生成时点击节点上的“生成”。');
+    canvas.say(`Draft two pictures of a lighthouse for me, do not generate them\n\n${block}`);
+    expect(canvas.cards.slice(3).map(({ title }) => title)).toEqual(['A lighthouse', 'A lighthouse']);
+    expect(new Set(canvas.calls)).toEqual(new Set(['vevavi_create_node']));
   });
 
   it('generates a picture without a form when the user has said so', () => {
@@ -846,6 +849,7 @@ describe('in a conversation', () => {
     canvas.answer = { executionMode: 'automatic', values: {} };
     for (const words of [...talk, wish]) canvas.say(words);
     expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining([model, prompt ?? wish]) });
+    expect(canvas.calls.filter((name) => name === 'ambrel_cli')).toHaveLength(talk.length + 1);
     expect(promptOf(canvas)?.sourceNodeIds).toEqual(sources);
   });
 
@@ -979,7 +983,7 @@ it('talks in the language of the latest words that show one, and gives a title w
   const canvas = new PracticeCanvas();
   const talk = ['Hello!', 'Wie geht es dir?', 'OK', 'Merci !', '谢谢'].map((words) => canvas.say(words));
   expect(talk.map((answer) => answer.slice(0, 9))).toEqual(
-    ['Hello! Wh', 'Sehr gut,', 'Ich bin n', 'Avec plai', '不客气！接下来想做'].map((start) =>
+    ['Hello! Wh', 'Sehr gut,', 'Alles kla', 'Avec plai', '不客气！接下来想做'].map((start) =>
       expect.stringContaining(start),
     ),
   );

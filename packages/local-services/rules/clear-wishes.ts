@@ -1,5 +1,5 @@
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, isWork, type Wish, type Work, wantedIn } from './goal.js';
+import { type Goal, goalIn, isWork, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
@@ -7,11 +7,22 @@ import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
-const somethingNew = /^(?:animate\s|(?:an?|another|some|eine?[nrs]?|une?|una)\s|(?:改成)?[一两几\d])/i;
+const somethingNew =
+  /^(?:(?:animate|storyboard)\s|让(?!我)|(?:an?|another|some|eine?[nrs]?|une?|una|des)\s|(?:改成)?[一两几\d])/i;
 /** "Make a film of it" */
 export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const forWhom = /^[给为把将](?<whom>[^，。]+?)(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
+const forWhom =
+  /^(?:我想)?[给为把将](?:(?!你|[一两几\d][张幅个])[^，。])+?(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
+
+/**
+ * How verbs of making begin. Whoever only wants to see, find or get a picture may mean one that is there, unless it is "a" picture.
+ */
+const making =
+  /\b(?:mak|turn|creat|design|generat|draw|paint|sketch|illustrat|do |add|mach|erstell|gestalt|erzeug|generier|zeichn|mal|fai|cré|génèr|dessin|pein|ha[zc]|crea|genera|dise|dib|pint|writ|compos|collect)|[做变转拍绘画配搞弄整写讲加策]|生成|创建|制作|设计/i;
+
+/** "Draw a cat? No, thanks" */
+const takesBack = /^\W*(?:but )?(?:no|not)\b\P{L}*(?:thanks|thank you|now|yet|today)?\P{L}*$/iu;
 
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
@@ -21,7 +32,11 @@ const onCanvas =
 const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
   saidOf(said, language, goal)
     .split(clauseEnd)
-    .filter((clause) => /\p{L}/u.test(clause) && !language.smallTalk.some(([talk]) => talk.test(clause)));
+    .filter(
+      (clause) =>
+        /\p{L}/u.test(clause) &&
+        (!language.smallTalk.some(([talk]) => talk.test(clause)) || goalIn(clause, language) !== undefined),
+    );
 
 /** Tells whether the words order a work, and don't only speak of one: "The music is too loud", "My website is down". */
 export function isOrdered(wish: Wish, language: Language): boolean {
@@ -50,6 +65,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
     // "Animate this"
     if (goal === 'clip' && !named && canvas.selection.some((card) => card.pictures.length > 0)) continue;
+    if (said.split(clauseEnd).some((clause) => takesBack.test(clause) || language.wishes.stop.test(clause))) {
+      return say.unsure();
+    }
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
@@ -57,7 +75,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const told = clauses.filter((clause) => !orders.includes(clause) || !refersBack.test(clause));
     const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
     const topic = [
-      told.map((clause) => clause.replace(grammar.asking, '')).join(' '),
+      told.map((clause) => (orders.includes(clause) ? clause.replace(grammar.asking, '') : clause)).join(' '),
       subject,
       goal === 'clip' ? about : '',
     ]
@@ -72,6 +90,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     );
     if (!isWhole || orders.length === 0 || !topic) return say.unsure();
     const unknown = pictures.unknownIn(topic, code);
+    // "First time here. Draw a cat"
+    const before = clauses.slice(0, clauses.indexOf(orders[0] ?? ''));
+    if (unknown && before.some((clause) => clause.includes(unknown))) return say.unsure();
     if (unknown)
       return [say.noShape(unknown.replace(/ {2,}/g, ' … ')), offerFor(said, { language, pictures })].join(
         blankIn(language),
@@ -86,29 +107,30 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
     work.test(said),
   ) ?? /^/;
 
-/** "Can you read my poem?" wants something else done with it, and "The poem is good" nothing. */
-const otherVerb =
-  /^\p{L}+ (?:the|this|that|these|my|our|your|das|die|den|mein\w*|le|la|les|mon|ma|el|la|mi)\s|^把|^(?:\S+ ){1,3}(?:is|are|was|were|ist|sind|est|sont|es|son)\s/iu;
-/** "Slogan ideas for a bike shop", but not "My ideas for the shop" */
-const another = '(?:(?!(?:the|this|that|these|my|your|our|i|no|der|die|das|mein\\w*|le|la|mon|ma|el|mi)\\s)\\S+\\s)?';
+const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
 const japaneseWish = /(?:(?<!止め|消し|読ん|見|聞い)[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 
 /** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
-function isOrder(words: string, work: RegExp, { grammar, code }: Language): boolean {
+function isOrder(words: string, work: RegExp, { grammar, wishes, code }: Language): boolean {
   const said = words.replace(forWhom, '');
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
-  const begun = blankIn({ code }) ? asked + said.slice(asked.length).replace(grammar.about, '') : said;
-  if (new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`, 'iu').test(begun)) return true;
-  if (begun !== said && new RegExp(`^${another}(?:${work.source})\\P{L}*$`, 'iu').test(begun)) return true;
-  const wanted = begun.slice(asked.length);
-  // "Make the music softer" wants no other music.
-  const isThere =
-    new RegExp(`^(?:the|die|das|den|la|le|el)\\s(?:${work.source})\\s\\p{L}`, 'iu').test(wanted) ||
-    new RegExp(`^(?:my|our|this)\\s(?:${work.source})\\s`, 'iu').test(said.slice(asked.length));
-  if (!work.test(begun) || otherVerb.test(wanted) || isThere) return false;
+  const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
+  const begins = (pattern: string) => new RegExp(`^(?:${pattern})`, 'iu').test(wanted);
+  if (!work.test(asked + wanted) || grammar.question.test(bare(wanted.replace(grammar.besides, '')))) return false;
+  // "Make the music softer", "A list from this picture", 做好了, 把图打开
+  const isThere = `.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[丢坏完了]|好了`;
+  if (begins(isThere)) return false;
   // Japanese says last what is to be done.
   if (code === 'ja')
-    return japaneseWish.test(words) || words.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0;
-  return asked !== '' || somethingNew.test(begun);
+    return (
+      !wishes.materials.test(words) &&
+      (japaneseWish.test(words) || words.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0)
+    );
+  return (
+    making.test(asked) ||
+    somethingNew.test(wanted) ||
+    /[个些点张幅段部份封首篇句条支](?:图|关于|$)/.test(asked) ||
+    begins(`(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`)
+  );
 }

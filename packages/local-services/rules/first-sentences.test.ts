@@ -439,6 +439,14 @@ it.each([
   'Ich brauche bis morgen ein Plakat, einen Flyer und einen Text für unser Straßenfest',
   "Il me faut une affiche, mais demande-moi d'abord la date du concert",
   '¿Cuál de estas fotos pongo en la portada?',
+  'Show me pictures of last summer',
+  'Can you find a picture of a cat?',
+  'Sell pictures of cats',
+  'Make a list from this picture of a cat',
+  'Draw a cat? No, thanks',
+  '给我看看小猫的图片',
+  '给我发一张你画的猫',
+  '拍一张猫的照片要用什么相机',
 ])('opens no form that costs points for what it is not sure of: %s', (sentence) => {
   expect(outcomeOf(sentence)).toMatch(unsure);
 });

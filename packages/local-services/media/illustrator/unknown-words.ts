@@ -14,7 +14,7 @@ const things = [
 ].join('|');
 const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
-const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧啊呀哦坐站躺趴睡跑飞走游]*[\\s\\d'()-]*$`, 'i');
+const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧啊呀哦坐站躺趴睡跑飞走游停]*[\\s\\d'()-]*$`, 'i');
 const styleAtEnd = new RegExp(`[\\u4e00-\\u9fff](?:${patternsOf(({ kind }) => kind === 'finish')})$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
@@ -23,10 +23,10 @@ const look = new RegExp(
 const work =
   /\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b/;
 /** How somebody is in a picture, whether or not it shows just that. */
-const posture = '(?:sit|stand|sleep|lie|fl(?:y|ie)|run|swim|rest|wait|look)s?\\b|[坐站躺趴睡跑飞走游]';
+const posture = '(?:sit|stand|sleep|lie|fl(?:y|ie)|run|swim|rest|wait|look)s?\\b|[坐站躺趴睡跑飞走游停]';
 /** Is seen in no picture by itself: "a", "一只", "sits". */
 const nothing = new RegExp(
-  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|little|nice)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han}|${posture}|${work.source})?\P{L}*$`,
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|small|little|nice|simple)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han}|${posture}|${work.source})?[吧啊呀哦]?\P{L}*$`,
   'iu',
 );
 const mostWords = 5;
@@ -50,7 +50,7 @@ const aroundThings = [
   /\b(?:make|convert|give|place|colou?r|let|get rid of|back ?ground|transparent|style|version|variation)s?\b/,
   /\b(?:it|him|her|them|an?|the|this|that|its|his|some|more|bit|little|slightly|much|all|different|another|new|please|can|could|would|you|i|want|like|be|look|now|and|but)\b/,
   /\b(?:in|into|on|onto|to|with|by|for|next|behind|beside|under|above|near|of|as|at)\b(?= )/,
-  /请|帮我|能不能|可以|把|将|给|让|它|[改换变弄调]|成|为|[再加添]|戴|穿|放|去掉|删[掉除]|移除|去除|模糊|虚化|透明|背景|图片|照片|海报|画面?|颜?色|光线|风格|再来|另一|新|[这那个只条顶张幅件棵朵座点些片场位在上下里中边旁的了吧吗和到天儿]/,
+  /请|帮我|能不能|可以|把|将|给|让|它|[改换变弄调]|成|为|[再加添]|戴|穿|放|去掉|删[掉除]|移除|去除|模糊|虚化|透明|背景|图片|照片|海报|画面?|颜?色|光线|风格|再来|另一|新|[这那个只条顶张幅件棵朵座点些片场位在上下里中边旁面的了吧吗和到天儿]/,
 ].map(({ source }) => source);
 const understood = new RegExp([things, patternsOf(() => true), change.source, ...aroundThings].join('|'), 'gi');
 
@@ -89,9 +89,13 @@ export function isAboutPicture(prompt: string, words: string): boolean {
   return !impossible.test(words) && (isNamed || /background|背景/i.test(words));
 }
 
+/** What is not to be seen needs no shape: "no text" */
+const refused = /\b(?:no|without)(?: any)? \w+|(?:不要|没有|不带)[^，。；、的]+/gi;
+
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {
   const phrases = words
+    .replace(refused, '')
     .split(phraseEnd)
     .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
   const unknown = phrases.find(
@@ -103,12 +107,16 @@ export function unknownIn(words: string): string | undefined {
 }
 
 function isKnown(phrase: string, isFirst: boolean): boolean {
-  // Pictures hold no letters.
-  if (/["“«「『《他她像]/.test(phrase) || / (?:is|are|was|were) /.test(phrase)) return false;
+  // Pictures hold no letters, and show nobody's last summer.
+  if (/["“«「『《他她像昨]|去年|上次|\b(?:last|yesterday)\b/i.test(phrase) || / (?:is|are|was|were) /.test(phrase))
+    return false;
   // "One more, in the snow" leaves out who is there.
-  if (isFirst && /^在.*的$/.test(phrase)) return false;
+  if (isFirst && /^在[^的]*的$/.test(phrase)) return false;
   // Whoever says more tells something.
   if (phrase.trim().split(' ').length > mostWords) return false;
+  // "Which camera" and "look at the kitten" end in things, too.
+  const others = phrase.replace(understood, ' ').match(/\p{Script=Han}{3,}/gu) ?? [];
+  if (others.some((other) => !phrase.includes(`${other}的`))) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
   // "一只猫|在睡觉" is about a cat.
   return (!isFirst && /^[在正]/.test(phrase)) || (thing.test(phrase) && styleAtEnd.test(phrase));

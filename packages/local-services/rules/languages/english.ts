@@ -41,7 +41,7 @@ export const english: Language = {
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
     materials:
-      /^(?!.*\b(?:make|draw|paint|create|generate|design|write)\b).*\b(?:show|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
+      /^(?!.*\b(?:make|draw|paint|create|generate|design|write)\b).*\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
     place: /\b(?:put|place|add|move|lay|drag|bring)\b.*\b(?:canvas|board)\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
@@ -55,9 +55,9 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:no|i mean|hi|hello|hey|there|thanks|please|now|and|ok|(?:can|could) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|show|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|try|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
-      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: into an? [\w ]+)?$/i,
+      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
     someCards:
       /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
@@ -146,7 +146,7 @@ export const english: Language = {
       'All right! Just say what comes next.',
     ],
     [
-      /^\W*(?:(?:i (?:do not|don['’]?t) like|i hate) (?:it|this|that|them)|(?:that|this|it)(?:['’]?s| is| looks) (?:\w+ )?(?:ugly|bad|wrong|awful|terrible)|(?:try )?again|another one|once more)\b.{0,20}$/i,
+      /^\W*(?:(?:i (?:do not|don['’]?t) like|i hate) (?:it|this|that|them)|(?:that|this|it)(?:['’]?s| is| looks) (?:\w+ )?(?:ugly|bad|wrong|awful|terrible)|(?:try )?again|another one|onc?e more)\b.{0,20}$/i,
       'Tell me what should be different, for example “Make the sky red”. For another try with the same words, select the card and press Generate.',
     ],
     [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],

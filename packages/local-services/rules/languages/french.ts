@@ -11,7 +11,7 @@ export const french: Language = {
   code: 'fr',
   colon: ' : ',
   marks:
-    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|ne|pas|ta|en|alors|que|qui|quoi|comment|fais|crée|ajoute|dessine|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})|[àèêçù]/giu,
+    /(?<!\p{L})(?:le|la|les|des|du|une?|et|est|je|tu|vous|pour|avec|sur|dans|mon|ma|mes|moi|ne|pas|ta|en|alors|que|qui|quoi|comment|fais|crée|ajoute|il y a|dessine|oui|non|pourquoi|aide|encore|plus|bonsoir|bonjour|salut|merci|idées|cartes?|arrête)(?!\p{L})|(?<!\p{L})[dlcjnsm]['’](?=\p{L})|[àèêçù]/giu,
   wishes: {
     page: /(?:page|site) (?:web|internet)/i,
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
@@ -46,7 +46,7 @@ export const french: Language = {
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
     about: /\s(?:(?:sur|pour|avec|des?|du|à propos|autour)\s|d['’])(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|montre|écris|donne)(?:-(?:moi|en))?\s+)+/i,
+      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|écris|donne)(?:-(?:moi|en))?\s+)+/i,
     pronoun:
       /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
     someCards:
@@ -94,6 +94,7 @@ export const french: Language = {
       'Pourquoi pas « un renard roux dans la neige », ou « un film sur un parapluie perdu » ? Dis l’un des deux, et je commence.',
     ],
     [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],
+    [/^\W*(?:(?:oui|ok|d['’]accord|super|bien|parfait|génial)\W*)+$/i, 'Très bien ! Dis-moi simplement la suite.'],
     [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
     [
       /^\W*(?:bonjour|bonsoir|salut|coucou)/i,

@@ -11,7 +11,7 @@ export const german: Language = {
   code: 'de',
   colon: ': ',
   marks:
-    /(?<!\p{L})(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|danke|ideen|auf|im|über|karten?|zeichne|stopp?)(?!\p{L})/giu,
+    /(?<!\p{L})(?:der|die|das|den|dem|und|ich|du|ist|sind|ein|eine[nrms]?|für|mit|zu[mr]?|mir|mein\w*|bitte|mache?|wie|was|wer|kannst|hallo|moin|ja|nein|guten|warum|hilfe|noch|größer|kleiner|danke|ideen|auf|im|über|karten?|zeichne|stopp?)(?!\p{L})/giu,
   wishes: {
     page: /(?:web|internet)-?seite|website|homepage|landing ?page/i,
     film: /storyboard|drehbuch|\bplan\w*\b.*(?:film|video|clip|spot)/i,
@@ -46,7 +46,7 @@ export const german: Language = {
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
     about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|zeige?|gib|schreibe?|mir|uns|dann)\s+)+/i,
+      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
     someCards:
       /(?<!\balle )\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
@@ -94,6 +94,10 @@ export const german: Language = {
       'Wie wäre es mit „ein roter Fuchs im Schnee“ oder „ein Film über einen verlorenen Schirm“? Sag eins davon, und ich fange an.',
     ],
     [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],
+    [
+      /^\W*(?:(?:ja|ok(?:ay)?|gut|super|toll|prima|perfekt|schön)\W*)+$/i,
+      'Alles klar! Sag einfach, wie es weitergeht.',
+    ],
     [/\bwitze?\b/i, 'Warum hängt das Bild an der Wand? Weil es nicht stehen kann.'],
     [
       /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))/i,

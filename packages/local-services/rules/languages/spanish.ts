@@ -11,7 +11,7 @@ export const spanish: Language = {
   code: 'es',
   colon: ': ',
   marks:
-    /(?<!\p{L})(?:el|la|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|buenos|buenas|gracias|ideas?|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres|(?<=(?:un|tu) )\p{L}+o|(?<=(?:la|tu) )\p{L}+a)(?![\p{L}\d])|[¿¡ñó]/giu,
+    /(?<!\p{L})(?:el|la|los|las|del|al?|una?|unas|y|es|yo|tú|en|con|sobre|mi|mis|que|qué|quién|cómo|haz|hazme|crea|añade|dibuja|borra|hola|sí|ayuda|otr[ao]|más|buenos|buenas|gracias|ideas?|tarjetas?|para|por|quiero|ayúdame|cambia|reescribe|traduce|acorta|alarga|historia|cuento|texto|dos|tres|(?<=(?:un|tu) )\p{L}+o|(?<=(?:la|tu) )\p{L}+a)(?![\p{L}\d])|[¿¡ñó]/giu,
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
@@ -45,7 +45,7 @@ export const spanish: Language = {
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|solo|reúne|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|muestra|escribe|dame)\s+)+/i,
+      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|solo|reúne|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|escribe|dame)\s+)+/i,
     pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
     someCards:
       /(?<!\btod[ao]s )\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
@@ -92,6 +92,7 @@ export const spanish: Language = {
       'Por ejemplo «un zorro rojo en la nieve», o «una película sobre un paraguas perdido». Di una de las dos y empiezo.',
     ],
     [/gracias/i, '¡De nada! Dime qué viene ahora.'],
+    [/^\P{L}*(?:(?:sí|ok|vale|bien|perfecto|genial|bueno)\P{L}*)+$/iu, '¡Muy bien! Dime qué viene ahora.'],
     [/chiste/i, '¿Qué le dice un lienzo a otro? «Te veo muy pintado hoy».'],
     [
       /^\W*(?:hola|buen[oa]s)/i,
