@@ -1,5 +1,5 @@
 import { NodeResizer, type OnResizeEnd } from '@xyflow/react';
-import { type CSSProperties, type ReactNode, useCallback, useMemo, useState } from 'react';
+import { type CSSProperties, type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   normalizeVevaviNodeResize,
@@ -36,6 +36,12 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
     [keepsShape, geometry],
   );
 
+  useEffect(() => {
+    if (!resizing) return;
+    // The bars of the card would jump from one side of it to the other.
+    view.update({ cardsDragged: true });
+    return () => view.update({ cardsDragged: false });
+  }, [resizing, view]);
   const startResize = useCallback(() => setResizing(true), []);
   const finishResize = useCallback<OnResizeEnd>(
     ({ sourceEvent }, { x, y, width, height }) => {
