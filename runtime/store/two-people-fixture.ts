@@ -214,6 +214,16 @@ export const steps = {
     collect({ me, sessionId, title: `All of ${content}`, assetId });
     work.set(`All of ${content}`, content);
   }),
+  /** A picture is taken out of the library, and with that out of its collections. */
+  unlist: onCanvas(({ me, project, sessionId, work, number }) => {
+    const pictures = me.picturesOf(project.id);
+    const assetId = pick(pictures, number)?.assetId;
+    if (!assetId) return;
+    const { assetFabric } = me.app.services;
+    assetFabric.removeCatalogEntry(sessionId, assetFabric.ensureSessionProject(sessionId), assetId);
+    for (const { collection } of pictures.filter((picture) => picture.assetId === assetId))
+      if (collection) work.delete(collection);
+  }),
   talkAnew: onCanvas(({ me, vevaviId }) => void me.app.services.sessionCreation.create({ vevaviId })),
   remember,
   /** A change of mind, at once or after a restart. */
@@ -498,6 +508,7 @@ export const contentSteps = [
     'group',
     'collect',
     'stock',
+    'unlist',
   ] as const),
   ...(['talkAnew', 'remember', 'fromLibrary', 'deliver', 'editOutside', 'renameOutside'] as const),
   ...(['retouch', 'addCanvas', 'renameCanvas', 'archive', 'takeOut', 'deleteCanvas'] as const),
