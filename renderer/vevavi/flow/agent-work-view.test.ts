@@ -3,7 +3,7 @@ import type { Rectangle } from '../../../shared/contracts/foundation.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
-import { bringIntoView } from './fit-cards.js';
+import { bringIntoView, isInView } from './fit-cards.js';
 
 const stage = { clientWidth: 1_000, clientHeight: 800 } as HTMLElement;
 const at = (x: number, y: number, width = 200, height = 100): Rectangle => ({ x, y, width, height });
@@ -56,7 +56,7 @@ test('the view comes back as soon as the work of the agent takes less room', asy
   const cards: Record<string, Rectangle> = { old: at(0, 0), near: at(300, 0), far: at(2_000, 0) };
   const flow = viewOf(cards);
   const view = new AgentWorkView();
-  view.begin(flow);
+  view.begin(flow, stage);
   await view.show(flow, stage, work({ added: ['near', 'far'] }));
   expect(flow.getZoom()).toBeLessThan(0.6);
   delete cards.far;
@@ -68,7 +68,7 @@ test('a first picture is shown in full size at most, where it is', async () => {
   const flow = viewOf({ old: at(600, 300), picture: at(900, 700, 130, 130) });
   await flow.setViewport({ x: 0, y: 0, zoom: 0.6 });
   const view = new AgentWorkView();
-  view.begin(flow);
+  view.begin(flow, stage);
   await view.show(flow, stage, work({ added: ['picture'], filled: ['picture'] }));
   const { x, y, zoom } = flow.getViewport();
   expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.6, 765 * 0.6, 1]);
@@ -83,4 +83,21 @@ test('cards that are a little too wide for the view stay at their height, and on
   const { x, y, zoom } = flow.getViewport();
   expect(zoom).toBeCloseTo(920 / 980);
   expect([x + 20 * zoom, y + 650 * zoom]).toEqual([expect.closeTo(40), expect.closeTo(650)]);
+});
+
+test('what the user was looking at stays in sight beside new cards, as long as all of it can be read', async () => {
+  const cards: Record<string, Rectangle> = { own: at(300, 300) };
+  const flow = viewOf(cards);
+  const isSeen = (id: string) => isInView(flow, stage, id);
+  const view = new AgentWorkView();
+  view.begin(flow, stage);
+  cards.near = at(900, 300);
+  await view.show(flow, stage, work({ added: ['near'] }));
+  expect(['own', 'near'].map(isSeen)).toEqual([true, true]);
+  cards.next = at(1_300, 300);
+  await view.show(flow, stage, work({ added: ['next'], hasStopped: true }));
+  expect(['own', 'near', 'next'].map(isSeen)).toEqual([true, true, true]);
+  cards.far = at(3_000, 300);
+  await view.show(flow, stage, work({ added: ['far'] }));
+  expect(['own', 'far'].map(isSeen)).toEqual([false, true]);
 });

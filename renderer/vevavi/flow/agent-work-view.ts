@@ -1,12 +1,23 @@
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
-import { bringIntoView, fitCards, fitVevavi, isInView, isSomethingInView, zoomToSee } from './fit-cards.js';
+import {
+  allCards,
+  bringIntoView,
+  cardsInView,
+  fitCards,
+  fitVevavi,
+  isInView,
+  isSomethingInView,
+  zoomToSee,
+} from './fit-cards.js';
 
 const duration = 240;
 const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
+/** The view does not go back further than this only to keep other cards in sight. */
+const comfortableZoom = 0.7;
 /** How large a picture is shown that has to be judged, in pixels of the screen, and below what size nobody can. */
 const judgedSize = 240;
 const tooSmallToJudge = 160;
@@ -19,6 +30,8 @@ const emptyEdge = 120;
 /** Keeps in view what the agent makes and puts in order, until the user looks elsewhere. */
 export class AgentWorkView {
   readonly #made = new Set<string>();
+  /** What the user was looking at before. */
+  #beside: string[] = [];
   /** How close the user was before the view had to go back for more and more cards. */
   #firstZoom = 1;
   #left?: VevaviViewport;
@@ -30,8 +43,7 @@ export class AgentWorkView {
     const { added, hasRemoved } = work;
     const isFollowing = this.#isWhereItWasLeft(flow);
     if (added.length > 0 && !isFollowing) {
-      this.forget();
-      this.#firstZoom = Math.max(readableZoom, flow.getZoom());
+      this.#lookFrom(flow, stage);
     }
     for (const id of added) this.#made.add(id);
     for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
@@ -58,18 +70,18 @@ export class AgentWorkView {
     const isTooSmall = sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge && flow.getZoom() < closestResult;
     if (isFirstResult && isTooSmall) await this.#showResult(flow, stage, filled);
     else if (isTidied || (hasStopped && (!isSeen(this.#made) || this.#isFartherThanNeeded(flow, stage)))) {
-      await this.#fit(flow, [...this.#made]);
+      await this.#fit(flow, this.#work(flow, stage));
     } else await this.#showNew(flow, stage, work);
   }
 
   /** Shows new cards and new words where none of them can be seen. */
   async #showNew(flow: FlowControl, stage: HTMLElement, { added, rewritten }: AgentWork): Promise<void> {
-    const made = [...this.#made];
+    const work = this.#work(flow, stage);
     const isHidden = (id: string) => !isInView(flow, stage, id);
-    if (added.length > 0 && made.length === flow.getNodes().length) await this.#fit(flow, made);
+    if (added.length > 0 && this.#made.size === flow.getNodes().length) await this.#fit(flow, work);
     else if (added.some(isHidden)) {
-      const isReadable = zoomToSee(flow, stage, made) >= readableZoom;
-      await this.#goTo(flow, stage, isReadable ? made : added);
+      const isReadable = zoomToSee(flow, stage, work) >= readableZoom;
+      await this.#goTo(flow, stage, isReadable ? work : added);
     } else if (rewritten.length > 0 && rewritten.every(isHidden)) await this.#goTo(flow, stage, rewritten);
   }
 
@@ -86,16 +98,28 @@ export class AgentWorkView {
   /** What was made may take less room in the end than on the way. */
   #isFartherThanNeeded(flow: FlowControl, stage: HTMLElement): boolean {
     if (!this.#hasGoneBack || this.#made.size === 0) return false;
-    const needed = Math.min(this.#firstZoom, zoomToSee(flow, stage, [...this.#made]));
+    const needed = Math.min(this.#firstZoom, zoomToSee(flow, stage, this.#work(flow, stage)));
     return needed > flow.getZoom() * 1.2;
   }
 
   /** The agent begins a task where the user is looking. */
-  begin(flow: FlowControl): void {
-    this.forget();
+  begin(flow: FlowControl, stage: HTMLElement): void {
+    this.#lookFrom(flow, stage);
     this.#hasShownResult = false;
-    this.#firstZoom = Math.max(readableZoom, flow.getZoom());
     this.#left = flow.getViewport();
+  }
+
+  #lookFrom(flow: FlowControl, stage: HTMLElement): void {
+    this.forget();
+    this.#firstZoom = Math.max(readableZoom, flow.getZoom());
+    this.#beside = cardsInView(flow, stage, allCards(flow));
+  }
+
+  /** What the agent has made; with what the user was looking at, as long as all of it can be read well. */
+  #work(flow: FlowControl, stage: HTMLElement): string[] {
+    const made = [...this.#made];
+    const all = [...this.#beside.filter((id) => flow.getNode(id)), ...made];
+    return zoomToSee(flow, stage, all) >= comfortableZoom ? all : made;
   }
 
   forget(): void {

@@ -28,7 +28,7 @@ export function wholeView(flow: FlowControl, { width, height }: Size): VevaviVie
   return getViewportForBounds(bounds, width, height, wholeZoom.minZoom, wholeZoom.maxZoom, vevaviPadding);
 }
 
-const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => id);
+export const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => id);
 
 /** Brings a few cards into view, with room around them. */
 export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitView): Promise<void> {

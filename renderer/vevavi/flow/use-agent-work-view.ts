@@ -42,7 +42,8 @@ export function useAgentWorkView(context: VevaviContext): void {
     });
     seen.current = next.seen;
     if (!next.work) return;
-    if (next.work.isNewTask && context.flow) view.begin(context.flow);
+    const { flow, stage } = context;
+    if (next.work.isNewTask && flow && stage.current) view.begin(flow, stage.current);
     const { current } = waiting;
     current.work.push(next.work);
     current.cancel();
