@@ -20,6 +20,7 @@ import {
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { overlaps } from '../rules/rectangles.js';
+import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
 const focusZoom = { least: 0.55, most: 1.2, unknown: 0.8 };
@@ -146,10 +147,11 @@ export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviCon
 /** Selects cards that have come, brings them into view and gives the first one the focus. */
 export async function goOnWithCards(
   context: VevaviContext,
-  nodeIds: string[],
+  cameIds: string[],
   origin?: SelectionOrigin,
   toSee?: CardsToSee,
 ): Promise<void> {
+  const nodeIds = withoutGroupMembers(cameIds, context.conversation?.nodes);
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);

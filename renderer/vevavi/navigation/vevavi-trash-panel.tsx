@@ -3,7 +3,7 @@ import './navigation.css';
 import { type ReactNode, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { useEscapeKey } from '../../app/ui/use-outside-dismiss.js';
+import { useOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { VevaviNodeThumbnail } from '../rules/vevavi-node-thumbnail.js';
@@ -23,11 +23,16 @@ export function VevaviTrashPanel({
   const { t } = useLocale();
   const closing = phase === 'closing';
   const panel = useRef<HTMLElement>(null);
-  useEscapeKey(() => {
-    const opener = panel.current?.closest('.stage__tool')?.querySelector('button');
-    if (panel.current?.contains(document.activeElement)) opener?.focus();
-    onClose();
-  }, !closing);
+  const tool = () => panel.current?.closest('.stage__tool');
+  useOutsideDismiss(!closing, {
+    contains: (target) => tool()?.contains(target) ?? false,
+    onOutsideDismiss: onClose,
+    onEscapeDismiss() {
+      if (panel.current?.contains(document.activeElement)) tool()?.querySelector('button')?.focus();
+      onClose();
+    },
+    pointerCapture: true,
+  });
   return (
     <section
       ref={panel}

@@ -43,6 +43,13 @@ export function withGroupMembers(nodeIds: string[], nodes: VevaviNode[]): string
   return [...new Set(nodeIds.flatMap((id) => (groupIds.has(id) ? membersOf(id) : id)))];
 }
 
+/** A group among them stands for its members. */
+export function withoutGroupMembers(nodeIds: string[], nodes: VevaviNode[] = []): string[] {
+  const named = new Set(nodeIds);
+  const groupOf = new Map(nodes.map(({ id, groupId = '' }) => [id, groupId]));
+  return nodeIds.filter((id) => !named.has(groupOf.get(id) ?? ''));
+}
+
 /** Titles that older records gave to every imported file. */
 export const placeholderNodeTitles: ReadonlySet<string> = new Set([
   '本地文件',

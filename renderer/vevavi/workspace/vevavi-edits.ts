@@ -9,6 +9,7 @@ import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { selectionKey } from '../rules/effective-selection.js';
+import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import { bringChosenFiles, bringFiles } from './arriving-files.js';
 import { tellUnseenUndo } from './unseen-undo.js';
 
@@ -125,10 +126,7 @@ function viewportPlacement({ flow, stage }: VevaviContext): VevaviPastePlacement
 async function trashNodes(context: VevaviContext, nodeIds: string[]): Promise<boolean> {
   const { conversation, geometry, invoke } = context;
   if (!conversation) return false;
-  const removed = new Set(nodeIds);
-  const groupOf = new Map(conversation.nodes.map(({ id, groupId }) => [id, groupId]));
-  // A group takes its members along.
-  const named = nodeIds.filter((id) => !removed.has(groupOf.get(id) ?? ''));
+  const named = withoutGroupMembers(nodeIds, conversation.nodes);
   await geometry.settled();
   return Boolean(await invoke({ type: 'vevavi.node.remove', sessionId: conversation.id, nodeIds: named }));
 }
