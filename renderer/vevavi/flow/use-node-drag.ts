@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -18,6 +19,7 @@ import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.j
 
 interface Drag {
   start: MoveStart;
+  view?: VevaviViewport;
   index: GroupAssignmentIndex;
   /** The room between the cards was taken hold of: none lies under the pointer. */
   isBetweenCards?: boolean;
@@ -46,7 +48,8 @@ export function useNodeDrag(context: VevaviContext) {
     return {
       onNodeDragStart(_event, _node, nodes) {
         const start = moveStart(context);
-        drag.current = start && { start, index: groupAssignmentIndex(start.nodes, nodes) };
+        const view = context.flow?.getViewport();
+        drag.current = start && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
         context.view.update({ cardsDragged: true });
       },
 
@@ -65,7 +68,12 @@ export function useNodeDrag(context: VevaviContext) {
       onNodeDragStop(event, node, nodes) {
         const { current } = drag;
         endDrag(context, drag);
-        if (!current || isCalledOff(event) || !isStillOpen(context, current.start)) return;
+        if (!current || !isStillOpen(context, current.start)) return;
+        if (isCalledOff(event) || isBesideStage(context, event)) {
+          // The view goes along with a card that is held at the edge.
+          if (current.view) void context.flow?.setViewport(current.view);
+          return;
+        }
         const dragged = nodes.length ? nodes : [node];
         const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
         void sendMove(context, current.start, {
@@ -78,6 +86,13 @@ export function useNodeDrag(context: VevaviContext) {
 
   useEffect(() => () => endDrag(context, drag), [context]);
   return handlers;
+}
+
+/** Nobody lets go of a card over the conversation to have it lie behind that, where it cannot be seen. */
+function isBesideStage({ stage }: VevaviContext, event: MouseEvent | TouchEvent): boolean {
+  const { left = 0, right = 0 } = stage.current?.getBoundingClientRect() ?? {};
+  const { x } = clientPointOf(event);
+  return left < right && (x < left || x > right);
 }
 
 function endDrag(context: VevaviContext, drag: { current?: Drag }): void {

@@ -77,6 +77,8 @@ export function VevaviFlowView({
       panOnScroll
       // The canvas goes exactly as far as the fingers.
       panOnScrollSpeed={1}
+      // Whoever comes a little too far with a card or a rubber band still sees what it was aimed at.
+      autoPanSpeed={8}
       zoomOnScroll={false}
       zoomOnPinch
       zoomOnDoubleClick={false}
