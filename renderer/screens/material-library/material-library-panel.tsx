@@ -44,6 +44,9 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
       const removable = selection.items.filter(({ deletable }) => deletable);
       if (removable.length > 0 && !work.busy) void work.remove(removable);
     },
+    undoRemoval() {
+      if (!work.busy) void work.undoRemoval();
+    },
   });
   const selectWholeView = async () => {
     let read: MaterialLibraryPage | undefined = page;

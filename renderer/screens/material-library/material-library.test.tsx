@@ -249,7 +249,7 @@ test('search and filters narrow the view, and can be taken back at once', async 
   expect(text()).not.toContain('Reset');
 });
 
-test('keys select and remove materials, and a search needs none', async () => {
+test('keys select materials, remove them and bring them back, and a search needs none', async () => {
   const { user, names, selected } = await openLibrary(cats.map((name) => material(name)));
   const press = (init: KeyboardEventInit) =>
     act(async () => void document.body.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, ...init })));
@@ -264,6 +264,9 @@ test('keys select and remove materials, and a search needs none', async () => {
   await user.press('Reset');
   await settle();
   expect(names()).toEqual(['Bo', 'Cy']);
+  await press({ key: 'z', ctrlKey: true });
+  await settle();
+  expect(names()?.toSorted()).toEqual(cats);
 });
 
 test('what cannot be placed is not offered', async () => {

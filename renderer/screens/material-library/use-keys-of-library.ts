@@ -5,15 +5,17 @@ import { useNewest } from '../../app/ui/use-newest.js';
 
 const fields = 'input, select, textarea, [contenteditable="true"]';
 
-/** What keys do with all or with the selected materials, wherever the focus is, as on the canvas. */
-export function useKeysOfLibrary(actions: { selectAll(): void; removeSelected(): void }): void {
+/** What keys do in the library, wherever the focus is, as on the canvas. */
+export function useKeysOfLibrary(actions: { selectAll(): void; removeSelected(): void; undoRemoval(): void }): void {
   const newest = useNewest(actions);
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.altKey || event.shiftKey || isModalLayerOpen()) return;
       if ((event.target as Element).closest?.(fields)) return;
       const hasPrimary = event.ctrlKey || event.metaKey;
-      if (hasPrimary && pressedKey(event) === 'a') newest.current.selectAll();
+      const key = pressedKey(event);
+      if (hasPrimary && key === 'a') newest.current.selectAll();
+      else if (hasPrimary && key === 'z') newest.current.undoRemoval();
       else if (!hasPrimary && (event.key === 'Delete' || event.key === 'Backspace')) newest.current.removeSelected();
       else return;
       event.preventDefault();
