@@ -841,6 +841,7 @@ describe('in a conversation', () => {
     [['画一只猫', '画一条船'], '整个视频出来', 'grok-imagine-video', '船', ['n2']],
     [['Draw a cat'], 'Make a clip of waves on a beach', 'grok-imagine-video', 'waves on a beach', undefined],
     [['Draw a cat'], 'a quick film about it', 'grok-imagine-video', 'a cat', ['n1']],
+    [['Draw a cat'], 'make it red and add a hat', 'qwen-image-edit', undefined, ['n1']],
     [['Draw a cat', 'Draw a boat'], 'Turn the first picture into night', 'qwen-image-edit', undefined, ['n1']],
     [['Zeichne eine Katze', 'Zeichne ein Boot'], 'Mach das erste Bild blau', 'qwen-image-edit', undefined, ['n1']],
   ])('after %j, “%s” pays for what was meant', (talk, wish, model, prompt, sources) => {
@@ -853,17 +854,24 @@ describe('in a conversation', () => {
     expect(promptOf(canvas)?.sourceNodeIds).toEqual(sources);
   });
 
-  it.each(['把第五张图换成夜晚', '下载图片', '把图片抠出来', '把图片分组', '把图片名字改成“封面”', '撤消', '嗯嗯'])(
-    'pays for nothing: %s',
-    (words) => {
-      const canvas = new PracticeCanvas();
-      canvas.answer = { executionMode: 'automatic', values: {} };
-      canvas.say('画一只猫');
-      canvas.calls.length = 0;
-      expect(canvas.say(words)).not.toContain('你想要哪一个');
-      expect(canvas.calls).toEqual([]);
-    },
-  );
+  it.each([
+    '把第五张图换成夜晚',
+    '去掉猫',
+    '去掉河',
+    '下载图片',
+    '把图片抠出来',
+    '把图片分组',
+    '把图片名字改成“封面”',
+    '撤消',
+    '嗯嗯',
+  ])('pays for nothing: %s', (words) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say('画一只猫');
+    canvas.calls.length = 0;
+    expect(canvas.say(words)).not.toContain('你想要哪一个');
+    expect(canvas.calls).toEqual([]);
+  });
 
   it('knows what “it” is, and which picture is meant', () => {
     const canvas = new PracticeCanvas();

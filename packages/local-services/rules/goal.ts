@@ -99,9 +99,9 @@ function worksIn(words: string, language: Language): Wish[] {
     const step = (goalOfPart(said, language) || language.wishes.text.test(said)) && goalIn(said, language);
     const before = steps.at(-1);
     // "Draw a cat and make it blue" is one picture, and is paid for once.
-    if (step === 'change' && before?.goal === 'picture') {
+    if (step === 'change' && (before?.goal === 'picture' || before?.goal === 'change')) {
       before.said += `, ${said}`;
-      whole = [{ goal: 'picture', said: words }];
+      whole = [{ goal: before.goal, said: words }];
     } else if (step) steps.push({ goal: step, said });
     open = step ? '' : said;
   }

@@ -14,7 +14,7 @@ const things = [
 ].join('|');
 const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
-const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧啊呀哦坐站躺趴睡跑飞走游停]*[\\s\\d'()-]*$`, 'i');
+const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧吗啊呀哦坐站躺趴睡跑飞走游停]*[\\s\\d'()-]*$`, 'i');
 const styleAtEnd = new RegExp(`[\\u4e00-\\u9fff](?:${patternsOf(({ kind }) => kind === 'finish')})$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
@@ -26,7 +26,7 @@ const work =
 const posture = '(?:sit|stand|sleep|lie|fl(?:y|ie)|run|swim|rest|wait|look)s?\\b|[坐站躺趴睡跑飞走游停]';
 /** Is seen in no picture by itself: "a", "一只", "sits". */
 const nothing = new RegExp(
-  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|small|little|nice|simple)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han}|${posture}|${work.source})?[吧啊呀哦]?\P{L}*$`,
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|small|little|nice|simple)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han}|${posture}|${work.source})?[吧吗啊呀哦]?\P{L}*$`,
   'iu',
 );
 const mostWords = 5;
@@ -38,7 +38,7 @@ const living = nouns.slice(
 /** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
 const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')})s? )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
 const phraseEnd = new RegExp(
-  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:and|but|or|of|for|with|without|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|into|${doing})\b`,
+  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:in front|next|on top|above|below|inside|across|along|and|but|or|of|for|with|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|${doing})\b`,
   'i',
 );
 
@@ -49,8 +49,8 @@ const aroundThings = [
   work,
   /\b(?:make|convert|give|place|colou?r|let|get rid of|back ?ground|transparent|style|version|variation)s?\b/,
   /\b(?:it|him|her|them|an?|the|this|that|its|his|some|more|bit|little|slightly|much|all|different|another|new|please|can|could|would|you|i|want|like|be|look|now|and|but)\b/,
-  /\b(?:in|into|on|onto|to|with|by|for|next|behind|beside|under|above|near|of|as|at)\b(?= )/,
-  /请|帮我|能不能|可以|把|将|给|让|它|[改换变弄调]|成|为|[再加添]|戴|穿|放|去掉|删[掉除]|移除|去除|模糊|虚化|透明|背景|图片|照片|海报|画面?|颜?色|光线|风格|再来|另一|新|[这那个只条顶张幅件棵朵座点些片场位在上下里中边旁面的了吧吗和到天儿]/,
+  /\b(?:in|into|on|onto|to|with|by|for|next to|behind|beside|under|above|near|of|as|at)\b(?= )/,
+  /请|帮我|能不能|可以|把|将|给|让|它|[改换变弄调]|成|为|[再加添]|戴|穿|放|去掉|删[掉除]|移除|去除|模糊|虚化|透明|背景|图片|照片|海报|画面?|颜?色|光线|风格|再来|另一|新|[这那个只条顶张幅件棵朵座点些片场位艘头匹辆束在上下里中边旁面的了吧吗和到天儿]/,
 ].map(({ source }) => source);
 const understood = new RegExp([things, patternsOf(() => true), change.source, ...aroundThings].join('|'), 'gi');
 
@@ -65,7 +65,7 @@ function isAbout(prompt: string, words: string): boolean {
   const places = [...seen.places, ...homes, ...(prompt ? ['sky'] : [])];
   return [
     ...words.matchAll(
-      /(?:(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}+?(?=[改换变放去调弄加涂]))/giu,
+      /(?:\bmake the \w+ (?:on|in|at) the |(?<!\b(?:on|in|at|to|into|by|under|near|from) )\bthe |把)(\w+|\p{Script=Han}+?(?=[改换变放去调弄加涂]))/giu,
     ),
   ].every(([, known = '']) => {
     const meant = readPrompt(known);
@@ -89,17 +89,24 @@ export function isAboutPicture(prompt: string, words: string): boolean {
   return !impossible.test(words) && (isNamed || /background|背景/i.test(words));
 }
 
-/** What is not to be seen needs no shape: "no text" */
-const refused = /\b(?:no|without)(?: any)? \w+|(?:不要|没有|不带)[^，。；、的]+/gi;
+/** Pictures that somebody has already are in no new one. */
+const existing = new RegExp(
+  String.raw`\b(?:the|my|our|your|his|her|this|that|these|those) (?:\w+ )?${work.source}|[这那]|我.*[画拍]的`,
+);
+
+/** What no picture shows by itself needs no shape. "Without a roof" is another matter. */
+const refused =
+  /\b(?:no|without)(?: any)? (?:texts?|words|letters|writing|people|persons?|watermarks?)\b|(?:不要|没有|不带|无)(?:有?文?字|人物?|水印)/gi;
 
 /** The first phrase of the words that nobody would find in a picture of them. */
 export function unknownIn(words: string): string | undefined {
   const phrases = words
     .replace(refused, '')
     .split(phraseEnd)
-    .filter((phrase) => /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
+    .filter((phrase) => existing.test(phrase) || /\p{L}{2}|\p{Script=Han}/u.test(phrase.replace(nothing, '')));
   const unknown = phrases.find(
     (phrase, index) =>
+      existing.test(phrase) ||
       !isKnown(phrase.replace(misleadingChinese, ' ').replace(work, ' '), index === 0 && !work.test(phrase)),
   );
   const told = phrases.length > 0 ? unknown : words;
@@ -107,8 +114,13 @@ export function unknownIn(words: string): string | undefined {
 }
 
 function isKnown(phrase: string, isFirst: boolean): boolean {
-  // Pictures hold no letters, and show nobody's last summer.
-  if (/["“«「『《他她像昨]|去年|上次|\b(?:last|yesterday)\b/i.test(phrase) || / (?:is|are|was|were) /.test(phrase))
+  // Pictures hold no letters, show nobody's last summer, leave nothing out, and turn nothing into something else.
+  if (
+    /["“«「『《他她像昨]|去年|上次|没有|不[要带]|把.*成|[变换改]成|\b(?:last|yesterday|without|no|into)\b/i.test(
+      phrase,
+    ) ||
+    / (?:is|are|was|were) /.test(phrase)
+  )
     return false;
   // "One more, in the snow" leaves out who is there.
   if (isFirst && /^在[^的]*的$/.test(phrase)) return false;

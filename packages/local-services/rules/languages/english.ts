@@ -30,7 +30,7 @@ export const english: Language = {
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
     arrange:
       /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^\W*(?:(?:please|can you|could you|now) )*(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
-    drawing: /\b(?:draw|paint(?! (?:the|my|our|your)\b)|sketch|illustrate)\b/i,
+    drawing: /\b(?:draw|paint(?! (?:the|my|our|your|it|him|her)\b)|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
     rewrite: new RegExp(
@@ -55,7 +55,7 @@ export const english: Language = {
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|try|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|try|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|have|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
     someCards:
