@@ -99,9 +99,9 @@ function useHiddenNodesLeaveSelection(context: VevaviContext, nodes: VevaviNode[
     if (!context.view.getState().selectedNodeIds.length) return;
     const folded = new Set(nodes.filter(({ kind, data }) => kind === 'group' && data.collapsed).map(({ id }) => id));
     const seen = new Set(nodes.filter(({ groupId = '' }) => !folded.has(groupId)).map(({ id }) => id));
-    context.view.update(({ selectedNodeIds }) => {
+    context.view.update(({ selectedNodeIds, selectionOrigin }) => {
       const left = selectedNodeIds.filter((id) => seen.has(id));
-      return left.length < selectedNodeIds.length ? { selectedNodeIds: left } : {};
+      return left.length < selectedNodeIds.length ? { selectedNodeIds: left, selectionOrigin } : {};
     });
   }, [context, nodes]);
 }
