@@ -12,6 +12,7 @@ import { isFocusUnclaimed } from './claim-focus.js';
 import { pressedKey } from './pressed-key.js';
 import { focusableSelector, reachableIn } from './reachable-elements.js';
 import { type PresencePhase, presenceClassName, usePresenceTransition } from './use-presence-transition.js';
+import { isWritable } from './write-ahead.js';
 
 let openModalLayers = 0;
 
@@ -125,8 +126,7 @@ function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, 
 
 function keepKeysInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.defaultPrevented) return;
-  const isInField = (event.target as Element).matches('input, textarea, [contenteditable]');
-  if ((event.ctrlKey || event.metaKey) && pressedKey(event) === 'a' && !isInField) {
+  if ((event.ctrlKey || event.metaKey) && pressedKey(event) === 'a' && !isWritable(event.target as Element)) {
     // The browser would mark the texts behind the dialog, too, and they would be copied.
     event.preventDefault();
     getSelection()?.selectAllChildren(event.currentTarget);
