@@ -19,7 +19,7 @@ import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.j
 
 interface Drag {
   start: MoveStart;
-  view?: VevaviViewport;
+  view: VevaviViewport;
   index: GroupAssignmentIndex;
   /** The room between the cards was taken hold of: none lies under the pointer. */
   isBetweenCards?: boolean;
@@ -49,7 +49,7 @@ export function useNodeDrag(context: VevaviContext) {
       onNodeDragStart(_event, _node, nodes) {
         const start = moveStart(context);
         const view = context.flow?.getViewport();
-        drag.current = start && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
+        drag.current = start && view && { start, view, index: groupAssignmentIndex(start.nodes, nodes) };
         context.view.update({ cardsDragged: true });
       },
 
@@ -69,11 +69,8 @@ export function useNodeDrag(context: VevaviContext) {
         const { current } = drag;
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
-        if (isCalledOff(event) || isBesideStage(context, event)) {
-          // The view goes along with a card that is held at the edge.
-          if (current.view) void context.flow?.setViewport(current.view);
-          return;
-        }
+        // The view has gone along with a card that was held at the edge.
+        if (isCalledOff(event) || isBesideStage(context, event)) return void context.flow?.setViewport(current.view);
         const dragged = nodes.length ? nodes : [node];
         const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
         void sendMove(context, current.start, {

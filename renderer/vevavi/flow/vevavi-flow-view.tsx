@@ -39,7 +39,6 @@ export function VevaviFlowView({
   onViewportPersistenceSuppressed,
   onNodesChange,
   onFlowControl,
-  className = '',
   children,
   ...flow
 }: VevaviFlowViewProps): ReactNode {
@@ -96,7 +95,7 @@ export function VevaviFlowView({
       {...zoomMarks}
       {...flow}
       {...handlers}
-      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''} ${className}`}
+      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''}`}
       nodes={drawnCards ? withPaintedCards(nodes, drawnCards, pointedNodeId) : nodes}
       edges={drawnCards ? withPaintedEdges(edges) : edges}
     >

@@ -149,13 +149,13 @@ export async function goOnWithCards(
   context: VevaviContext,
   cameIds: string[],
   origin?: SelectionOrigin,
-  toSee?: CardsToSee,
+  isOneEnough?: boolean,
 ): Promise<void> {
   const nodeIds = withoutGroupMembers(cameIds, context.conversation?.nodes);
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);
-  await showCards(context, nodeIds, toSee);
+  await showCards(context, nodeIds, isOneEnough);
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter.
   if (!isWritable(document.activeElement)) await giveFocus(first);
@@ -171,15 +171,12 @@ export async function showPlacedCards(context: VevaviContext): Promise<void> {
   await showCards(context, placedNodeIds);
 }
 
-/** The view stays where so many of the cards are seen. */
-type CardsToSee = 'all' | 'some';
-
-/** Moves the view only if it has to, and away from the cards only where several need it. */
-async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], toSee: CardsToSee = 'all'): Promise<void> {
+/** Moves the view only if one of them lies out of sight, or all, and away from them only where several need it. */
+async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], isOneEnough = false): Promise<void> {
   await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
   const seen = clearView(flow, stage.current);
-  if (toSee === 'some' && shownFor(flow, nodeIds).some((id) => overlaps(flow.getNodesBounds([id]), seen))) return;
+  if (isOneEnough && shownFor(flow, nodeIds).some((id) => overlaps(flow.getNodesBounds([id]), seen))) return;
   const zoom = flow.getZoom();
   const minZoom = nodeIds.length > 1 ? 0.05 : zoom;
   await bringIntoView(flow, stage.current, nodeIds, { minZoom, maxZoom: zoom, duration: 240 });

@@ -1,18 +1,22 @@
-import { useEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { selectionKey } from '../rules/effective-selection.js';
-import { consumeSpacePreviewIntent, type SpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
 import { copyNodes, deleteSelection, pasteNodes, redo, selectAll, undo } from './vevavi-edits.js';
 
 type OpenNode = (node: VevaviNode) => void;
 
 /** The keys of the canvas, wherever the focus is. Answers how the start of a view move tells a held space bar. */
 export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () => void {
-  const intent = useRef<SpacePreviewIntent>(undefined);
+  /** The card that opens when the space bar is let go, unless that serves to move the view meanwhile. */
+  const openingNodeId = useRef<string>(undefined);
+
+  const forget = useCallback(() => {
+    openingNodeId.current = undefined;
+  }, []);
 
   useEffect(() => {
     let selectedBefore: string[] = [];
@@ -23,20 +27,20 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
       const selected = selectedNode(context, selectedBefore);
-      if (event.key === ' ') intent.current = pressedSpace(context, event, selected, intent.current);
+      const isSpace = selected !== undefined && isBareSpace(event) && !context.view.getState().preview;
+      if (isSpace) openingNodeId.current = event.repeat ? undefined : selected.id;
       const act =
         shortcut(context, event) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
-      const opensOnRelease = event.key === ' ' && intent.current !== undefined;
-      if (act || opensOnRelease) event.preventDefault();
+      if (act || isSpace) event.preventDefault();
       if (act) void onceOpen(context, act);
     };
     const onKeyUp = (event: KeyboardEvent) => {
       if (event.key !== ' ') return;
       const { conversation, view } = context;
-      const nodeId = spacePreviewNodeId(intent.current, conversation?.id ?? '', view.getState().selectedNodeIds);
-      intent.current = undefined;
-      const node = conversation?.nodes.find(({ id }) => id === nodeId);
-      if (!node || view.getState().preview || isModalLayerOpen()) return;
+      const { selectedNodeIds, preview } = view.getState();
+      const node = conversation?.nodes.find(({ id }) => id === openingNodeId.current);
+      forget();
+      if (!node || selectionKey(selectedNodeIds) !== node.id || preview || isModalLayerOpen()) return;
       event.preventDefault();
       openNode(node);
     };
@@ -44,20 +48,15 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (!(target instanceof Element) || target.closest(fields)) return;
       if (context.stage.current?.contains(target)) unmarkText();
     };
-    const forget = () => {
-      intent.current = undefined;
-    };
     const first = hear(window, { keydown: onKeyDownCapture, pointerdown: onPointerDown }, { capture: true });
     const others = hear(window, { keydown: onKeyDown, keyup: onKeyUp, blur: forget });
     return () => {
       first();
       others();
     };
-  }, [context, openNode]);
+  }, [context, openNode, forget]);
 
-  return () => {
-    intent.current = consumeSpacePreviewIntent(intent.current);
-  };
+  return forget;
 }
 
 /** Who has just chosen another canvas means that one with the next key, however soon it comes. */
@@ -107,6 +106,8 @@ const buttons = 'button, [role="button"]';
 
 const isKey = (event: KeyboardEvent, key: string) => pressedKey(event) === key;
 const hasPrimary = ({ metaKey, ctrlKey }: KeyboardEvent) => metaKey || ctrlKey;
+const isBareSpace = (event: KeyboardEvent) =>
+  event.key === ' ' && !event.altKey && !event.shiftKey && !hasPrimary(event);
 
 /** The card that was selected alone before the key was pressed, and still is. */
 function selectedNode({ conversation, view }: VevaviContext, selectedBefore: string[]): VevaviNode | undefined {
@@ -114,19 +115,6 @@ function selectedNode({ conversation, view }: VevaviContext, selectedBefore: str
   const isSame = selectionKey(selectedNodeIds) === selectionKey(selectedBefore);
   const [nodeId] = isSame && selectedNodeIds.length === 1 ? selectedNodeIds : [];
   return conversation?.nodes.find(({ id }) => id === nodeId);
-}
-
-function pressedSpace(
-  { conversation, view }: VevaviContext,
-  event: KeyboardEvent,
-  node: VevaviNode | undefined,
-  held: SpacePreviewIntent | undefined,
-): SpacePreviewIntent | undefined {
-  const isBare = !event.altKey && !hasPrimary(event) && !event.shiftKey;
-  if (!isBare || !node || !conversation || view.getState().preview) return held;
-  const isSame = held?.nodeId === node.id && held.sessionId === conversation.id;
-  const intent = isSame ? held : { sessionId: conversation.id, nodeId: node.id, consumed: false };
-  return event.repeat ? consumeSpacePreviewIntent(intent) : intent;
 }
 
 /** What the key does, if anything. */

@@ -27,16 +27,13 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { conversation: now } = context;
   if (!before || now?.vevaviId !== before.vevaviId) return;
   const earlier = new Map(before.nodes.map((node) => [node.id, node]));
-  const returned = now.nodes.filter(({ id, file }) => {
+  const returned = now.nodes.flatMap(({ id, file }) => {
     const known = earlier.get(id);
-    return !known || known.file?.currentRevisionId !== file?.currentRevisionId;
+    return known && known.file?.currentRevisionId === file?.currentRevisionId ? [] : id;
   });
   // The next key means the card that the user has selected meanwhile.
   if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
-  await showReturned(
-    context,
-    returned.map(({ id }) => id),
-  );
+  await showReturned(context, returned);
 }
 
 /** What undo or redo has brought back may be out of sight. Whoever has pressed the tool by key can press it again. */
@@ -44,7 +41,7 @@ async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'application', 'some');
+  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'application', true);
   tool?.focus({ preventScroll: true });
 }
 

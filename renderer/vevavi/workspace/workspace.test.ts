@@ -7,7 +7,6 @@ import { shownConversation } from '../context/shown-conversation.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { NodeMenuRequest } from '../context/vevavi-view.js';
 import { contextMenuActions } from './node-menu.js';
-import { consumeSpacePreviewIntent, spacePreviewNodeId } from './space-preview-intent.js';
 import { StoredViewports } from './use-vevavi-viewport.js';
 import { initialViewState, nextViewState } from './view-state.js';
 
@@ -22,15 +21,6 @@ test('what belongs to a selection ends with it', () => {
 
 test('a change that changes nothing draws nothing', () => {
   expect(nextViewState(initialViewState, { trashOpen: false, contextMenu: undefined })).toBe(initialViewState);
-});
-
-test('the space bar opens the selected card, unless it served to move the view', () => {
-  const intent = { sessionId: 's', nodeId: 'a', consumed: false };
-  expect(spacePreviewNodeId(intent, 's', ['a'])).toBe('a');
-  expect(spacePreviewNodeId(consumeSpacePreviewIntent(intent), 's', ['a'])).toBeUndefined();
-  expect(spacePreviewNodeId(intent, 'other', ['a'])).toBeUndefined();
-  expect(spacePreviewNodeId(intent, 's', ['a', 'b'])).toBeUndefined();
-  expect(spacePreviewNodeId(intent, 's', ['b'])).toBeUndefined();
 });
 
 test('a window follows the views that others store, and never goes back to one of its own', () => {
