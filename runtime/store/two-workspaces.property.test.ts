@@ -222,6 +222,13 @@ const turnExamples: SharedTurn[][] = [
       [26, 25, 20, 18, 39, 3, 4, 9, 45],
     ],
   ],
+  // Parts of a package come while the one before it says the same as the other workspace.
+  [
+    [false, [['archive', 0]], []],
+    [true, [['archive', 0]], []],
+    [true, [], []],
+    [false, [['paint', 0]], []],
+  ],
   // Two pictures that show the same stand in the library alone.
   [
     [

@@ -76,20 +76,14 @@ export class SharedFolderService {
     const projectRoot = catalog.getProjectRoot(projectId);
     const found = projectRoot === undefined ? undefined : findProjectPackage({ projectId, projectRoot });
     if (projectRoot === undefined || !found) return true;
-    if (!knownPackages.isUnknown(projectId, found)) {
-      const isNextComing = this.#isNextComing(projectId, projectRoot, found);
-      if (isNextComing) this.#leftAloneUntil.set(projectId, this.#deps.nowMs() + restMs);
-      else this.#leftAloneUntil.delete(projectId);
-      return !isNextComing;
-    }
+    if (!knownPackages.isUnknown(projectId, found)) return this.#mayFollow(projectId, projectRoot, found);
     if (this.#deps.isInTransaction()) return false;
     const standing = knownPackages.compare(projectId, found);
     if (standing === 'same' || standing === 'older') {
       // Written anew, one that says the same would never end going to and fro between two machines.
       knownPackages.adopt(projectId, found, { isComplete: standing === 'same' });
-      this.#leftAloneUntil.delete(projectId);
       if (standing === 'older') requestPackage(projectId);
-      return true;
+      return this.#mayFollow(projectId, projectRoot, found);
     }
     const read = this.#read(projectId, projectRoot, found);
     if (!read) return false;
@@ -101,6 +95,14 @@ export class SharedFolderService {
     } catch (error) {
       return this.#leaveUnread(projectId, projectRoot, found, error);
     }
+  }
+
+  /** Whether a package of ours may follow the one that is there. Somebody else's next one may be on its way. */
+  #mayFollow(projectId: string, projectRoot: string, found: ProjectPackageDescriptor): boolean {
+    const isNextComing = this.#isNextComing(projectId, projectRoot, found);
+    if (isNextComing) this.#leftAloneUntil.set(projectId, this.#deps.nowMs() + restMs);
+    else this.#leftAloneUntil.delete(projectId);
+    return !isNextComing;
   }
 
   /** Whether parts of somebody else's package have come before its manifest. */
