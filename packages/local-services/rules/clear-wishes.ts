@@ -89,7 +89,9 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
       (clause) => orders.includes(clause) || (isTold(clause) && !grammar.question.test(clause)),
     );
     if (!isWhole || orders.length === 0 || !topic) return say.unsure();
-    const unknown = pictures.unknownIn(topic, code);
+    // 再画一张夜晚的 leaves out who is there.
+    const isPart = orders.some((clause) => /的\P{L}*$/u.test(clause));
+    const unknown = isPart ? bare(topic) : pictures.unknownIn(topic, code);
     // "First time here. Draw a cat"
     const before = clauses.slice(0, clauses.indexOf(orders[0] ?? ''));
     if (unknown && before.some((clause) => clause.includes(unknown))) return say.unsure();

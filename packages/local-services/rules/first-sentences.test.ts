@@ -447,6 +447,8 @@ it.each([
   'Create a video with my photos of the beach',
   'Turn a photo of my grandma into a painting',
   'Draw a house without windows',
+  'Draw a cat or a dog',
+  '再画一张夜晚的',
   '给我看看小猫的图片',
   '给我发一张你画的猫',
   '拍一张猫的照片要用什么相机',

@@ -26,7 +26,7 @@ const work =
 const posture = '(?:sit|stand|sleep|lie|fl(?:y|ie)|run|swim|rest|wait|look)s?\\b|[坐站躺趴睡跑飞走游停]';
 /** Is seen in no picture by itself: "a", "一只", "sits". */
 const nothing = new RegExp(
-  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|small|little|nice|simple)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han}|${posture}|${work.source})?[吧吗啊呀哦]?\P{L}*$`,
+  String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|small|little|nice|simple)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han})?(?:${posture}|${work.source})?[吧吗啊呀哦]?\P{L}*$`,
   'iu',
 );
 const mostWords = 5;
@@ -38,7 +38,7 @@ const living = nouns.slice(
 /** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
 const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')})s? )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
 const phraseEnd = new RegExp(
-  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:in front|next|on top|above|below|inside|across|along|and|but|or|of|for|with|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|${doing})\b`,
+  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:in front|next|on top|above|below|inside|across|along|and|but|of|for|with|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|${doing})\b`,
   'i',
 );
 
@@ -116,7 +116,7 @@ export function unknownIn(words: string): string | undefined {
 function isKnown(phrase: string, isFirst: boolean): boolean {
   // Pictures hold no letters, show nobody's last summer, leave nothing out, and turn nothing into something else.
   if (
-    /["“«「『《他她像昨]|去年|上次|没有|不[要带]|把.*成|[变换改]成|\b(?:last|yesterday|without|no|into)\b/i.test(
+    /["“«「『《他她像昨]|去年|上次|没有|不[是要带]|或|把.*成|[变换改]成|\b(?:last|yesterday|without|no|not|never|or|into|like|than)\b/i.test(
       phrase,
     ) ||
     / (?:is|are|was|were) /.test(phrase)
