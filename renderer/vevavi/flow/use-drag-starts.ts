@@ -17,8 +17,13 @@ export function useDragStarts(): void {
   useEffect(() => {
     let pressed: (Point & { target: Element }) | undefined;
     const listeners = {
-      mousedown({ button, target, clientX: x, clientY: y }: MouseEvent) {
-        pressed = button === 0 && target instanceof Element && isHoldOfCards(target) ? { target, x, y } : undefined;
+      mousedown(event: MouseEvent) {
+        const { button, target, clientX: x, clientY: y } = event;
+        if (!(target instanceof Element)) return;
+        pressed = button === 0 && isHoldOfCards(target) ? { target, x, y } : undefined;
+        // Whoever moves the view still moves the selected card by key: it keeps the focus.
+        const movesView = button === 1 ? target.closest('.vevavi-flow') : target.matches('.selects-on-drag .draggable');
+        if (movesView) event.preventDefault();
       },
       mousemove(event: MouseEvent) {
         if (!pressed) return;

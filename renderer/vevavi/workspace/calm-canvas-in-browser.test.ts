@@ -100,6 +100,8 @@ test('the held space bar moves the view, also from a card, which stays closed an
   await page.keyboard.up(' ');
   await expect.poll(() => readView(page), inTime).toEqual({ ...before, x: before.x + 50, y: before.y + 30 });
   expect(await card.getAttribute('style')).toBe(place);
+  // Arrow keys go on with it.
+  expect(await card.evaluate((element) => element === document.activeElement)).toBe(true);
   expect(await page.getByRole('dialog').count()).toBe(0);
   await page.close();
 });
