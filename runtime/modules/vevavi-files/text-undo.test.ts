@@ -58,7 +58,7 @@ it('takes back each text that the user has saved, and leaves alone what the agen
   expect(look()).toEqual(['Plan', 'Five', 'Five\n']);
 });
 
-it('gives back the room that a longer text has taken from others', async () => {
+it('gives back the room that a longer text has taken, from other cards only for the agent', async () => {
   const { services, vevaviId, nodeId, node, addText, describe, undo, pathOf, read } = openEditedText();
   const { groupId } = services.vevaviGrouping.createGroup(vevaviId, {
     title: 'Plans',
@@ -75,12 +75,14 @@ it('gives back the room that a longer text has taken from others', async () => {
     writeFileSync(pathOf('Plan.md'), longText);
     read();
   };
-  for (const write of [() => describe(nodeId, longText), () => services.vevaviFileScan.asAgent(vevaviId, writeFile)]) {
-    await write();
-    for (const [index, place] of places().entries()) expect(place).toBeGreaterThan(before[index]!);
-    undo();
-    expect(places()).toEqual(before);
-  }
+  describe(nodeId, longText);
+  expect(places()).toEqual([expect.toSatisfy((height: number) => height > before[0]!), before[1]]);
+  undo();
+  expect(places()).toEqual(before);
+  await services.vevaviFileScan.asAgent(vevaviId, writeFile);
+  for (const [index, place] of places().entries()) expect(place).toBeGreaterThan(before[index]!);
+  undo();
+  expect(places()).toEqual(before);
 });
 
 it('keeps what somebody has just written into the file as a revision', () => {
