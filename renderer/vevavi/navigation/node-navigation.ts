@@ -13,7 +13,6 @@ import {
   clearView,
   fitCards,
   fitVevavi,
-  isInView,
   shownCards,
   shownFor,
   wholeZoom,
@@ -63,15 +62,13 @@ export async function keepInView({ flow, stage }: VevaviContext, change: () => P
 
 /** Goes to the cards that `read` has found on this canvas, unless the user sees some of them already. */
 export async function showArrivals(context: VevaviContext, read: () => Promise<unknown>): Promise<void> {
-  const { flow, stage, activeSessionId } = context;
+  const { activeSessionId } = context;
   const sessionId = activeSessionId.current;
   const known = new Set(context.conversation?.nodes.map(({ id }) => id));
   await read();
   const arrived = (context.conversation?.nodes ?? []).map(({ id }) => id).filter((id) => !known.has(id));
-  if (!flow || !stage.current || !arrived.length || known.size === 0 || activeSessionId.current !== sessionId) return;
-  await new Promise<void>((resolve) => afterFrames(2, resolve));
-  if (arrived.some((id) => stage.current && isInView(flow, stage.current, id))) return;
-  await bringIntoView(flow, stage.current, arrived, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
+  if (!arrived.length || known.size === 0 || activeSessionId.current !== sessionId) return;
+  await showCards(context, arrived, true);
 }
 
 const draftGenerations: Readonly<Partial<Record<NodeTypeKind, VevaviNodeGenerationSpec>>> = {
