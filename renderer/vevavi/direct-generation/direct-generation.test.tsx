@@ -335,6 +335,9 @@ test('the price is agreed to at the card', async () => {
   expect(onApprovalRespond).toHaveBeenCalledWith(
     expect.objectContaining({ approvalId: asked.id, expectedRevision: asked.revision, decision: 'allow_once' }),
   );
+  const question = user.button('Just this once').closest('section')!;
+  await act(async () => question.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true })));
+  expect(onApprovalRespond).toHaveBeenLastCalledWith(expect.objectContaining({ decision: 'deny' }));
 });
 
 test('the form stays until the question takes its place, and sends nothing twice', async () => {

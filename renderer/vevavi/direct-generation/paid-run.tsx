@@ -98,6 +98,11 @@ export function PaidRunApproval({
       className="generation-bar paid-question"
       tabIndex={-1}
       aria-label={t('directGeneration.approvalLabel')}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        if (!answering) void answer('deny')();
+      }}
     >
       {!isPaid && (
         <p className="row decision__context">
