@@ -21,23 +21,25 @@ const mostNeighbours = 200;
 
 /**
  * The wished place or, when cards lie there, the nearest one in view beside or below a card: a new card must hide none, and
- * the view need not move for it. Where there is no room in view, the next place to the right of the cards.
+ * the view need not move for it. Rather one with so much room `below` that its prompt does not cover it. Where there is no
+ * room in view, the next place to the right of the cards.
  */
-export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle): Point {
+export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle, below: number): Point {
   // Any of them may be a draft.
   const grown = cards.map((card) => ({ ...card, width: Math.max(card.width, room.width) }));
   const seen = grown.filter((card) => overlaps(card, view));
   const isFree = (place: Point) => !seen.some((card) => overlaps(card, { ...place, ...room }, leastGap));
-  const isSeen = ({ x, y }: Point) =>
-    x >= view.x && y >= view.y && x + room.width <= view.x + view.width && y + room.height <= view.y + view.height;
+  const roomBelow = ({ y }: Point) => view.y + view.height - y - room.height;
+  const isSeen = (place: Point) =>
+    place.x >= view.x && place.y >= view.y && place.x + room.width <= view.x + view.width && roomBelow(place) >= 0;
   if (isFree(wished)) return wished;
   const distance = ({ x, y }: Point) => Math.hypot(x - wished.x, y - wished.y);
   const beside = seen.slice(0, mostNeighbours).flatMap(({ x, y, width, height }) => [
     { x: Math.ceil(x + width) + newCardGaps.beside, y },
     { x, y: Math.ceil(y + height) + newCardGaps.below },
   ]);
-  const [nearest] = beside.filter((place) => isSeen(place) && isFree(place)).sort((a, b) => distance(a) - distance(b));
-  return nearest ?? placeInRow(wished, grown);
+  const places = beside.filter((place) => isSeen(place) && isFree(place)).sort((a, b) => distance(a) - distance(b));
+  return places.find((place) => roomBelow(place) >= below) ?? places[0] ?? placeInRow(wished, grown);
 }
 
 function placeInRow({ x, y }: Point, cards: readonly Rectangle[]): Point {

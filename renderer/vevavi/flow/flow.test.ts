@@ -42,10 +42,11 @@ test('a new card hides none, and stands where the user sees it, as long as there
   const card = (x: number, y: number) => ({ x, y, width: 200, height: 100 });
   const place = { x: 100, y: 100 };
   const view = { x: 0, y: 0, width: 600, height: 500 };
-  const find = (...cards: ReturnType<typeof card>[]) => freeDraftPlace(place, cards, view);
+  const find = (...cards: ReturnType<typeof card>[]) => freeDraftPlace(place, cards, view, 0);
   expect(find()).toEqual(place);
   expect(find(card(100, -50), card(100, 300), card(-170, 100), card(370, 100))).toEqual(place);
   expect(find(card(100, 100))).toEqual({ x: 100, y: 248 });
+  expect(freeDraftPlace(place, [card(90, 100)], view, 120)).toEqual({ x: 374, y: 100 });
   expect(find(card(330, 150), card(100, 100), card(950, 100), card(100, 250), card(400, 300))).toEqual({
     x: 614,
     y: 100,

@@ -131,13 +131,16 @@ function placeInMiddleOfStage(context: VevaviContext): Point | undefined {
   return middle && draftPlaceAround(middle);
 }
 
+/** What the prompt of a card takes at the lower edge of the stage, in pixels, beside what is clear of cards anyway. */
+const promptRoom = 80;
+
 /** The middle of what the user sees of the canvas, or else the middle of a free place near it. */
 export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviContext): Point | undefined {
   if (!flow || !stage) return undefined;
   const rect = stage.getBoundingClientRect();
   const middle = flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
   const wished = draftPlaceAround(middle);
-  const free = freeDraftPlace(wished, shownCards(flow), clearView(flow, stage));
+  const free = freeDraftPlace(wished, shownCards(flow), clearView(flow, stage), promptRoom / flow.getZoom());
   return { x: middle.x + free.x - wished.x, y: middle.y + free.y - wished.y };
 }
 
