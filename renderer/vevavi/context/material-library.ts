@@ -26,10 +26,7 @@ export interface MaterialLibraryState {
 /** The library as the window holds it. A `false` or missing answer means: failed, and already shown. */
 export interface MaterialLibrary extends Store<MaterialLibraryState> {
   rememberLibraryAgentSession(vevaviId: string, sessionId: string): void;
-  loadMaterialLibrary(
-    sessionId: string,
-    options?: MaterialLibraryOptions & { append?: boolean },
-  ): Promise<MaterialLibraryPage | undefined>;
+  loadMaterialLibrary(sessionId: string, options?: MaterialLibraryOptions): Promise<MaterialLibraryPage | undefined>;
   /** Shows something else of it. What is not named stays as the user has last asked for it. */
   changeView(change: MaterialLibraryOptions): Promise<MaterialLibraryPage | undefined>;
   openMaterialLibraryWorkspace(): Promise<void>;

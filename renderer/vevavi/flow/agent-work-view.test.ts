@@ -81,8 +81,8 @@ test('cards that are a little too wide for the view stay at their height, and on
   expect(flow.getViewport()).toEqual({ x: 0, y: 0, zoom: 1 });
   await bringIntoView(flow, stage, ['first', 'last'], view);
   const { x, y, zoom } = flow.getViewport();
-  expect(zoom).toBeCloseTo(920 / 980);
-  expect([x + 20 * zoom, y + 650 * zoom]).toEqual([expect.closeTo(40), expect.closeTo(650)]);
+  expect(zoom).toBeCloseTo(912 / 980);
+  expect([x + 20 * zoom, y + 650 * zoom]).toEqual([expect.closeTo(44), expect.closeTo(650)]);
 });
 
 test('what the user was looking at stays in sight beside new cards, as long as all of it can be read', async () => {

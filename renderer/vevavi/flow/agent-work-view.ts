@@ -42,9 +42,7 @@ export class AgentWorkView {
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
     const { added, hasRemoved } = work;
     const isFollowing = this.#isWhereItWasLeft(flow);
-    if (added.length > 0 && !isFollowing) {
-      this.#lookFrom(flow, stage);
-    }
+    if (added.length > 0 && !isFollowing) this.#lookFrom(flow, stage);
     for (const id of added) this.#made.add(id);
     for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
     const zoomBefore = flow.getZoom();

@@ -13,8 +13,9 @@ interface FitView {
   duration?: number;
 }
 
-/** Nothing lies over the canvas or cuts it off: tool bars, the titles above its cards, the plus beside them. */
-const vevaviPadding = { x: '44px', top: '84px', bottom: '72px' } as const;
+/** Room for tool bars, the titles above cards and the plus beside them, in pixels of the stage. */
+const clearOf = { side: 44, top: 84, bottom: 72 } as const;
+const padding = { x: `${clearOf.side}px`, top: `${clearOf.top}px`, bottom: `${clearOf.bottom}px` } as const;
 
 /** How close the user sees the whole canvas, and from how far away. */
 export const wholeZoom = { minZoom: 0.05, maxZoom: 0.96 };
@@ -25,7 +26,7 @@ export const fitVevavi = (flow: FlowControl, view: FitView) => fitCards(flow, al
 /** Where that leads in a stage of this size. */
 export function wholeView(flow: FlowControl, { width, height }: Size): VevaviViewport {
   const bounds = flow.getNodesBounds(shownFor(flow, allCards(flow)));
-  return getViewportForBounds(bounds, width, height, wholeZoom.minZoom, wholeZoom.maxZoom, vevaviPadding);
+  return getViewportForBounds(bounds, width, height, wholeZoom.minZoom, wholeZoom.maxZoom, padding);
 }
 
 export const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => id);
@@ -33,7 +34,7 @@ export const allCards = (flow: FlowControl) => flow.getNodes().map(({ id }) => i
 /** Brings a few cards into view, with room around them. */
 export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitView): Promise<void> {
   const nodes = shownFor(flow, nodeIds).map((id) => ({ id }));
-  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding: vevaviPadding });
+  await flow.fitView({ ...view, nodes, includeHiddenNodes: true, padding });
 }
 
 /** Where everything lies that the user sees on the canvas. */
@@ -53,9 +54,6 @@ export function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
     return node?.parentId && isTuckedAway(node) ? node.parentId : id;
   });
 }
-
-/** Room for tool bars and titles, in pixels of the stage. */
-const clearOf = { side: 40, top: 92, bottom: 80 } as const;
 
 /** The part of the canvas in which a card can come without the view moving to it. */
 export function clearView(flow: FlowControl, { clientWidth, clientHeight }: HTMLElement): Rectangle {

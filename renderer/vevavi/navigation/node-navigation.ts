@@ -132,7 +132,7 @@ function placeInMiddleOfStage(context: VevaviContext): Point | undefined {
 }
 
 /** What the prompt of a card takes at the lower edge of the stage, in pixels, beside what is clear of cards anyway. */
-const promptRoom = 80;
+const promptRoom = 88;
 
 /** The middle of what the user sees of the canvas, or else the middle of a free place near it. */
 export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviContext): Point | undefined {
@@ -171,7 +171,7 @@ export async function showPlacedCards(context: VevaviContext): Promise<void> {
   await showCards(context, placedNodeIds);
 }
 
-/** Moves the view only if one of them lies out of sight, or all, and away from them only where several need it. */
+/** Moves the view no further than needed to see all of them, and not at all where one is enough and seen. */
 async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], isOneEnough = false): Promise<void> {
   await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
