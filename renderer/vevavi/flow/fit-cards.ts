@@ -110,18 +110,13 @@ export function zoomToSee(flow: FlowControl, stage: HTMLElement, nodeIds: string
 
 /** Smaller than this, cards cannot be told apart. */
 const leastFirstZoom = 0.3;
-const beginningZoom = 0.5;
+const newestCards = 4;
 
-/** Shows all of a canvas that nobody has looked at yet, or where it begins if the whole would be too small. */
+/** Shows all of a canvas that nobody has looked at yet, or its newest cards if the whole would be too small. */
 export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<void> {
   const all = allCards(flow);
-  const { x, y } = flow.getNodesBounds(shownFor(flow, all));
-  const zoom = beginningZoom;
-  const beginning = { x: clearOf.side - x * zoom, y: clearOf.top - y * zoom, zoom };
-  // The corner of cards that lie far apart may be empty.
-  const isLarge = zoomToSee(flow, stage, all) < leastFirstZoom && isSomethingInView(flow, stage, beginning);
-  if (isLarge) await flow.setViewport(beginning);
-  else await fitVevavi(flow, wholeZoom);
+  const isLarge = zoomToSee(flow, stage, all) < leastFirstZoom;
+  await fitCards(flow, isLarge ? all.slice(-newestCards) : all, wholeZoom);
 }
 
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */

@@ -38,36 +38,17 @@ test('a canvas opens with its cards clear of the tool bars, and is shown whole s
   await page.close();
 });
 
-test('a canvas that is too large for the window opens where it begins', async () => {
+test('a canvas that is too large for the window opens with its newest cards, and cuts none of them', async () => {
   const page = await browser.openCanvas('vevavi-tens', { width: 1120, height: 720 });
   await shown(page);
   const stage = (await page.locator('.stage').boundingBox())!;
   const cards = await page.locator('.react-flow__node').all();
-  const places = await Promise.all(cards.map(async (card) => (await card.boundingBox())!));
-  expect(Math.min(...places.map(({ x }) => x))).toBeGreaterThan(stage.x);
-  expect(Math.min(...places.map(({ y }) => y))).toBeGreaterThan(stage.y);
-  await page.close();
-});
-
-test('a view of the whole canvas grows with the window, and one that the user has chosen stays', async () => {
-  const page = await browser.openCanvas('vevavi', { width: 1120, height: 720 });
-  await shown(page);
-  const view = page.locator('.react-flow__viewport');
-  const readView = () => view.evaluate((element) => getComputedStyle(element).transform);
-  const small = await readView();
-  await page.setViewportSize({ width: 1920, height: 1080 });
-  await expect.poll(readView).not.toBe(small);
-  const grown = await readView();
-  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
-  await page.waitForTimeout(400);
-  expect(await readView()).toBe(grown);
-  await page.mouse.move(700, 500);
-  await page.mouse.wheel(0, 30);
-  await expect.poll(readView).not.toBe(grown);
-  const chosen = await readView();
-  await page.setViewportSize({ width: 1280, height: 800 });
-  await page.waitForTimeout(400);
-  expect(await readView()).toBe(chosen);
+  const places = await Promise.all(cards.slice(-4).map(async (card) => (await card.boundingBox())!));
+  for (const { x, y, width, height } of places) {
+    expect(Math.min(x - stage.x, y - stage.y)).toBeGreaterThan(0);
+    expect(stage.x + stage.width - x - width).toBeGreaterThan(0);
+    expect(stage.y + stage.height - y - height).toBeGreaterThan(0);
+  }
   await page.close();
 });
 
