@@ -18,8 +18,8 @@ type ViewportProps = Pick<
 >;
 
 /**
- * Opens the canvas where it was left, or else with all of it or its beginning in view, and follows when another window moves
- * the stored view. Answers what to do once the graph view is ready.
+ * Opens the canvas where it was left, or else with all or the newest of its cards in view, and follows when another window
+ * moves the stored view. Answers what to do once the graph view is ready.
  */
 export function useAppliedViewport(props: ViewportProps): (control: FlowControl) => void {
   const newest = useNewest(props);
