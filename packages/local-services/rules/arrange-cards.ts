@@ -1,7 +1,7 @@
 import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
-import { type Frame, isTidy, layOutCards, type PlacedCard } from './lay-out-cards.js';
+import { type Frame, isTidy, layOutCards, overlap, type PlacedCard } from './lay-out-cards.js';
 import { numberIn } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -15,35 +15,50 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   const ids = selected.length > 1 ? selected : undefined;
   const { say, grammar } = task.language;
   const some = ids ? undefined : wordsIn(task.events).find((words) => grammar.someCards.test(words));
-  const { cards, others, nextPage } = readCanvas(task, ids);
+  const view = readCanvas(task, ids);
+  const { cards, groups, others, relations, nextPage } = view;
+  const count = cards.length + groups.flat().length;
   // "These two" are clear where there are no others.
-  const isUnclear = some !== undefined && nextPage === undefined && cards.length > 0 && numberIn(some) !== cards.length;
+  const isUnclear = some !== undefined && nextPage === undefined && count > 0 && numberIn(some) !== count;
   if (isUnclear) return [{ text: say.whichCards }];
-  const isDone = nextPage === undefined && isTidy(cards, others);
-  const next = isDone ? undefined : arrangeCards(task, ids);
-  return next ?? [{ text: cards.length > 0 ? say.arranged(cards.length) : say.emptyCanvas }];
+  // Somebody has put a group in order whose cards all can be seen.
+  const piles = groups.filter((group) =>
+    group.some((card) => group.some((other) => card !== other && overlap(card, other))),
+  );
+  const places = [
+    ...(isTidy(cards, others) ? [] : layOutCards(cards, relations, others)),
+    ...piles.flatMap((pile) => layOutCards(pile, relations, [])),
+  ];
+  return moveCards(task, view, places) ?? [{ text: count > 0 ? say.arranged(count) : say.emptyCanvas }];
 }
 
 /** The next call that brings these cards in order; `undefined` when they are, or when nothing can be done about it. */
-export function arrangeCards(task: Task, ids?: readonly string[]): ChatPart[] | undefined {
-  const { cards, relations, others, nextPage } = readCanvas(task, ids);
+export function arrangeCards(task: Task, ids: readonly string[]): ChatPart[] | undefined {
+  const view = readCanvas(task, ids);
+  return moveCards(task, view, layOutCards(view.cards, view.relations, view.others));
+}
+
+/** Moves the cards to these places, as soon as the whole canvas has been read. */
+function moveCards(task: Task, { nextPage, cards, groups }: CanvasView, places: PlacedCard[]): ChatPart[] | undefined {
   if (nextPage !== undefined) return callTool(task, tools.inspect, { cursor: nextPage, limit: largestPage });
   const asked = new Set(
     resultsOf(sinceLast(task, tools.inspect), tools.move).flatMap((call) =>
       records(call.arguments.positions).map(({ nodeId }) => nodeId),
     ),
   );
-  const places = new Map(cards.map((card) => [card.id, card]));
-  const positions = layOutCards(cards, relations, others)
-    .filter(({ id, x, y }) => !asked.has(id) && (places.get(id)?.x !== x || places.get(id)?.y !== y))
+  const before = new Map([...cards, ...groups.flat()].map((card) => [card.id, card]));
+  const positions = places
+    .filter(({ id, x, y }) => !asked.has(id) && (before.get(id)?.x !== x || before.get(id)?.y !== y))
     .map(({ id, x, y }) => ({ nodeId: id, x, y }));
   return positions.length > 0 ? callTool(task, tools.move, { positions: positions.slice(0, largestPage) }) : undefined;
 }
 
 interface CanvasView {
   cards: PlacedCard[];
+  /** The cards of each group. */
+  groups: PlacedCard[][];
   relations: { source: string; target: string }[];
-  /** What stays where it is: groups with their cards, and cards that were not asked for. */
+  /** What the cards may not cover: groups, and cards that were not asked for. */
   others: Frame[];
   /** Where to read on; `undefined` when everything has been read. */
   nextPage: number | undefined;
@@ -54,16 +69,20 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
   const pages = resultsOf(sinceLast(task, tools.createCard), tools.inspect).map(({ result }) => result);
   const last = pages.at(-1);
   const cursor = isRecord(last?.page) ? last.page.nextCursor : undefined;
-  const isMine = (node: Record<string, unknown>) =>
-    !node.groupId && (!ids || ids.includes(textMember(node, 'id') ?? ''));
   const nodes = pages.flatMap((page) => records(page.nodes));
   const groups = pages.slice(0, 1).flatMap((page) => records(page.groups));
+  const cardsOf = (group?: unknown) =>
+    nodes
+      .filter(({ id, groupId }) => groupId === group && (!ids || ids.includes(String(id))))
+      .map((node) => ({ id: textMember(node, 'id') ?? '', ...frameOf(node) }));
+  const cards = cardsOf();
   return {
-    cards: nodes.filter(isMine).map((node) => ({ id: textMember(node, 'id') ?? '', ...frameOf(node) })),
+    cards,
+    groups: groups.filter(({ collapsed }) => !collapsed).map(({ id }) => cardsOf(id)),
     relations: pages.flatMap((page) =>
       records(page.edges).map((edge) => ({ source: String(edge.source), target: String(edge.target) })),
     ),
-    others: [...groups, ...nodes.filter((node) => !isMine(node))].map(frameOf),
+    others: [...groups, ...nodes.filter(({ id }) => cards.every((card) => card.id !== id))].map(frameOf),
     nextPage: !last ? 0 : typeof cursor === 'number' ? cursor : undefined,
   };
 }

@@ -283,6 +283,21 @@ describe('other wishes', () => {
     expect(canvas.calls).toContain('vevavi_move_nodes');
   });
 
+  it('spreads out a pile of cards in a group, and leaves the other groups as they are', () => {
+    const canvas = new PracticeCanvas();
+    canvas.add({ x: 2_000 });
+    for (const x of [0, 40, 90, 120]) canvas.add({ x, groupId: 'pile' });
+    for (const [x, y] of [
+      [0, 2_000],
+      [407, 2_031],
+    ])
+      canvas.add({ x, y, groupId: 'order' });
+    const placed = structuredClone([canvas.cards[0], ...canvas.cards.slice(5)]);
+    expect(canvas.say('Tidy the canvas')).toBe('7 cards are in order now.');
+    expect(canvas.overlaps()).toEqual([]);
+    expect([canvas.cards[0], ...canvas.cards.slice(5)]).toEqual(placed);
+  });
+
   it('sums up the selection, on a card too', () => {
     const canvas = new PracticeCanvas();
     const cards = selection({ title: 'Tea', description: '1. Green. Hot.' }, { title: 'Cake', description: '' });
@@ -350,6 +365,16 @@ describe('other wishes', () => {
     expect(bash?.arguments.command).toContain(
       '<p><strong>Warm</strong>\n• <em>calm</em>\n\n<strong>who · what</strong>\nMei · tea</p>',
     );
+  });
+
+  it.each([
+    ['Make a web page about our tea house', 'Our tea house'],
+    ['做个网页介绍我的茶馆，要有价格', '我的茶馆'],
+    ['Make a page about this boat', 'Boat'],
+    ['做一个网页', 'Boat'],
+  ])('calls a page after its subject, or else after the selected card: %s', (wish, title) => {
+    const boat = selection({ title: 'Boat', description: 'At night' });
+    expect(new PracticeCanvas().say(wish + boat)).toContain(title);
   });
 
   it('does what the menu of a picture asks for', () => {

@@ -3,6 +3,7 @@ import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import type { CardInput } from './application-blocks.js';
 import { firstWords } from './card-text.js';
+import { refersBack } from './clear-wishes.js';
 import { contentIn } from './goal.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -64,13 +65,14 @@ function contentOf(cards: Record<string, unknown>[], selection: readonly CardInp
 
 function titleOf({ events, language, canvas, about }: Task, { notes }: PageContent): string {
   const [only, ...others] = canvas.selection;
-  // "A page about this lighthouse" is called like its card.
   const card = others.length === 0 ? only?.title.replace(fileEnding, '') : undefined;
   const [words = ''] = wordsIn(events);
   // "A page called “Spring tea”"
-  const topic = contentIn(words) ?? topicIn(words, language, 'page')?.split(/[,，、]/)[0];
+  const named = contentIn(words) ?? topicIn(words, language, 'page')?.split(/[,，、]/)[0];
+  // "A page about this lighthouse" is called like its card.
+  const topic = named && card && refersBack.test(named) ? card : named;
   const [beginning] = notes.map((note) => note.replace(marks, ''));
-  return capitalized(firstWords(card || topic || about || beginning || language.say.newPage));
+  return capitalized(firstWords(topic || card || about || beginning || language.say.newPage));
 }
 
 /** Something to read on the page of an empty canvas. */

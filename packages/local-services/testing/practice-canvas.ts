@@ -59,6 +59,7 @@ export interface PracticeCard {
   width: number;
   height: number;
   items?: object[];
+  groupId?: string;
 }
 
 /** A canvas whose tools do what the rules ask for, without an application. */
@@ -184,14 +185,16 @@ export class PracticeCanvas {
         const cards = this.cards.filter(({ id }) => !nodeIds || nodeIds.includes(id));
         const page = cards.slice(cursor, cursor + this.pageSize);
         const nextCursor = cursor + page.length < cards.length ? { nextCursor: cursor + page.length } : {};
-        const nodes = page.map(({ id, title, text, items, ...frame }) => ({
+        const nodes = page.map(({ id, title, text, items, groupId, ...frame }) => ({
           id,
           title,
+          groupId,
           ...(text && { description: text }),
           items,
           frame,
         }));
-        return JSON.stringify({ page: nextCursor, groups: [], nodes, edges: this.edges });
+        const groups = [...new Set(cards.flatMap(({ groupId }) => groupId ?? []))].map((id) => ({ id, frame: {} }));
+        return JSON.stringify({ page: nextCursor, groups, nodes, edges: this.edges });
       }
       case 'vevavi_fill_node_text':
         this.card(args.targetNodeId).text = args.text;
