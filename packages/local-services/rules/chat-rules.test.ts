@@ -370,7 +370,7 @@ describe('other wishes', () => {
   it.each([
     ['Make a web page about our tea house', 'Our tea house'],
     ['做个网页介绍我的茶馆，要有价格', '我的茶馆'],
-    ['Make a page about this boat', 'Boat'],
+    ['Make a web page about this boat', 'Boat'],
     ['做一个网页', 'Boat'],
   ])('calls a page after its subject, or else after the selected card: %s', (wish, title) => {
     const boat = selection({ title: 'Boat', description: 'At night' });
