@@ -166,8 +166,8 @@ function reachesAgent(text: string): boolean {
 }
 
 /**
- * Whether the selection has already gone with a message of this conversation, with what the cards show now. A message that starts a new conversation
- * counts for that one too.
+ * Whether the selection has already gone with a message of this conversation, with what the cards show now. A message that
+ * starts a new conversation counts for that one too.
  */
 function useSelectionUse(draftKey: string, selection?: VevaviSelection) {
   const versions = selection?.references.flatMap(({ token, revisionId }) => [token, revisionId]) ?? [];

@@ -1,10 +1,10 @@
-import { textLanguage } from '../../app/locale/text-language.js';
 import './navigation.css';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { Panel } from '@xyflow/react';
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { textLanguage } from '../../app/locale/text-language.js';
 import { SearchField } from '../../app/ui/search-field.js';
 import { useReturnedFocus } from '../../app/ui/use-returned-focus.js';
 import { nodeListLabel } from '../rules/node-kind-label.js';

@@ -69,10 +69,10 @@ export async function startNodeTool(
   entry.take(openToolKey(openTool));
   view.update({ workedForNodeId: draftId });
   view.selectNodes([draftId], 'application');
-  void new Promise<void>((resolve) => afterFrames(2, resolve)).then(async () => {
+  afterFrames(2, () => {
     if (!flow || !stage.current || isInView(flow, stage.current, draftId)) return;
     const zoom = flow.getZoom();
-    await bringIntoView(flow, stage.current, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+    void bringIntoView(flow, stage.current, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
   });
   const isDone = await work(draftId).finally(() =>
     view.update((state) => (state.workedForNodeId === draftId ? { workedForNodeId: undefined } : {})),
