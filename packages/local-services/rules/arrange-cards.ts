@@ -27,7 +27,8 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   );
   const places = [
     ...(isTidy(cards, others) ? [] : layOutCards(cards, relations, others)),
-    ...piles.flatMap((pile) => layOutCards(pile, relations, [])),
+    // Beside a group, others may stand in line with it.
+    ...piles.flatMap((pile) => layOutCards(pile, relations, [], widthOf(pile))),
   ];
   return moveCards(task, view, places) ?? [{ text: count > 0 ? say.arranged(count) : say.emptyCanvas }];
 }
@@ -86,6 +87,9 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
     nextPage: !last ? 0 : typeof cursor === 'number' ? cursor : undefined,
   };
 }
+
+const widthOf = (cards: readonly Frame[]): number =>
+  Math.max(...cards.map(({ x, width }) => x + width)) - Math.min(...cards.map(({ x }) => x));
 
 function frameOf({ frame }: Record<string, unknown>): Frame {
   const number = (name: string) => (isRecord(frame) && typeof frame[name] === 'number' ? frame[name] : 0);

@@ -35,10 +35,18 @@ export function layOutCards(
   cards: readonly PlacedCard[],
   relations: readonly Relation[],
   others: readonly Frame[],
+  /** Single cards take no more room than this as long as they can stand below each other. */
+  widest = Number.POSITIVE_INFINITY,
 ): PlacedCard[] {
   if (cards.length === 0) return [];
-  const blocks = families(cards, relations).map((family) => blockOf(family, relations));
-  const whole = stack(blocks, wideGap);
+  const inRows = (leastRows: number): Block => {
+    const whole = stack(
+      families(cards, relations).map((family) => blockOf(family, relations, leastRows)),
+      wideGap,
+    );
+    return whole.width <= widest || leastRows >= cards.length ? whole : inRows(leastRows + 1);
+  };
+  const whole = inRows(1);
   const corner = cornerFor(cards, others, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
 }
@@ -83,7 +91,7 @@ function families(cards: readonly PlacedCard[], relations: readonly Relation[]):
 }
 
 /** One column of cards for each step along the lines. */
-function blockOf(family: readonly PlacedCard[], relations: readonly Relation[]): Block {
+function blockOf(family: readonly PlacedCard[], relations: readonly Relation[], rows: number): Block {
   const steps = new Map<string, number>();
   const ids = new Set(family.map(({ id }) => id));
   const stepOf = (id: string): number => {
@@ -100,7 +108,7 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[]):
     const step = stepOf(card.id);
     columns[step] = [...(columns[step] ?? []), card];
   }
-  const leastRows = columns.length > 1 ? longestColumn : 1;
+  const leastRows = columns.length > 1 ? longestColumn : rows;
   const blocks = columns.filter(Boolean).map((column) => gridOf(column, leastRows));
   // A line through several of them is straight at half their height.
   const isForked = columns.some((column) => column?.length > 1);
