@@ -32,10 +32,8 @@ export function InteractionVevaviSettings({
   const { id, tool, fields = [] } = step;
   const sorted = sortInteractionFields(fields);
   const modelField = sorted.find((field) => interactionFieldOrder(field) === 0);
-  const icon = interactionMediaIcon(
-    tool,
-    modelField && (values[interactionValueKey(id, modelField.id)] ?? modelField.value),
-  );
+  const model = modelField && (values[interactionValueKey(id, modelField.id)] ?? modelField.value);
+  const icon = interactionMediaIcon(tool, model);
   const parameter = (field: InteractionField) => {
     const key = interactionValueKey(id, field.id);
     return (

@@ -67,10 +67,8 @@ function agentCommands(window: MainWindow): AgentCommands {
         return false;
       }
       view.update({ referenceGeneration: null });
-      return generateFrom(
-        { sourceNodeIds, initialPrompt: request.prompt },
-        referenceGenerationPrompt(request, wording.t),
-      );
+      const references = { sourceNodeIds, initialPrompt: request.prompt };
+      return generateFrom(references, referenceGenerationPrompt(request, wording.t));
     },
 
     resumeRun: (runId) => inSession((sessionId) => resume(replica, sessionId, runId)),

@@ -43,10 +43,8 @@ export function AgentWorkspace({ initialPrompt }: { initialPrompt?: VevaviInitia
     return agent.respondApproval(answer);
   });
   const footer = useFooterChoices(drafting);
-  const skills = useSessionSkills(
-    useActiveSession(({ id }) => id),
-    footer.key,
-  );
+  const shownSessionId = useActiveSession(({ id }) => id);
+  const skills = useSessionSkills(shownSessionId, footer.key);
   const [sentCount, setSentCount] = useState(0);
   useStickToBottom(scroller, { enabled: true, resetKey: `${draftKey} ${sentCount}`, userCanLeave: true });
 

@@ -86,10 +86,7 @@ export function textWithTokens(text: string, tokens: Iterable<string>): string[]
 
 /** The cards that the text names by their title. */
 export function cardsNamedIn(text: string, cards: ComposerReference[]): ComposerReference[] {
-  const pieces = textWithTokens(
-    text,
-    cards.map(({ title }) => mentionText(title)),
-  );
-  const names = new Set(pieces.map((piece) => piece.replace(mentionEnd, '')));
+  const mentions = cards.map(({ title }) => mentionText(title));
+  const names = new Set(textWithTokens(text, mentions).map((piece) => piece.replace(mentionEnd, '')));
   return cards.filter(({ title }) => names.has(mentionText(title)));
 }

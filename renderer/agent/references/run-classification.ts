@@ -13,10 +13,7 @@ export function activityRun(activity: AgentActivity, runs: AgentRun[]): AgentRun
   const atWork = runs.filter(
     ({ createdAt, updatedAt }) => Date.parse(createdAt) <= time && time <= Date.parse(updatedAt),
   );
-  return atWork.reduce<AgentRun | undefined>(
-    (youngest, run) => (youngest && Date.parse(youngest.createdAt) >= Date.parse(run.createdAt) ? youngest : run),
-    undefined,
-  );
+  return atWork.toSorted((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt))[0];
 }
 
 /** What the conversation shows: not what was done for one card, nor that a run waits which has gone on since. */

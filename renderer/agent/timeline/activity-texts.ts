@@ -47,12 +47,8 @@ export function runStatusText(activities: AgentActivity[], runStatus: 'queued' |
   return (running && runningText(running, t)) ?? pauseText(latest(activities), t);
 }
 
-function latest(activities: AgentActivity[]): AgentActivity | undefined {
-  return activities.reduce<AgentActivity | undefined>(
-    (found, activity) => (found && timeOf(found.updatedAt) > timeOf(activity.updatedAt) ? found : activity),
-    undefined,
-  );
-}
+const latest = (activities: AgentActivity[]): AgentActivity | undefined =>
+  activities.toSorted((one, other) => timeOf(one.updatedAt) - timeOf(other.updatedAt)).at(-1);
 
 function runningText(activity: AgentActivity, t: Translate): string | undefined {
   const { kind, thinkingStatus, lifecycle, content } = activity;

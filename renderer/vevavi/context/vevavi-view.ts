@@ -49,7 +49,7 @@ export interface VevaviViewState {
   interactionMode: 'select' | 'pan';
   zoomPercent: number;
   rubberBandActive: boolean;
-  /** Cards hang on the user's hand. The graph view says so only with the frame after the first. */
+  /** Cards hang on the user's hand, or a corner of one. The graph view says so only with the frame after the first. */
   cardsDragged: boolean;
   /** The selection that a rubber band made, until another one takes its place. */
   rubberBandSelectionKey?: string;

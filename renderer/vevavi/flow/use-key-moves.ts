@@ -73,8 +73,6 @@ export function useKeyMoves(context: VevaviContext): (changes: NodeChangeset<Pro
 }
 
 function placesOf({ start, positions }: KeyMove) {
-  return absoluteNodePositions(
-    start.nodes,
-    [...positions].map(([id, position]) => ({ id, position })),
-  );
+  const moved = [...positions].map(([id, position]) => ({ id, position }));
+  return absoluteNodePositions(start.nodes, moved);
 }

@@ -33,10 +33,8 @@ export function listedVevavies(input: {
 }): ListedVevavi[] {
   const sessionIds = new Set(input.sessions.map(({ id }) => id));
   const inLibrary = new Set(openLibrarySessions(input));
-  const waiting = waitingStates(
-    input.sessions.filter((session) => !inLibrary.has(session)),
-    'vevaviId',
-  );
+  const ofCanvases = input.sessions.filter((session) => !inLibrary.has(session));
+  const waiting = waitingStates(ofCanvases, 'vevaviId');
   const listed = input.canvases.map((vevavi) => {
     // Any conversation of the canvas, because nobody would look for the others.
     const waitingState = waiting.get(vevavi.id);

@@ -3,6 +3,7 @@ import { useMemo } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { DrawnEdge, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { keepList } from '../flow/keep-list.js';
 import { effectiveSelection, selectionKey } from '../rules/effective-selection.js';
 
 /** What is selected, and which menu opens for it. */
@@ -70,11 +71,8 @@ export function useVevaviSelection(context: VevaviContext, openNode: (node: Veva
 
       onSelectionContextMenu(event, nodes) {
         view.update({ selectedEdgeIds: [] });
-        if (nodes.length)
-          openMenu(
-            event,
-            nodes.map(({ id }) => id),
-          );
+        const nodeIds = nodes.map(({ id }) => id);
+        if (nodeIds.length) openMenu(event, nodeIds);
       },
 
       onPaneContextMenu(event) {
@@ -110,8 +108,5 @@ function changedSelection(selectedIds: string[], changes: { getByType(type: 'sel
     if (isSelected) selected.add(id);
     else selected.delete(id);
   }
-  const next = [...selected];
-  return next.length === selectedIds.length && next.every((id, index) => id === selectedIds[index])
-    ? selectedIds
-    : next;
+  return keepList([...selected], selectedIds);
 }

@@ -137,10 +137,8 @@ export async function deleteSelection(context: VevaviContext): Promise<void> {
   const { selectedNodeIds, selectedEdgeIds } = view.getState();
   if (!conversation) return;
   if (selectedNodeIds.length && !(await trashNodes(context, selectedNodeIds))) return;
-  for (const relations of inChunks(
-    selectedRelations(conversation, selectedNodeIds, selectedEdgeIds),
-    commandLimits.relations,
-  )) {
+  const cut = selectedRelations(conversation, selectedNodeIds, selectedEdgeIds);
+  for (const relations of inChunks(cut, commandLimits.relations)) {
     await invoke({ type: 'vevavi.edge.disconnect', sessionId: conversation.id, relations });
   }
   view.selectNodes([]);
