@@ -1,7 +1,7 @@
 import { drawPicture, type PictureSize, recolorPicture } from './illustrator/draw-picture.js';
 import { readPrompt } from './illustrator/read-prompt.js';
 import { changesAnyPicture, hasEffect } from './illustrator/revise-wish.js';
-import { isClearChange, unknownIn } from './illustrator/unknown-words.js';
+import { isClearChange, knownIn, unknownIn } from './illustrator/unknown-words.js';
 
 export type OrderedFormat = 'jpeg' | 'png';
 
@@ -12,6 +12,8 @@ export interface PictureMaker {
   change(source: Uint8Array, words: string, format: OrderedFormat, size?: PictureSize): Promise<Buffer>;
   /** What of the words would not be seen in a new picture. The language is a code such as "en". */
   unknownIn(words: string, language: string): string | undefined;
+  /** Everything that the words name and a new picture would show. */
+  knownIn(words: string, language: string): readonly string[];
   /** Tells whether the words name a change, and nothing else, that would be seen in a picture made from the prompt. */
   canChange(prompt: string, words: string, language: string): boolean;
 }
@@ -21,6 +23,7 @@ export const illustrator: PictureMaker = {
   draw: drawPicture,
   change: recolorPicture,
   unknownIn: (words, language) => (language === 'en' || language === 'zh' ? unknownIn(words) : words),
+  knownIn: (words, language) => (language === 'en' || language === 'zh' ? knownIn(words) : []),
   canChange: (prompt, words) =>
     isClearChange(prompt, words) && (prompt ? hasEffect(readPrompt(prompt), words) : changesAnyPicture(words)),
 };

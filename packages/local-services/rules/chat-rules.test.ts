@@ -583,6 +583,34 @@ describe('other wishes', () => {
     expect(formsOf(canvas)[0]?.description).toContain(note);
   });
 
+  it.each([
+    [
+      'Draw a cat on a skateboard at night',
+      '“a skateboard”',
+      'what I know: cat, night?',
+      'Sure, go ahead',
+      'no, thanks',
+    ],
+    ['I need a clip of waves and a skateboard', '“a skateboard”', 'what I know: waves?', 'yes', 'lol'],
+    [
+      'A poster with a fox. It plays chess.',
+      '“It plays chess”',
+      'what I know: fox?',
+      'draw it',
+      'ok, I ask my brother',
+    ],
+    ['画一只松鼠，旁边有一只猫', '“一只松鼠”', '我认得的：猫？', '画吧', '好奇怪'],
+  ])('asks whether to draw the known part of an order: %s', (wish, missing, known, yes, other) => {
+    const canvas = new PracticeCanvas();
+    for (const answer of [wish, other, wish]) canvas.say(answer);
+    expect(canvas.say(wish)).toContain(missing);
+    expect(canvas.say(wish)).toContain(known);
+    expect(canvas.calls).toEqual([]);
+    canvas.say(yes);
+    expect(formsOf(canvas)).toMatchObject([{ cost: 'paid' }]);
+    expect(wish).toContain(formsOf(canvas)[0]?.prompt);
+  });
+
   it('orders what was set in a dialog, and names what cannot be had', () => {
     const canvas = new PracticeCanvas();
     const boat = { title: 'Boat', description: 'A boat', assets: [{ kind: 'image', assetVersionId: 'v1' }] };

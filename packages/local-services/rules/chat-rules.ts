@@ -74,9 +74,9 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (!reply && task.canvas.target?.wantsText) return writeText(task);
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
-    const isVague = latest && 'said' in latest && lacksSubject(wishes, current);
-    const isOnlyNamed = wishes.some((wish) => !isOrdered(wish, language));
-    const question = isOnlyNamed ? say.unsure() : isVague ? say.aboutWhat : doubtAbout(wishes, current);
+    const isOrder = wishes.every((wish) => isOrdered(wish, language));
+    const isVague = isOrder && latest && 'said' in latest && lacksSubject(wishes, current);
+    const question = isVague ? say.aboutWhat : doubtAbout(wishes, current);
     const isAsked = grammar.question.test(words) && !grammar.asking.test(words);
     if (question) return [{ text: isAsked ? say.noAnswer : question }];
     const next = inTurn(wishes, current);

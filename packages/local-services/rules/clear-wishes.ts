@@ -62,6 +62,8 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const { goal, said, isGiven } = wish;
     const named = subjectIn(said, language, goal);
     subject = named ?? subject;
+    const part = partOf(wishes, subject, { language, pictures });
+    if (!isOrdered(wish, language)) return say.unsure(part);
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
     // "Animate this"
     if (goal === 'clip' && !named && canvas.selection.some((card) => card.pictures.length > 0)) continue;
@@ -71,36 +73,38 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isOrder(clause, work, language));
-    // "Make a film of it" says nothing itself.
-    const told = clauses.filter((clause) => !orders.includes(clause) || !refersBack.test(clause));
     const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
-    const topic = [
-      told.map((clause) => (orders.includes(clause) ? clause.replace(grammar.asking, '') : clause)).join(' '),
-      subject,
-      goal === 'clip' ? about : '',
-    ]
-      .map((text = '') =>
-        (grammar.pronoun.test(bare(text)) ? '' : text).replace(new RegExp(ofWork, 'i'), blankIn(language)),
-      )
+    const topic = [subject, goal === 'clip' ? about : '']
+      .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
     const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
     const isWhole = clauses.every(
       (clause) => orders.includes(clause) || (isTold(clause) && !grammar.question.test(clause)),
     );
-    if (!isWhole || orders.length === 0 || !topic) return say.unsure();
+    if (!isWhole || orders.length === 0 || !topic) return say.unsure(part);
     // 再画一张夜晚的 leaves out who is there.
     const isPart = orders.some((clause) => /的\P{L}*$/u.test(clause));
     const unknown = isPart ? bare(topic) : pictures.unknownIn(topic, code);
-    // "First time here. Draw a cat"
-    const before = clauses.slice(0, clauses.indexOf(orders[0] ?? ''));
-    if (unknown && before.some((clause) => clause.includes(unknown))) return say.unsure();
     if (unknown)
-      return [say.noShape(unknown.replace(/ {2,}/g, ' … ')), offerFor(said, { language, pictures })].join(
+      return [say.noShape(unknown.replace(/ {2,}/g, ' … ')), part ?? offerFor(said, { language, pictures })].join(
         blankIn(language),
       );
   }
   return undefined;
+}
+
+/** Asks whether to draw only what can be drawn of the subject, where a single picture or clip may be wanted. */
+function partOf(
+  [wish, ...others]: readonly Wish[],
+  subject: string | undefined,
+  { language, pictures }: Pick<Task, 'language' | 'pictures'>,
+): string | undefined {
+  if (!wish || !subject || !isPaid(wish.goal) || others.length > 0) return undefined;
+  const work = workIn(wish.said, wish.goal, language);
+  const mayBeOrder = clausesOf(wish, language).some((clause) => isOrder(clause, work, language, false));
+  const known = mayBeOrder ? pictures.knownIn(subject, language.code) : [];
+  return known.length > 0 ? language.part?.question(known) : undefined;
 }
 
 /** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
@@ -112,17 +116,20 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
 const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
 const japaneseWish = /(?:(?<!止め|消し|読ん|見|聞い)[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 
-/** Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". */
-function isOrder(words: string, work: RegExp, { grammar, wishes, code }: Language): boolean {
+/**
+ * Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". Unless
+ * that has to be sure, they only must not speak of something that is there.
+ */
+function isOrder(words: string, work: RegExp, { grammar, wishes, code }: Language, isSure = true): boolean {
   const said = words.replace(forWhom, '');
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
   const begins = (pattern: string) => new RegExp(`^(?:${pattern})`, 'iu').test(wanted);
-  if (!work.test(asked + wanted) || grammar.question.test(bare(wanted.replace(grammar.besides, '')))) return false;
+  if (!work.test(asked + wanted) || grammar.question.test(bare(wanted).replace(grammar.besides, ''))) return false;
   // "Make the music softer", "A list from this picture", 做好了, 把图打开
   const isThere = `.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[丢坏完了]|好了`;
-  if (begins(isThere)) return false;
+  if (begins(isThere) || !isSure) return !begins(isThere);
   // Japanese says last what is to be done.
   if (code === 'ja')
     return (

@@ -30,9 +30,12 @@ export function offerFor(words: string, { language, pictures }: Pick<Task, 'lang
   const { say, code } = language;
   const wanted = wantedIn(words, language);
   const refused = words.replace(wanted, '');
+  // "A fox | wearing a raincoat" shows a fox.
+  const unknown = pictures.unknownIn(wanted, code);
+  const isSeen = !unknown || pictures.knownIn(wanted.split(unknown)[0] ?? '', code).length > 0;
   const open = offers
     .filter((offer) => !names(refused, offer, language))
-    .filter((offer) => offer !== 'picture' || !pictures.unknownIn(wanted, code))
+    .filter((offer) => offer !== 'picture' || isSeen)
     .map((offer) => say.offers[offer]);
   return say.offer(new Intl.ListFormat(code, { type: 'disjunction' }).format(open));
 }

@@ -74,7 +74,10 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   for (const exchange of exchanges) {
     const [words = ''] = wordsIn(exchange.events);
     const asked = wordsIn(tasks.at(-1)?.events ?? []).at(-1);
-    if (asked && tellsSubject(exchange, words, language)) {
+    if (asked && agreesToPart(exchange, words, language)) {
+      tasks.pop();
+      exchange.events[0] = { said: asked, goal: goalIn(asked, language) };
+    } else if (asked && tellsSubject(exchange, words, language)) {
       tasks.pop();
       exchange.events[0] = { said: `${asked.replace(/[\s.!?。！？]+$/, '')}${language.colon}${words}` };
     }
@@ -213,6 +216,10 @@ function steers({ answer }: Exchange, words: string, before: Exchange | undefine
   const isAdded = wishes.also.test(words) || grammar.asking.test(words);
   return isBoard && isAdded && !isAside(words, language) && !goalIn(words, language);
 }
+
+/** Tells whether the words are a yes to the part of an order that can be drawn. */
+const agreesToPart = ({ answer }: Exchange, words: string, { part }: Language): boolean =>
+  Boolean(part?.yes.test(words) && answer.includes(part.question([]).slice(0, -1)));
 
 /** Tells whether the words answer what the film is to be about. */
 const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>

@@ -40,6 +40,7 @@ const seats: Record<string, [x: number, y: number]> = {
   bicycle: [-24, -62],
   car: [-6, -62],
   bridge: [0, -58],
+  roof: [-8, -65],
   lotus: [0, -34],
   chair: [0, -44],
   airBalloon: [0, -8],
@@ -75,9 +76,11 @@ export function joinActors({ subjects, isRiding }: Wish): Actor[] {
   if (head) return hold(...head);
   const [boat, light] = /boat/i.test(first.shape) ? [first, second] : [second, first];
   const isLit = /boat/i.test(boat.shape) && /lantern|candle/.test(light.shape);
+  // 屋顶上的猫 names the roof first.
+  const [seat, sitter] = seats[second.shape] ? [second, first] : [first, second];
   const [carrier, rider, size] = isLit
     ? [boat, light, 0.5]
-    : [second, first, /bridge|ship/.test(second.shape) ? 0.5 : 0.62];
+    : [seat, sitter, /bridge|ship/.test(seat.shape) ? 0.5 : 0.62];
   const [x, y] = seats[carrier.shape] ?? [];
   return (isLit || isRiding) && x !== undefined && y !== undefined
     ? carry(carrier, { subject: rider, x, y, size })

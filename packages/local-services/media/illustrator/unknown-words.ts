@@ -113,6 +113,13 @@ export function unknownIn(words: string): string | undefined {
   return told?.replace(/^\P{L}+|["“”]|[的\P{L}]+$/gu, '') || told;
 }
 
+/** The things and places that a picture of the words shows, in this light and weather. Light alone is no picture. */
+export function knownIn(words: string): readonly string[] {
+  const { subjects, places } = readPrompt(words);
+  const named = words.replace(misleadingChinese, ' ').match(new RegExp(things, 'gi')) ?? [];
+  return subjects.length + places.length > 0 ? [...new Set(named)] : [];
+}
+
 function isKnown(phrase: string, isFirst: boolean): boolean {
   // Pictures hold no letters, show nobody's last summer, leave nothing out, and turn nothing into something else.
   if (

@@ -10,6 +10,8 @@ const writing = String.raw`(?:the|this|that|these|my|our|your) (?:[\w’']+ ){0,
 const noSubtitles =
   'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
 
+const yes = 'yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely';
+
 export const english: Language = {
   code: 'en',
   colon: ': ',
@@ -20,7 +22,7 @@ export const english: Language = {
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
     clip: /\banimate (?:the|this|that|my) (?:\w+ )?(?:picture|image|photo|drawing|painting|illustration|poster|logo)\b|\b(?:films?|movies?|vid(?:eo)?s?|clips?|commercials?|ads?|adverts?|promos?|loops?|documentar(?:y|ies)|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
     picture:
-      /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
+      /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|patterns?|infographics?|watercolou?rs?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music:
@@ -142,7 +144,7 @@ export const english: Language = {
     ],
     [/\b(?:thanks|thank you|thx)\b/i, 'You are welcome! Just say what comes next.'],
     [
-      /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely|wow|lol|well done|love it)\W*)+$/i,
+      new RegExp(String.raw`^\W*(?:(?:${yes}|wow|lol|well done|love it)\W*)+$`, 'i'),
       'All right! Just say what comes next.',
     ],
     [
@@ -155,6 +157,10 @@ export const english: Language = {
       'Hello! What shall we make today? I can draw a picture, make a clip, collect ideas or tidy up your cards.',
     ],
   ],
+  part: {
+    question: (known) => `Shall I draw what I know: ${known.join(', ')}?`,
+    yes: new RegExp(String.raw`^\W*(?:(?:${yes}|please|go ahead|(?:do|draw|paint|make) (?:it|that|so))\b\W*)+$`, 'i'),
+  },
   ideas: (topic) => [
     ['Who it is for', `Picture one person who will love this: ${topic}. What do they need most?`],
     ['The mood', `Three words for how it should feel. Which colours and sounds say the same?`],

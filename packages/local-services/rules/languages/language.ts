@@ -71,6 +71,8 @@ export interface Language {
   help: Answer[];
   /** What people say besides, when they want nothing. */
   smallTalk: Answer[];
+  /** Asks whether to draw only what is known of an order, where that can be told, and knows a yes to it. */
+  part?: { question(known: readonly string[]): string; yes: RegExp };
   /** Titles and texts of the cards of a board. */
   ideas(topic: string): [title: string, text: string][];
   /**
