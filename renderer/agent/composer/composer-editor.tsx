@@ -167,9 +167,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
       }}
       onCopy={(event) => void copySelection(event.nativeEvent)}
       onCut={(event) => {
-        if (element.current && copySelection(event.nativeEvent)) {
-          props.onInsert('', selectedText(element.current));
-        }
+        if (element.current && copySelection(event.nativeEvent)) props.onInsert('', selectedText(element.current));
       }}
       onPaste={(event) => {
         event.preventDefault();

@@ -69,9 +69,7 @@ export function DirectGenerationBar(props: DirectGenerationBarProps): ReactNode 
     order.end();
   };
 
-  if (run?.status === 'waiting_approval' && run.approval) {
-    return <PaidRunApproval {...props} run={run} />;
-  }
+  if (run?.status === 'waiting_approval' && run.approval) return <PaidRunApproval {...props} run={run} />;
   const isBeingMade = order.state !== 'sent' && (order.state === 'taken' || isUnderWay(run));
   const progress = isBeingMade && <PaidRunProgress {...props} label={model.label} run={run} />;
   if (progress && !(isWriting && order.state === undefined)) return progress;

@@ -48,9 +48,7 @@ export class AgentWorkView {
     const zoomBefore = flow.getZoom();
     if (isFollowing) await this.#follow(flow, stage, work);
     else await this.#showNew(flow, stage, work);
-    if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) {
-      await fitVevavi(flow, this.#view);
-    }
+    if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) await fitVevavi(flow, this.#view);
     this.#hasGoneBack ||= flow.getZoom() < zoomBefore;
     if (isFollowing || this.#made.size > 0) this.#left = flow.getViewport();
   }

@@ -25,9 +25,7 @@ export function DotGrid(): ReactNode {
       // Never smaller than painted: the layer would no longer cover the stage.
       if (distance < painted || distance > 2 * painted) paint(distance > painted ? distance : distance / 2);
       const [left, top] = [x, y].map((offset) => (offset + surplus) % distance);
-      if (layer.current) {
-        layer.current.style.transform = `translate(${left}px, ${top}px) scale(${distance / painted})`;
-      }
+      if (layer.current) layer.current.style.transform = `translate(${left}px, ${top}px) scale(${distance / painted})`;
     };
     const stopMoving = viewportStore.subscribe(place);
     const stopResting = whenViewRests(viewportStore, () => {

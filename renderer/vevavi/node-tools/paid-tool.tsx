@@ -29,9 +29,7 @@ export function PaidTool({
   const { sourceNode, sourceItem, generationBlocked, generationRun: run } = input;
   const { t } = useLocale();
   const [sending, send] = useWork();
-  if (run?.status === 'waiting_approval' && run.approval) {
-    return <PaidRunApproval {...input} run={run} />;
-  }
+  if (run?.status === 'waiting_approval' && run.approval) return <PaidRunApproval {...input} run={run} />;
   if (sending || input.isAtWork || isUnderWay(run)) {
     return <PaidRunProgress {...input} label={t(nodeToolTitles[tool])} run={run} />;
   }
