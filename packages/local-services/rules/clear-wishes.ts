@@ -104,7 +104,7 @@ function partOf(
   const work = workIn(wish.said, wish.goal, language);
   const mayBeOrder = clausesOf(wish, language).some((clause) => isOrder(clause, work, language, false));
   const known = mayBeOrder ? pictures.knownIn(subject, language.code) : [];
-  return known.length > 0 ? language.part?.question(known) : undefined;
+  return known.length > 0 ? language.say.drawKnown?.(known) : undefined;
 }
 
 /** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
@@ -129,7 +129,10 @@ function isOrder(words: string, work: RegExp, { grammar, wishes, code }: Languag
   if (!work.test(asked + wanted) || grammar.question.test(bare(wanted).replace(grammar.besides, ''))) return false;
   // "Make the music softer", "A list from this picture", 做好了, 把图打开
   const isThere = `.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[丢坏完了]|好了`;
-  if (begins(isThere) || !isSure) return !begins(isThere);
+  // "A film about whales is on tonight" says something of one.
+  const isSaid = !making.test(asked) && / (?:is|are|was|were|has|had) /.test(said);
+  if (begins(isThere) || isSaid) return false;
+  if (!isSure) return true;
   // Japanese says last what is to be done.
   if (code === 'ja')
     return (

@@ -217,9 +217,12 @@ function steers({ answer }: Exchange, words: string, before: Exchange | undefine
   return isBoard && isAdded && !isAside(words, language) && !goalIn(words, language);
 }
 
-/** Tells whether the words are a yes to the part of an order that can be drawn. */
-const agreesToPart = ({ answer }: Exchange, words: string, { part }: Language): boolean =>
-  Boolean(part?.yes.test(words) && answer.includes(part.question([]).slice(0, -1)));
+const yes =
+  /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely|please|go ahead|(?:do|draw|paint|make) (?:it|that|so))\b\W*)+$|^(?:(?:好[的滴]?|行|可以|嗯|对|是的?|要|ok|yes|很好|太好了|没问题|那?就?[画做]|画出来)[吧啊呀哦]*[，。！!～~]*)+$/i;
+
+/** Tells whether the words are a yes to what can be drawn of an order. */
+const agreesToPart = ({ answer }: Exchange, words: string, { say: { drawKnown } }: Language): boolean =>
+  drawKnown !== undefined && yes.test(words) && answer.includes(drawKnown([]).slice(0, -1));
 
 /** Tells whether the words answer what the film is to be about. */
 const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>

@@ -21,7 +21,7 @@ const look = new RegExp(
   'i',
 );
 const work =
-  /\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b/;
+  /(?:\b(?:picture|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic|cartoon|sticker|wallpaper|avatar|cover)s?\b|的(?:图[片案]?|照片|插[图画]|海报|头像|壁纸|贴纸))/;
 /** How somebody is in a picture, whether or not it shows just that. */
 const posture = '(?:sit|stand|sleep|lie|fl(?:y|ie)|run|swim|rest|wait|look)s?\\b|[坐站躺趴睡跑飞走游停]';
 /** Is seen in no picture by itself: "a", "一只", "sits". */

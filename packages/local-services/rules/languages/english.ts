@@ -10,8 +10,6 @@ const writing = String.raw`(?:the|this|that|these|my|our|your) (?:[\w’']+ ){0,
 const noSubtitles =
   'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
 
-const yes = 'yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely';
-
 export const english: Language = {
   code: 'en',
   colon: ': ',
@@ -144,7 +142,7 @@ export const english: Language = {
     ],
     [/\b(?:thanks|thank you|thx)\b/i, 'You are welcome! Just say what comes next.'],
     [
-      new RegExp(String.raw`^\W*(?:(?:${yes}|wow|lol|well done|love it)\W*)+$`, 'i'),
+      /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely|wow|lol|well done|love it)\W*)+$/i,
       'All right! Just say what comes next.',
     ],
     [
@@ -157,10 +155,6 @@ export const english: Language = {
       'Hello! What shall we make today? I can draw a picture, make a clip, collect ideas or tidy up your cards.',
     ],
   ],
-  part: {
-    question: (known) => `Shall I draw what I know: ${known.join(', ')}?`,
-    yes: new RegExp(String.raw`^\W*(?:(?:${yes}|please|go ahead|(?:do|draw|paint|make) (?:it|that|so))\b\W*)+$`, 'i'),
-  },
   ideas: (topic) => [
     ['Who it is for', `Picture one person who will love this: ${topic}. What do they need most?`],
     ['The mood', `Three words for how it should feel. Which colours and sounds say the same?`],
@@ -221,6 +215,7 @@ export const english: Language = {
     keepsPicture:
       'I cannot make that change. In my own pictures I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
     noShape: (words) => `I know no shape for “${words}”, so a picture would not show it.`,
+    drawKnown: (known) => `Shall I draw what I know: ${known.join(', ')}?`,
     cannotSet: (setting) => `This cannot be ordered: ${setting}`,
     cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',
     unsure: (next = 'Tell me one thing at a time, such as “Draw a lighthouse at night”.') =>

@@ -71,8 +71,6 @@ export interface Language {
   help: Answer[];
   /** What people say besides, when they want nothing. */
   smallTalk: Answer[];
-  /** Asks whether to draw only what is known of an order, where that can be told, and knows a yes to it. */
-  part?: { question(known: readonly string[]): string; yes: RegExp };
   /** Titles and texts of the cards of a board. */
   ideas(topic: string): [title: string, text: string][];
   /**
@@ -112,6 +110,8 @@ export interface Language {
     keepsPicture: string;
     /** Says that these words would not be seen in a picture. */
     noShape(words: string): string;
+    /** Asks whether to draw only this of an order, in the languages that pictures understand. */
+    drawKnown?(known: readonly string[]): string;
     cannotSet(setting: string): string;
     cannotSee: string;
     /** Said in place of guessing what is worth points. */
