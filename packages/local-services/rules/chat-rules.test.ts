@@ -599,7 +599,7 @@ describe('other wishes', () => {
       'draw it',
       'ok, I ask my brother',
     ],
-    ['画一只松鼠，旁边有一只猫', '“一只松鼠”', '我认得的：猫？', '画吧', '好奇怪'],
+    ['画一只刺猬，旁边有一只猫', '“一只刺猬”', '我认得的：猫？', '画吧', '好奇怪'],
   ])('asks whether to draw the known part of an order: %s', (wish, missing, known, yes, other) => {
     const canvas = new PracticeCanvas();
     for (const answer of [wish, other, wish]) canvas.say(answer);

@@ -54,6 +54,11 @@ const heads: Record<string, [x: number, y: number, size: number]> = {
   duck: [28, -74, 0.5],
   turtle: [54, -42, 0.35],
   bird: [34, -74, 0.5],
+  mouse: [36, -35, 0.32],
+  squirrel: [16, -79, 0.45],
+  dinosaur: [50, -110, 0.4],
+  pig: [32, -62, 0.42],
+  frog: [0, -61, 0.6],
 };
 
 /** Puts riders on horses, umbrellas over people, books into hands and candles into boats. */
