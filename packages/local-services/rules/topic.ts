@@ -1,4 +1,4 @@
-import { endOfLast, type Goal, shotCount, wantedIn } from './goal.js';
+import { contentIn, endOfLast, type Goal, shotCount, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
 import type { Task } from './task.js';
 
@@ -55,10 +55,12 @@ function objectIn(words: string, language: Language, goal?: Goal): string | unde
       ?.flatMap((pattern) => places.map((place) => bare(pattern.exec(place)?.groups?.topic ?? '')))
       .find((found) => !nothing.test(found) && !grammar.refusal.test(found));
   if (goal === 'picture') return find(own, sentences);
+  // "A film about a fox: a storyboard of six shots" tells of the fox.
+  const isTold = isFilm(goal) && !works.some((work) => work.test(contentIn(said) ?? ''));
   // A story says "for" and "about", too.
   const found =
     find(topics.told, sentences) ??
-    (isFilm(goal) ? find([toldAfterColon], [said]) : undefined) ??
+    (isTold ? find([toldAfterColon], [said]) : undefined) ??
     find(own, orders) ??
     find(
       [blankIn(language) ? grammar.about : beforeWork],
