@@ -57,7 +57,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['a website for my dog grooming business', 'page'],
     ['a picture of a sunset over the sea in watercolor style', 'picture: a sunset over the sea in watercolor style'],
     ['a storyboard for a car advert', 'film: A car advert'],
-    ['Plan a film about an old fox: a storyboard with six shots', 'film: An old fox'],
+    ['Plan a film about an old fox: a storyboard with nine shots', 'film: An old fox'],
     ['Summarize this canvas', /^The canvas is still empty\./],
     ['画一只在雪地里的狐狸', 'picture: 一只在雪地里的狐狸'],
     ['画一只正在睡觉的猫', 'picture: 一只正在睡觉的猫'],
