@@ -56,7 +56,7 @@ test('the view comes back as soon as the work of the agent takes less room', asy
   const cards: Record<string, Rectangle> = { old: at(0, 0), near: at(300, 0), far: at(2_000, 0) };
   const flow = viewOf(cards);
   const view = new AgentWorkView();
-  view.begin(flow, stage);
+  view.begin(flow, stage, true);
   await view.show(flow, stage, work({ added: ['near', 'far'] }));
   expect(flow.getZoom()).toBeLessThan(0.6);
   delete cards.far;
@@ -68,7 +68,7 @@ test('a first picture is shown in full size at most, where it is', async () => {
   const flow = viewOf({ old: at(600, 300), picture: at(900, 700, 130, 130) });
   await flow.setViewport({ x: 0, y: 0, zoom: 0.6 });
   const view = new AgentWorkView();
-  view.begin(flow, stage);
+  view.begin(flow, stage, true);
   await view.show(flow, stage, work({ added: ['picture'], filled: ['picture'] }));
   const { x, y, zoom } = flow.getViewport();
   expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.6, 765 * 0.6, 1]);
@@ -90,7 +90,7 @@ test('what the user was looking at stays in sight beside new cards, as long as a
   const flow = viewOf(cards);
   const isSeen = (id: string) => isInView(flow, stage, id);
   const view = new AgentWorkView();
-  view.begin(flow, stage);
+  view.begin(flow, stage, true);
   cards.near = at(900, 300);
   await view.show(flow, stage, work({ added: ['near'] }));
   expect(['own', 'near'].map(isSeen)).toEqual([true, true]);
@@ -100,4 +100,20 @@ test('what the user was looking at stays in sight beside new cards, as long as a
   cards.far = at(3_000, 300);
   await view.show(flow, stage, work({ added: ['far'] }));
   expect(['own', 'far'].map(isSeen)).toEqual([false, true]);
+});
+
+test('the view stays with whoever has moved it while the agent works, until they answer it', async () => {
+  const cards: Record<string, Rectangle> = { own: at(300, 300) };
+  const flow = viewOf(cards);
+  const view = new AgentWorkView();
+  view.begin(flow, stage, true);
+  const chosen = { x: -500, y: -500, zoom: 2 };
+  await flow.setViewport(chosen);
+  cards.made = at(3_000, 300);
+  await view.show(flow, stage, work({ added: ['made'], filled: ['made'], hasStopped: true }));
+  expect(flow.getViewport()).toEqual(chosen);
+  view.begin(flow, stage, false);
+  cards.next = at(3_000, 500);
+  await view.show(flow, stage, work({ added: ['next'] }));
+  expect(isInView(flow, stage, 'next')).toBe(true);
 });

@@ -40,17 +40,17 @@ export class AgentWorkView {
   #hasShownResult = false;
 
   async show(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
-    const { added, hasRemoved } = work;
-    const isFollowing = this.#isWhereItWasLeft(flow);
-    if (added.length > 0 && !isFollowing) this.#lookFrom(flow, stage);
-    for (const id of added) this.#made.add(id);
-    for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
-    const zoomBefore = flow.getZoom();
-    if (isFollowing) await this.#follow(flow, stage, work);
-    else await this.#showNew(flow, stage, work);
-    if (hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge)) await fitVevavi(flow, this.#view);
-    this.#hasGoneBack ||= flow.getZoom() < zoomBefore;
-    if (isFollowing || this.#made.size > 0) this.#left = flow.getViewport();
+    if (!this.#left) this.begin(flow, stage, false);
+    if (this.#isWhereItWasLeft(flow)) {
+      for (const id of work.added) this.#made.add(id);
+      for (const id of this.#made) if (!flow.getNode(id)) this.#made.delete(id);
+      const zoomBefore = flow.getZoom();
+      await this.#follow(flow, stage, work);
+      this.#hasGoneBack ||= flow.getZoom() < zoomBefore;
+      this.#left = flow.getViewport();
+    }
+    const isEmptied = work.hasRemoved && !isSomethingInView(flow, stage, flow.getViewport(), emptyEdge);
+    if (isEmptied) await fitVevavi(flow, this.#view);
   }
 
   async #follow(flow: FlowControl, stage: HTMLElement, work: AgentWork): Promise<void> {
@@ -98,17 +98,14 @@ export class AgentWorkView {
     return needed > flow.getZoom() * 1.2;
   }
 
-  /** The agent begins a task where the user is looking. */
-  begin(flow: FlowControl, stage: HTMLElement): void {
-    this.#lookFrom(flow, stage);
-    this.#hasShownResult = false;
-    this.#left = flow.getViewport();
-  }
-
-  #lookFrom(flow: FlowControl, stage: HTMLElement): void {
+  /** The agent begins a task where the user is looking, or goes on there after an answer. */
+  begin(flow: FlowControl, stage: HTMLElement, isNewTask: boolean): void {
+    if (!isNewTask && this.#isWhereItWasLeft(flow)) return;
+    if (isNewTask) this.#hasShownResult = false;
     this.forget();
     this.#firstZoom = Math.max(readableZoom, flow.getZoom());
     this.#beside = cardsInView(flow, stage, allCards(flow));
+    this.#left = flow.getViewport();
   }
 
   /** What the agent has made; with what the user was looking at, as long as all of it can be read well. */

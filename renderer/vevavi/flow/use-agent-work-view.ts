@@ -33,6 +33,7 @@ export function useAgentWorkView(context: VevaviContext): void {
   }, [sessionId, view]);
 
   useEffect(() => {
+    const { isAtWork: wasAtWork } = seen.current;
     const next = agentWorkSince(seen.current, {
       sessionId,
       runId,
@@ -43,7 +44,8 @@ export function useAgentWorkView(context: VevaviContext): void {
     seen.current = next.seen;
     if (!next.work) return;
     const { flow, stage } = context;
-    if (next.work.isNewTask && flow && stage.current) view.begin(flow, stage.current);
+    const { isNewTask } = next.work;
+    if ((isNewTask || !wasAtWork) && flow && stage.current) view.begin(flow, stage.current, isNewTask);
     const { current } = waiting;
     current.work.push(next.work);
     current.cancel();
