@@ -12,8 +12,8 @@ import { FoldedTextPrompt } from './folded-prompt.js';
 type CardData = Omit<VevaviNode['data'], 'title'>;
 
 function show(first: CardData, change: Partial<TextGenerationBarInput> = {}) {
-  const bar = (data: CardData) => {
-    const node = sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data } });
+  const bar = (data: CardData, file?: VevaviNode['file']) => {
+    const node = sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data }, file });
     return (
       <div className="node-bar" data-id="a">
         <FoldedTextPrompt input={{ node, busy: false, ...change } as TextGenerationBarInput}>
@@ -30,7 +30,7 @@ function show(first: CardData, change: Partial<TextGenerationBarInput> = {}) {
     container,
     user: pageUser(container),
     text: () => container.textContent,
-    fill: (data: CardData) => rerender(bar(data)),
+    fill: (data: CardData, file?: VevaviNode['file']) => rerender(bar(data, file)),
   };
 }
 
@@ -39,6 +39,16 @@ test('the prompt of a finished card is one line until somebody presses it', asyn
   expect(text()).toBe('A note for the door');
   await user.press('Direct generation');
   expect(text()).toBe('The whole bar');
+});
+
+test('an opened prompt folds again when what it has ordered comes into the card', async () => {
+  const { user, text, fill } = show({ description: 'Open at nine', prompt: 'A note for the door' });
+  await user.press('Direct generation');
+  await act(async () => (document.activeElement as HTMLElement).blur());
+  expect(text()).toBe('The whole bar');
+  const revisions = [{ id: 'next', createdAt: '' }];
+  fill({ description: 'Open at ten', prompt: 'Later' }, { currentRevisionId: 'next', revisions } as VevaviNode['file']);
+  expect(text()).toBe('Later');
 });
 
 test('who writes in the moment after pressing the prompt writes there, and gives no orders to the canvas', () => {

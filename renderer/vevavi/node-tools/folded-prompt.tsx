@@ -77,11 +77,13 @@ function FoldedPrompt({
   children: ReactNode;
 }): ReactNode {
   const { t } = useLocale();
-  const [isOpen, setOpen] = useState(false);
+  // What comes next into the card must not open it again over the cards below.
+  const content = currentRevision(node)?.id ?? '';
+  const [openFor, setOpenFor] = useState<string>();
   const isWriting = useIsWriting(node.id);
-  if (isOpen || isNeeded || nodeDraft(node)) return children;
+  if (openFor === content || isNeeded || nodeDraft(node)) return children;
   // The picture has come while the user goes on in its prompt.
-  if (isWriting) setOpen(true);
+  if (isWriting) setOpenFor(content);
   const line = replaceReferenceTokens(words, () => '').trim() || t(`directGeneration.${kind}Placeholder`);
   return (
     <button
@@ -92,7 +94,7 @@ function FoldedPrompt({
       onClick={({ currentTarget }) => {
         const bar = currentTarget.closest('.node-bar');
         // Whoever writes at once writes the prompt: the keys of the canvas would take the first letters.
-        flushSync(() => setOpen(true));
+        flushSync(() => setOpenFor(content));
         bar
           ?.querySelector<HTMLElement>('.generation-bar :is(textarea, [contenteditable])')
           ?.focus({ preventScroll: true });
