@@ -14,6 +14,7 @@ type ViewportProps = Pick<
   | 'viewportTransitionMs'
   | 'onViewportApplied'
   | 'onViewportPersistenceSuppressed'
+  | 'onViewportLeft'
   | 'onFlowControl'
 >;
 
@@ -60,6 +61,8 @@ export function useAppliedViewport(props: ViewportProps): (control: FlowControl)
   useEffect(
     () => () => {
       cancel.current();
+      // Of an empty canvas one remembers nothing: what comes there meanwhile is to be seen.
+      if (shown.current?.getNodes().length) newest.current.onViewportLeft(shown.current.getViewport());
       newest.current.onFlowControl(undefined);
     },
     [newest],

@@ -37,6 +37,7 @@ export function VevaviFlowView({
   viewportTransitionMs,
   onViewportApplied,
   onViewportPersistenceSuppressed,
+  onViewportLeft,
   onNodesChange,
   onFlowControl,
   children,
@@ -58,6 +59,7 @@ export function VevaviFlowView({
     viewportTransitionMs,
     onViewportApplied,
     onViewportPersistenceSuppressed,
+    onViewportLeft,
     onFlowControl,
   });
   const handlers = useStableHandlers({

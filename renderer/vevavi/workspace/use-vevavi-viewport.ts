@@ -36,20 +36,22 @@ export function useVevaviViewport(context: VevaviContext) {
         suppressed.current = false;
         if (!isOwnMove) void persist(context, stored, viewport);
       },
+      onViewportLeft(viewport) {
+        view.update(({ viewports }) => ({ viewports: new Map(viewports).set(vevaviId, viewport) }));
+      },
     } satisfies Partial<VevaviFlowViewProps>;
-  }, [context, stored]);
+  }, [context, stored, vevaviId]);
   return { ...handlers, persistedViewport };
 }
 
 async function persist(
-  { conversation, activeSessionId, view }: VevaviContext,
+  { conversation, activeSessionId }: VevaviContext,
   stored: StoredViewports,
   { x, y, zoom }: VevaviViewport,
 ): Promise<void> {
   if (!conversation || conversation.id !== activeSessionId.current) return;
   const viewport = { x, y, zoom };
   stored.remember(viewport);
-  view.update(({ viewports }) => ({ viewports: new Map(viewports).set(conversation.vevaviId, viewport) }));
   try {
     await ambrelDesktop()?.persistVevaviViewport(conversation.id, viewport);
   } catch (error) {
