@@ -236,5 +236,5 @@ export async function restoreNode(context: VevaviContext, nodeId: string): Promi
       ),
     restoredNodeHighlightMs,
   );
-  await goOnWithCards(context, [nodeId]);
+  await goOnWithCards(context, [nodeId], undefined, true);
 }
