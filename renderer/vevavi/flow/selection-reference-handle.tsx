@@ -1,10 +1,18 @@
-import { useNodesStore, useReactFlow, useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
+import {
+  getBezierPath,
+  Position,
+  useNodesStore,
+  useReactFlow,
+  useReactFlowStoreApi,
+  ViewportPortal,
+} from '@xyflow/react';
 import { type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { useVevaviView } from '../context/window-parts.js';
 import { isInside } from '../rules/rectangles.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { isTuckedAway } from './far/far-view.js';
@@ -67,9 +75,11 @@ function SelectionOutline({
     const isBeside = (card: PlacedCard) => isTarget(card.node.id) && isInside(card, point, targetTolerance);
     return nodeIdAtPoint(clientPoint, isTarget) ?? placedCards(stores).find(isBeside)?.node.id;
   };
-  const createFrom = (clientPoint: Point) => {
+  const anchor = { x: x + width + anchorDistance, y: y + height / 2 };
+  const createFrom = (clientPoint: Point, to?: Point) => {
     const sourceNodeIds = withGroupMembers(nodeIds, context.conversation?.nodes ?? []);
-    if (sourceNodeIds.length) view.update({ createNodeRequest: { clientPoint, sourceNodeIds } });
+    const line = to && { from: anchor, to };
+    if (sourceNodeIds.length) view.update({ createNodeRequest: { clientPoint, sourceNodeIds, line } });
   };
   const clientPoint = ({ clientX, clientY }: PointerEvent) => ({ x: clientX, y: clientY });
   const onPointerDown = (event: PointerEvent) => {
@@ -98,7 +108,7 @@ function SelectionOutline({
       const point = clientPoint(event);
       const target = targetAt(point);
       if (target) void connectNodes(context, nodeIds, target);
-      else createFrom(point);
+      else createFrom(point, lineEnd);
     }
     end();
   };
@@ -136,17 +146,29 @@ function SelectionOutline({
           <Icon name="plus" />
         </button>
       </div>
-      {lineEnd && (
-        <svg className="selection-line" aria-hidden="true">
-          <path d={curve({ x: x + width + anchorDistance, y: y + height / 2 }, lineEnd)} />
-        </svg>
-      )}
+      {lineEnd && <ReferenceLine from={anchor} to={lineEnd} />}
     </>
   );
 }
 
-/** Leaves to the right, and arrives from the side of the start. */
-function curve(from: Point, to: Point): string {
-  const reach = Math.hypot(to.x - from.x, to.y - from.y) / 2;
-  return `M${from.x} ${from.y}C${from.x + reach} ${from.y} ${from.x + reach} ${to.y} ${to.x} ${to.y}`;
+/** Stays from the release of a line on the empty canvas until the user has chosen what is to be made there. */
+export function RequestedLine(): ReactNode {
+  const line = useVevaviView(({ createNodeRequest }) => createNodeRequest?.line);
+  return (
+    line && (
+      <ViewportPortal>
+        <ReferenceLine {...line} />
+      </ViewportPortal>
+    )
+  );
+}
+
+function ReferenceLine({ from, to }: { from: Point; to: Point }): ReactNode {
+  const ends = { sourceX: from.x, sourceY: from.y, targetX: to.x, targetY: to.y };
+  const [path] = getBezierPath({ ...ends, sourcePosition: Position.Right, targetPosition: Position.Left });
+  return (
+    <svg className="selection-line" aria-hidden="true">
+      <path d={path} />
+    </svg>
+  );
 }

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -27,8 +28,8 @@ export async function connectNodes(
 export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewProps, 'onConnectEnd'> {
   return useMemo(
     () => ({
-      onConnectEnd(event, { isValid, fromNode, fromHandle, toNode }) {
-        if (!fromNode || isCalledOff(event)) return;
+      onConnectEnd(event, { isValid, from, fromNode, fromHandle, toNode }) {
+        if (!from || !fromNode || isCalledOff(event)) return;
         if (isValid && toNode) {
           const [source, target] = fromHandle?.type === 'source' ? [fromNode, toNode] : [toNode, fromNode];
           void connectNodes(context, [source.id], target.id);
@@ -41,7 +42,7 @@ export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewP
           context.conversation?.nodes.find(({ id }) => id === nodeId)?.kind !== 'group' && nodeId !== fromNode.id;
         const targetNodeId = nodeIdAtPoint(clientPoint, isCard);
         if (targetNodeId) void connectNodes(context, [fromNode.id], targetNodeId);
-        else if (!nodeIdAtPoint(clientPoint)) openCreateMenu(context, fromNode.id, clientPoint);
+        else if (!nodeIdAtPoint(clientPoint)) openCreateMenu(context, fromNode.id, from, clientPoint);
       },
     }),
     [context],
@@ -52,10 +53,12 @@ export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewP
 function openCreateMenu(
   { conversation, flow, view }: VevaviContext,
   sourceNodeId: string,
-  clientPoint: { x: number; y: number },
+  from: Point,
+  clientPoint: Point,
 ): void {
   const sourceNodeIds = withGroupMembers([sourceNodeId], conversation?.nodes ?? []);
-  const place = flow?.screenToFlowPosition(clientPoint);
-  if (!sourceNodeIds.length || !place) return;
-  view.update({ createNodeRequest: { position: draftPlaceAround(place), clientPoint, sourceNodeIds } });
+  const to = flow?.screenToFlowPosition(clientPoint);
+  if (!sourceNodeIds.length || !to) return;
+  const position = draftPlaceAround(to);
+  view.update({ createNodeRequest: { position, clientPoint, sourceNodeIds, line: { from, to } } });
 }

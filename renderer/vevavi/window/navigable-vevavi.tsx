@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { SelectionReferenceHandle } from '../flow/selection-reference-handle.js';
+import { RequestedLine, SelectionReferenceHandle } from '../flow/selection-reference-handle.js';
 import { useVevaviPreferences } from '../flow/use-vevavi-preferences.js';
 import { VevaviFlowView } from '../flow/vevavi-flow-view.js';
 import { focusNode } from '../navigation/node-navigation.js';
@@ -63,6 +63,7 @@ function Flow({ context, preferences, onPreferences }: VevaviAids): ReactNode {
       {!rubberBandActive && selectedNodeIds.length > 1 && (
         <SelectionReferenceHandle context={context} selectedNodeIds={selectedNodeIds} />
       )}
+      <RequestedLine />
     </VevaviFlowView>
   );
 }
