@@ -32,8 +32,14 @@ export function useDragEnds(): void {
       mousedown(event: MouseEvent) {
         held = dragOf(event, event.target instanceof Element ? event.target : undefined);
       },
-      mouseup() {
-        held = undefined;
+      mouseup(event: MouseEvent) {
+        if (isAside(event)) event.stopImmediatePropagation();
+        else held = undefined;
+      },
+      contextmenu(event: MouseEvent) {
+        if (!isAside(event)) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
       },
       mousemove(event: MouseEvent) {
         const last = held;
@@ -62,6 +68,9 @@ function callOff(drag: Drag): void {
   callingOff.add(release);
   document.body.dispatchEvent(release);
 }
+
+/** Another button was used while the left one is held: that neither ends the drag nor opens a menu over it. */
+const isAside = ({ button, buttons, ctrlKey }: MouseEvent) => button !== 0 && buttons % 2 === 1 && !ctrlKey;
 
 const releaseOf = ({ x: clientX, y: clientY }: Point) =>
   new MouseEvent('mouseup', { view: window, bubbles: true, clientX, clientY });

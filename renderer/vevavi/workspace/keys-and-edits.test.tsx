@@ -294,6 +294,24 @@ test('Escape calls off a drag, and a drag whose release got lost ends where the 
   ]);
 });
 
+test('another button neither ends a drag nor opens a menu over it', async () => {
+  const page = await open();
+  const isMenuOpen = () => document.querySelector('[role="menu"][aria-label$="card menu"]') !== null;
+  const card = page.card('a');
+  const at = { x: 540, y: 500 };
+  await page.mouse('mousedown', card, { x: 500, y: 500 }, { buttons: 1 });
+  await page.mouse('mousemove', window, at, { buttons: 1 });
+  await page.mouse('contextmenu', card, at, { button: 2, buttons: 3 });
+  await page.mouse('mouseup', card, at, { button: 2, buttons: 1 });
+  await page.settle();
+  expect([isMenuOpen(), page.news()]).toEqual([false, []]);
+  await page.mouse('mouseup', card, at);
+  await page.settle();
+  expect(page.sent('vevavi.nodes.move')).toHaveLength(1);
+  await page.mouse('contextmenu', card, at, { button: 2, buttons: 2 });
+  expect(isMenuOpen()).toBe(true);
+});
+
 test.each([
   ['a resize', '.react-flow__resize-control.bottom.right'],
   ['a connection', '.react-flow__handle.source'],
