@@ -1,5 +1,5 @@
-import { NodeResizer, type OnResizeEnd } from '@xyflow/react';
-import { type CSSProperties, type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
+import { NodeResizer, type NodeResizerProps, type OnResizeEnd, useInternalNode } from '@xyflow/react';
+import { type CSSProperties, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   normalizeVevaviNodeResize,
@@ -42,12 +42,20 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
     view.update({ cardsDragged: true });
     return () => view.update({ cardsDragged: false });
   }, [resizing, view]);
-  const startResize = useCallback(() => setResizing(true), []);
+  // Whoever only presses a corner has not pulled at it.
+  const isPulled = useRef(false);
+  const pull = useCallback(() => {
+    // Only with the first pull does the card get a size that its content can fill.
+    if (isPulled.current) setResizing(true);
+    isPulled.current = true;
+  }, []);
   const finishResize = useCallback<OnResizeEnd>(
     ({ sourceEvent }, { x, y, width, height }) => {
       // From here on the card has the size that it is given, or none again.
       setResizing(false);
-      if (isCalledOff(sourceEvent)) return;
+      const wasPulled = isPulled.current;
+      isPulled.current = false;
+      if (!wasPulled || isCalledOff(sourceEvent)) return;
       const size = normalizeVevaviNodeResize(width, height, bounds);
       if (size) onResize?.({ nodeId: id, ...size, geometrySessionId, position: { x, y } });
     },
@@ -93,7 +101,7 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
         />
       </article>
       {selected && !draft && !mergedSelection && (
-        <NodeResizer {...bounds} keepAspectRatio={keepsShape} onResizeStart={startResize} onResizeEnd={finishResize} />
+        <Corners nodeId={id} {...bounds} keepAspectRatio={keepsShape} onResize={pull} onResizeEnd={finishResize} />
       )}
       <NodeHandles
         selected={selected}
@@ -106,4 +114,17 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
       />
     </>
   );
+}
+
+/** A short text is lower than cards are made by hand. With their lower bound it would collapse at the first pull. */
+function Corners({
+  nodeId,
+  minHeight,
+  ...resizer
+}: NodeResizerProps & { nodeId: string; minHeight: number }): ReactNode {
+  const node = useInternalNode(nodeId);
+  const [lowest, setLowest] = useState(minHeight);
+  const next = Math.min(node?.measured.height ?? minHeight, minHeight);
+  if (!node?.resizing && next !== lowest) setLowest(next);
+  return <NodeResizer nodeId={nodeId} {...resizer} minHeight={lowest} />;
 }
