@@ -19,9 +19,12 @@ test('a picture of one canvas is found in the library, put on another and taken 
 
   const canvas = join(folder, 'Vevavies', 'Untitled canvas');
   for (const name of ['jar', 'ferry']) copyFileSync(join(pictures, `${name}.webp`), join(canvas, `${name}.webp`));
+  const readView = () => page.locator('.react-flow__viewport').getAttribute('style');
+  const leftAt = await readView();
   await user.leaveProject('Spring tea');
   await user.openProject('Spring tea');
   await user.cards('jar').waitFor();
+  expect(await readView()).toBe(leftAt);
 
   await user.press('sidebar.newVevavi');
   await expect.poll(() => user.cards().count()).toBe(0);
