@@ -1,5 +1,14 @@
 import { NodeResizer, type NodeResizerProps, type OnResizeEnd, useInternalNode } from '@xyflow/react';
-import { type CSSProperties, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import {
   normalizeVevaviNodeResize,
@@ -45,14 +54,10 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
   // Whoever only presses a corner has not pulled at it.
   const isPulled = useRef(false);
   const pull = useCallback(() => {
-    // Only with the first pull does the card get a size that its content can fill.
-    if (isPulled.current) setResizing(true);
     isPulled.current = true;
   }, []);
   const finishResize = useCallback<OnResizeEnd>(
     ({ sourceEvent }, { x, y, width, height }) => {
-      // From here on the card has the size that it is given, or none again.
-      setResizing(false);
       const wasPulled = isPulled.current;
       isPulled.current = false;
       if (!wasPulled || isCalledOff(sourceEvent)) return;
@@ -101,7 +106,14 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
         />
       </article>
       {selected && !draft && !mergedSelection && (
-        <Corners nodeId={id} {...bounds} keepAspectRatio={keepsShape} onResize={pull} onResizeEnd={finishResize} />
+        <Corners
+          nodeId={id}
+          {...bounds}
+          keepAspectRatio={keepsShape}
+          onHeld={setResizing}
+          onResize={pull}
+          onResizeEnd={finishResize}
+        />
       )}
       <NodeHandles
         selected={selected}
@@ -116,15 +128,23 @@ export function ContentCard({ id, data, selected }: DrawnNode): ReactNode {
   );
 }
 
-/** A short text is lower than cards are made by hand. With their lower bound it would collapse at the first pull. */
+/** Tells when a card has begun to have the size that the hand gives it. */
 function Corners({
   nodeId,
   minHeight,
+  onHeld,
   ...resizer
-}: NodeResizerProps & { nodeId: string; minHeight: number }): ReactNode {
+}: NodeResizerProps & { nodeId: string; minHeight: number; onHeld(isHeld: boolean): void }): ReactNode {
   const node = useInternalNode(nodeId);
+  const isHeld = node?.resizing ?? false;
+  useLayoutEffect(() => {
+    if (!isHeld) return;
+    onHeld(true);
+    return () => onHeld(false);
+  }, [isHeld, onHeld]);
+  // A short text is lower than cards are made by hand. With their lower bound it would collapse at the first pull.
   const [lowest, setLowest] = useState(minHeight);
   const next = Math.min(node?.measured.height ?? minHeight, minHeight);
-  if (!node?.resizing && next !== lowest) setLowest(next);
+  if (!isHeld && next !== lowest) setLowest(next);
   return <NodeResizer nodeId={nodeId} {...resizer} minHeight={lowest} />;
 }

@@ -329,6 +329,16 @@ test.each([
   expect([isUnderWay(), page.selected(), page.news()]).toEqual([false, ['a'], []]);
 });
 
+test('a corner that is only pressed leaves the card as it is', async () => {
+  const page = await open([sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } })]);
+  await page.click('note');
+  const corner = page.card('note').querySelector('.react-flow__resize-control.bottom.right')!;
+  await page.mouse('mousedown', corner, { x: 500, y: 500 }, { buttons: 1 });
+  await page.mouse('mouseup', corner, { x: 500, y: 500 });
+  await page.settle();
+  expect(page.news()).toEqual([]);
+});
+
 test('several selected cards move together, and a click on one of them selects it alone', async () => {
   const page = await open();
   await page.click('a');
