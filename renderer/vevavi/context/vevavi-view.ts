@@ -20,8 +20,8 @@ export interface CreateNodeRequest {
   position?: Point;
   clientPoint?: Point;
   sourceNodeIds?: string[];
-  /** The line that was drawn for it, from its sources to the empty canvas. */
-  line?: { from: Point; to: Point };
+  /** The path of the line that was drawn for it, from its sources to the empty canvas. */
+  line?: string;
   /** What the card asks for, where that is known. */
   prompt?: string;
 }

@@ -1,11 +1,4 @@
-import {
-  getBezierPath,
-  Position,
-  useNodesStore,
-  useReactFlow,
-  useReactFlowStoreApi,
-  ViewportPortal,
-} from '@xyflow/react';
+import { useNodesStore, useReactFlow, useReactFlowStoreApi, ViewportPortal } from '@xyflow/react';
 import { type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
 import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
@@ -75,10 +68,9 @@ function SelectionOutline({
     const isBeside = (card: PlacedCard) => isTarget(card.node.id) && isInside(card, point, targetTolerance);
     return nodeIdAtPoint(clientPoint, isTarget) ?? placedCards(stores).find(isBeside)?.node.id;
   };
-  const anchor = { x: x + width + anchorDistance, y: y + height / 2 };
-  const createFrom = (clientPoint: Point, to?: Point) => {
+  const line = lineEnd && curve({ x: x + width + anchorDistance, y: y + height / 2 }, lineEnd);
+  const createFrom = (clientPoint: Point) => {
     const sourceNodeIds = withGroupMembers(nodeIds, context.conversation?.nodes ?? []);
-    const line = to && { from: anchor, to };
     if (sourceNodeIds.length) view.update({ createNodeRequest: { clientPoint, sourceNodeIds, line } });
   };
   const clientPoint = ({ clientX, clientY }: PointerEvent) => ({ x: clientX, y: clientY });
@@ -108,7 +100,7 @@ function SelectionOutline({
       const point = clientPoint(event);
       const target = targetAt(point);
       if (target) void connectNodes(context, nodeIds, target);
-      else createFrom(point, lineEnd);
+      else createFrom(point);
     }
     end();
   };
@@ -146,7 +138,7 @@ function SelectionOutline({
           <Icon name="plus" />
         </button>
       </div>
-      {lineEnd && <ReferenceLine from={anchor} to={lineEnd} />}
+      <ReferenceLine path={line} />
     </>
   );
 }
@@ -155,20 +147,24 @@ function SelectionOutline({
 export function RequestedLine(): ReactNode {
   const line = useVevaviView(({ createNodeRequest }) => createNodeRequest?.line);
   return (
-    line && (
-      <ViewportPortal>
-        <ReferenceLine {...line} />
-      </ViewportPortal>
+    <ViewportPortal>
+      <ReferenceLine path={line} />
+    </ViewportPortal>
+  );
+}
+
+function ReferenceLine({ path }: { path?: string }): ReactNode {
+  return (
+    path && (
+      <svg className="selection-line" aria-hidden="true">
+        <path d={path} />
+      </svg>
     )
   );
 }
 
-function ReferenceLine({ from, to }: { from: Point; to: Point }): ReactNode {
-  const ends = { sourceX: from.x, sourceY: from.y, targetX: to.x, targetY: to.y };
-  const [path] = getBezierPath({ ...ends, sourcePosition: Position.Right, targetPosition: Position.Left });
-  return (
-    <svg className="selection-line" aria-hidden="true">
-      <path d={path} />
-    </svg>
-  );
+/** Leaves to the right, and arrives from the side of the start. */
+function curve(from: Point, to: Point): string {
+  const reach = Math.hypot(to.x - from.x, to.y - from.y) / 2;
+  return `M${from.x} ${from.y}C${from.x + reach} ${from.y} ${from.x + reach} ${to.y} ${to.x} ${to.y}`;
 }

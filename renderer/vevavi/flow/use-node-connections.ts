@@ -1,6 +1,5 @@
 import { useMemo } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { Point } from '../../../shared/contracts/foundation.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -28,8 +27,8 @@ export async function connectNodes(
 export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewProps, 'onConnectEnd'> {
   return useMemo(
     () => ({
-      onConnectEnd(event, { isValid, from, fromNode, fromHandle, toNode }) {
-        if (!from || !fromNode || isCalledOff(event)) return;
+      onConnectEnd(event, { isValid, fromNode, fromHandle, toNode }) {
+        if (!fromNode || isCalledOff(event)) return;
         if (isValid && toNode) {
           const [source, target] = fromHandle?.type === 'source' ? [fromNode, toNode] : [toNode, fromNode];
           void connectNodes(context, [source.id], target.id);
@@ -42,7 +41,7 @@ export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewP
           context.conversation?.nodes.find(({ id }) => id === nodeId)?.kind !== 'group' && nodeId !== fromNode.id;
         const targetNodeId = nodeIdAtPoint(clientPoint, isCard);
         if (targetNodeId) void connectNodes(context, [fromNode.id], targetNodeId);
-        else if (!nodeIdAtPoint(clientPoint)) openCreateMenu(context, fromNode.id, from, clientPoint);
+        else if (!nodeIdAtPoint(clientPoint)) openCreateMenu(context, fromNode.id, clientPoint);
       },
     }),
     [context],
@@ -51,14 +50,13 @@ export function useNodeConnections(context: VevaviContext): Pick<VevaviFlowViewP
 
 /** The new card will lie around the point at which the connection was let go. */
 function openCreateMenu(
-  { conversation, flow, view }: VevaviContext,
+  { conversation, flow, view, stage }: VevaviContext,
   sourceNodeId: string,
-  from: Point,
-  clientPoint: Point,
+  clientPoint: { x: number; y: number },
 ): void {
   const sourceNodeIds = withGroupMembers([sourceNodeId], conversation?.nodes ?? []);
-  const to = flow?.screenToFlowPosition(clientPoint);
-  if (!sourceNodeIds.length || !to) return;
-  const position = draftPlaceAround(to);
-  view.update({ createNodeRequest: { position, clientPoint, sourceNodeIds, line: { from, to } } });
+  const place = flow?.screenToFlowPosition(clientPoint);
+  if (!sourceNodeIds.length || !place) return;
+  const line = stage.current?.querySelector('.react-flow__connection-path')?.getAttribute('d') ?? undefined;
+  view.update({ createNodeRequest: { position: draftPlaceAround(place), clientPoint, sourceNodeIds, line } });
 }
