@@ -16,8 +16,9 @@ export function isCalledOff(event: object): boolean {
 }
 
 /**
- * Ends drags on the canvas without their release. Escape calls one off. And a release gets lost when a dialog of the system or
- * another window has the pointer at that moment: what is dragged would follow it without a button until the next press.
+ * Keeps in the hand what is dragged on the canvas, and ends drags without their release. Escape calls one off. And a release
+ * gets lost when a dialog of the system or another window has the pointer at that moment: what is dragged would follow it
+ * without a button until the next press.
  */
 export function useDragEnds(): void {
   useEffect(() => {
@@ -46,7 +47,12 @@ export function useDragEnds(): void {
         held = last && dragOf(event, last.pressed);
         if (!last || held) return;
         event.stopImmediatePropagation();
-        document.body.dispatchEvent(releaseOf(last));
+        document.body.dispatchEvent(mouse('mouseup', last));
+      },
+      wheel() {
+        if (!held?.pressed?.closest('.react-flow')) return;
+        // What the hand holds stays there when the canvas moves on under it.
+        requestAnimationFrame(() => held && document.body.dispatchEvent(mouse('mousemove', held, { buttons: 1 })));
       },
       keydown(event: KeyboardEvent) {
         if (event.key !== 'Escape' || !held?.pressed?.closest('.react-flow')) return;
@@ -64,7 +70,7 @@ function callOff(drag: Drag): void {
   for (const type of ['pointercancel', 'pointerup']) {
     pressed?.dispatchEvent(new PointerEvent(type, { pointerId, isPrimary: true, bubbles: true, clientX, clientY }));
   }
-  const release = releaseOf(drag);
+  const release = mouse('mouseup', drag);
   callingOff.add(release);
   document.body.dispatchEvent(release);
 }
@@ -72,5 +78,5 @@ function callOff(drag: Drag): void {
 /** Another button was used while the left one is held: that neither ends the drag nor opens a menu over it. */
 const isAside = ({ button, buttons, ctrlKey }: MouseEvent) => button !== 0 && buttons % 2 === 1 && !ctrlKey;
 
-const releaseOf = ({ x: clientX, y: clientY }: Point) =>
-  new MouseEvent('mouseup', { view: window, bubbles: true, clientX, clientY });
+const mouse = (type: string, { x: clientX, y: clientY }: Point, more?: MouseEventInit) =>
+  new MouseEvent(type, { view: window, bubbles: true, clientX, clientY, ...more });

@@ -294,6 +294,18 @@ test('Escape calls off a drag, and a drag whose release got lost ends where the 
   ]);
 });
 
+test('a card stays in the hand when the canvas moves on under it', async () => {
+  const page = await open();
+  await page.mouse('mousedown', page.card('a'), { x: 500, y: 500 }, { buttons: 1 });
+  await page.mouse('mousemove', window, { x: 540, y: 500 }, { buttons: 1 });
+  await page.settle();
+  const before = page.placeOf('a');
+  document.querySelector('.react-flow__pane')!.dispatchEvent(new WheelEvent('wheel', { deltaY: 60, bubbles: true }));
+  await page.settle();
+  expect(page.placeOf('a')).not.toBe(before);
+  await page.mouse('mouseup', window, { x: 540, y: 500 });
+});
+
 test('another button neither ends a drag nor opens a menu over it', async () => {
   const page = await open();
   const isMenuOpen = () => document.querySelector('[role="menu"][aria-label$="card menu"]') !== null;
@@ -330,7 +342,9 @@ test.each([
 });
 
 test('a corner that is only pressed leaves the card as it is', async () => {
-  const page = await open([sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } })]);
+  const page = await open([
+    sampleNode({ id: 'note', kind: 'instruction', data: { title: 'Brief', items: undefined } }),
+  ]);
   await page.click('note');
   const corner = page.card('note').querySelector('.react-flow__resize-control.bottom.right')!;
   await page.mouse('mousedown', corner, { x: 500, y: 500 }, { buttons: 1 });
