@@ -102,7 +102,7 @@ test('what the user was looking at stays in sight beside new cards, as long as a
   expect(['own', 'far'].map(isSeen)).toEqual([false, true]);
 });
 
-test('the view stays with whoever has moved it while the agent works, until they answer it', async () => {
+test('the view stays with whoever has moved it or works on the canvas, until they answer the agent', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);
   const view = new AgentWorkView();
@@ -110,6 +110,10 @@ test('the view stays with whoever has moved it while the agent works, until they
   const chosen = { x: -500, y: -500, zoom: 2 };
   await flow.setViewport(chosen);
   cards.made = at(3_000, 300);
+  await view.show(flow, stage, work({ added: ['made'], filled: ['made'], hasStopped: true }));
+  expect(flow.getViewport()).toEqual(chosen);
+  view.begin(flow, stage, true);
+  view.leave();
   await view.show(flow, stage, work({ added: ['made'], filled: ['made'], hasStopped: true }));
   expect(flow.getViewport()).toEqual(chosen);
   view.begin(flow, stage, false);

@@ -27,7 +27,7 @@ const closestResult = 1;
 /** A card that only reaches in from there does not tell where the others are. */
 const emptyEdge = 120;
 
-/** Keeps in view what the agent makes and puts in order, until the user looks elsewhere. */
+/** Keeps in view what the agent makes and puts in order, until the user looks elsewhere or works on the canvas. */
 export class AgentWorkView {
   readonly #made = new Set<string>();
   /** What the user was looking at before. */
@@ -113,6 +113,11 @@ export class AgentWorkView {
     const made = [...this.#made];
     const all = [...this.#beside.filter((id) => flow.getNode(id)), ...made];
     return zoomToSee(flow, stage, all) >= comfortableZoom ? all : made;
+  }
+
+  /** Nothing moves under the hand of somebody who drags or writes, until the agent begins again. */
+  leave(): void {
+    this.#left = { x: Number.NaN, y: Number.NaN, zoom: Number.NaN };
   }
 
   forget(): void {

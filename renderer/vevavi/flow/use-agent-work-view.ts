@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useActiveSession, useActiveVevavi, useWorkspace } from '../../app/replica/use-workspace.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
+import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
@@ -20,6 +21,13 @@ export function useAgentWorkView(context: VevaviContext): void {
   const [view] = useState(() => new AgentWorkView());
   const waiting = useRef<{ work: AgentWork[]; cancel(): void }>({ work: [], cancel: () => {} });
   const lastMove = useRef(Promise.resolve());
+
+  useEffect(() => {
+    const leave = ({ target }: Event) => {
+      if (target instanceof Node && context.stage.current?.contains(target)) view.leave();
+    };
+    return hear(window, { pointerdown: leave, keydown: leave }, { capture: true });
+  }, [context, view]);
 
   useEffect(() => {
     // For another conversation everything collected so far is void.
@@ -54,7 +62,8 @@ export function useAgentWorkView(context: VevaviContext): void {
       lastMove.current = lastMove.current.then(async () => {
         const { flow, stage } = context;
         // The view of a new card of the user's own is where they have made it.
-        const { selectedNodeIds } = context.view.getState();
+        const { selectedNodeIds, cardsDragged } = context.view.getState();
+        if (cardsDragged) view.leave();
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !selectedNodeIds.includes(id));
         if (flow && stage.current) await view.show(flow, stage.current, all);
       });
