@@ -120,6 +120,16 @@ test('what is pasted is what was copied last, here or in another program', async
   await expect(paste()).rejects.toMatchObject({ code: 'clipboard_empty' });
 });
 
+test('copied cards can be pasted before the clipboard of the system holds them', async () => {
+  const { shell, sent, copy, paste } = openClipboard();
+  await copy('a');
+  shell.write = () => new Promise(() => {});
+  void copy('b');
+  await paste();
+  const copies = sent.flatMap((command) => (command.type === 'vevavi.fragment.copy' ? command : []));
+  expect(sent.at(-1)).toMatchObject({ type: 'vevavi.fragment.paste', clipboardId: copies[1]!.clipboardId });
+});
+
 test('nothing is pasted into a conversation that has come to the front meanwhile', async () => {
   const { access, shell, sent, copy, paste } = openClipboard();
   await copy('a');

@@ -15,6 +15,7 @@ import { addLocalAssets, collectImportedAssetFiles } from '../import-export/loca
 import { withStagedFile } from '../import-export/staged-file.js';
 import { desktopHostCopy } from '../windows/desktop-host-copy.js';
 import type { DesktopClipboardTransfer, SystemClipboard } from './system-clipboard.js';
+import type { VevaviPasteboardMarker } from './vevavi-pasteboard.js';
 
 type CommandOf<Type extends RuntimeCommand['type']> = Extract<RuntimeCommand, { type: Type }>;
 
@@ -28,13 +29,29 @@ export interface VevaviClipboardTransferDependencies extends Omit<NativeActionDe
 export class VevaviClipboardTransfer {
   readonly #dependencies: VevaviClipboardTransferDependencies;
   #copies: Promise<unknown> = Promise.resolve();
+  /** The cards that were copied last, as long as the clipboard of the system does not hold them. */
+  #underWay?: Promise<VevaviPasteboardMarker | undefined>;
 
   constructor(dependencies: VevaviClipboardTransferDependencies) {
     this.#dependencies = dependencies;
   }
 
   copyVevaviSelection(command: CommandOf<'vevavi.clipboard.copy'>): Promise<RuntimeCommandCompleted> {
-    return this.#afterOthers(() => this.#copy(command));
+    const copied = this.#copies.then(() => this.#copy(command));
+    const underWay = copied.then(
+      ({ publication }) => publication.marker,
+      () => undefined,
+    );
+    this.#underWay = underWay;
+    return this.#afterOthers(async () => {
+      try {
+        const { publication, answer } = await copied;
+        await this.#dependencies.clipboard.publish(publication);
+        return answer;
+      } finally {
+        if (this.#underWay === underWay) this.#underWay = undefined;
+      }
+    });
   }
 
   /** Cards that were copied here, or files and pictures from other programs. */
@@ -43,9 +60,10 @@ export class VevaviClipboardTransfer {
     const runtime = startedRuntime(this.#dependencies.getRuntime());
     const { type, sessionId, placement } = command;
     const audience = takeSessionAudience(grants, sessionId);
-    // A copy that is still on its way is what the user wants to paste.
-    await this.#copies;
-    const transfer = await clipboard.readDesktopClipboardTransfer();
+    // A copy that is still on its way is what the user wants to paste. With a large picture that takes seconds.
+    const marker = await this.#underWay;
+    if (!marker) await this.#copies;
+    const transfer = marker ? ({ kind: 'vevavi', marker } as const) : await clipboard.readDesktopClipboardTransfer();
     audience.assertUnchanged('Session or window grant changed while reading the system Clipboard');
     if (transfer.kind !== 'vevavi') {
       const { nodeIds, unreadNames } = await copies.finish(() =>
@@ -64,6 +82,7 @@ export class VevaviClipboardTransfer {
   async copyArtifactFile(exportToken: unknown): Promise<boolean> {
     const { windows, clipboard } = this.#dependencies;
     if (!windows.mainWindow || typeof exportToken !== 'string') return false;
+    this.#underWay = undefined;
     return this.#afterOthers(() =>
       withClaimedExports(this.#dependencies, [exportToken], async ([claim]) => {
         const { descriptor, complete } = await claim!.admit();
@@ -74,8 +93,8 @@ export class VevaviClipboardTransfer {
     );
   }
 
-  async #copy({ type, sessionId, nodeIds }: CommandOf<'vevavi.clipboard.copy'>): Promise<RuntimeCommandCompleted> {
-    const { grants, clipboard } = this.#dependencies;
+  async #copy({ type, sessionId, nodeIds }: CommandOf<'vevavi.clipboard.copy'>) {
+    const { grants } = this.#dependencies;
     const runtime = startedRuntime(this.#dependencies.getRuntime());
     const clipboardId = randomUUID();
     const copied = await runtime.invoke({ type: 'vevavi.fragment.copy', sessionId, nodeIds, clipboardId });
@@ -83,8 +102,9 @@ export class VevaviClipboardTransfer {
     assertValidVevaviClipboardResolution(resolved, sessionId, clipboardId);
     if (grants.activeAssetGrantSessionId !== sessionId) throw new Error('Vevavi Session changed during copy');
     const { vevaviId, files, text } = resolved;
-    await clipboard.publish({ files, text, marker: { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId, clipboardId } });
-    return runtimeCommandCompleted(type, { sessionId, nodeIds: copied.nodeIds });
+    const marker: VevaviPasteboardMarker = { schema: 'ambrel.vevavi-pasteboard.v1', vevaviId, clipboardId };
+    const answer = runtimeCommandCompleted(type, { sessionId, nodeIds: copied.nodeIds });
+    return { publication: { files, text, marker }, answer };
   }
 
   #import(
