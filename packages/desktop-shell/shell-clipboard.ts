@@ -49,20 +49,30 @@ export class PageClipboard implements ShellClipboard {
   async write(forms: Readonly<Record<string, Uint8Array>>): Promise<void> {
     const window = this.#focusedWindow();
     if (!window) throw new Error('Only the window that the user works in can use the clipboard');
-    const texts = Object.entries(forms).map(([type, bytes]) => [
-      browserType(type),
-      Buffer.from(bytes).toString('base64'),
-    ]);
-    await window.page.run(`(${writeInPage})(${JSON.stringify(texts)})`);
+    const { page } = window;
+    const entries = Object.entries(forms).map(([type, bytes]) => ({ type: browserType(type), bytes }));
+    const empty = Object.fromEntries(entries.map(({ type }) => [type, []]));
+    await page.run(`void (${copiedParts} = ${JSON.stringify(empty)})`);
+    for (const { type, bytes } of entries) {
+      for (let start = 0; start < bytes.length; start += partLength) {
+        const base64 = Buffer.from(bytes.subarray(start, start + partLength)).toString('base64');
+        await page.run(`(${takeInPage})(${copiedParts}[${JSON.stringify(type)}], ${JSON.stringify(base64)})`);
+      }
+    }
+    await page.run(`(${writeInPage})(${copiedParts}).finally(() => delete ${copiedParts})`);
   }
 }
+
+/** A page that gets a whole picture at once stands still for a second. */
+const partLength = 48 * 1_024;
+const copiedParts = 'globalThis.copiedParts';
 
 /** Browsers take types that they do not know only under this prefix, and with a slash. */
 function browserType(type: string): string {
   return type.includes('/') ? type : `web application/${type}`;
 }
 
-// These two travel to the page as text and may use nothing from outside themselves.
+// These travel to the page as text and may use nothing from outside themselves.
 
 async function readInPage(type: string): Promise<string> {
   for (const item of await navigator.clipboard.read()) {
@@ -78,10 +88,14 @@ async function readInPage(type: string): Promise<string> {
   return '';
 }
 
-async function writeInPage(forms: [type: string, base64: string][]): Promise<void> {
-  const blobs = forms.map(([type, base64]): [string, Blob] => {
-    const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-    return [type, new Blob([bytes], { type: type.replace(/^web /, '') })];
-  });
+function takeInPage(parts: BlobPart[], base64: string): void {
+  parts.push(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)));
+}
+
+async function writeInPage(forms: Record<string, BlobPart[]>): Promise<void> {
+  const blobs = Object.entries(forms).map(([type, parts]) => [
+    type,
+    new Blob(parts, { type: type.replace(/^web /, '') }),
+  ]);
   await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
 }
