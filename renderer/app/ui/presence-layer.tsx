@@ -91,7 +91,8 @@ function useModalBehaviour(layer: RefObject<HTMLElement | null>, held: boolean, 
   const opener = useRef<Element>(null);
   // Read while drawing: later an `autoFocus` of the content has already taken the focus. A dialog that follows another one
   // has the same opener.
-  if (shown && !wasShown.current && !isFocusUnclaimed()) opener.current = document.activeElement;
+  if (shown && !wasShown.current && !document.activeElement?.closest('[inert]'))
+    opener.current = document.activeElement;
   useLayoutEffect(() => {
     wasShown.current = shown;
   }, [shown]);

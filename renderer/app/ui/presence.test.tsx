@@ -114,6 +114,14 @@ test('a modal layer takes the focus, keeps Tab and what is marked inside, and gi
   pass(200);
   expect(focused()).toBe('Open');
   expect(isModalLayerOpen()).toBe(false);
+
+  // Nothing had it before, and an earlier opener is none now.
+  page.container.querySelector<HTMLElement>('#opener')?.blur();
+  page.rerender(<Dialog open />);
+  pass(100);
+  page.rerender(<Dialog open={false} />);
+  pass(200);
+  expect(document.activeElement).toBe(document.body);
 });
 
 function Note({ open }: { open: boolean }) {
