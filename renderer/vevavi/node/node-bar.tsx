@@ -67,7 +67,9 @@ function useBarPlace(
   const viewport = useViewport();
   const restsAt = useRestingView(viewportStore);
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
-  const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage' | 'stays'>>();
+  const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage'>>();
+  /** The view in which the bar has grown: there it stays under the hand. */
+  const grownAt = useRef<string>(undefined);
   /** The place that was chosen freely, and for what height. */
   const chosen = useRef<{ nodeId: string; choice: number; height: number }>(undefined);
   useLayoutEffect(() => {
@@ -77,17 +79,18 @@ function useBarPlace(
     const measure = () => {
       const size = sizeOf(element);
       const hasGrown = chosen.current && size.height > chosen.current.height;
-      setSizes({ bar: size, stage: sizeOf(stage), stays: hasGrown ? chosen.current?.choice : undefined });
+      grownAt.current = hasGrown ? viewOf(viewportStore) : undefined;
+      setSizes({ bar: size, stage: sizeOf(stage) });
     };
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     observer.observe(stage);
     return () => observer.disconnect();
-  }, [bar]);
+  }, [bar, viewportStore]);
   const isMoving = restsAt !== viewKey(viewport);
   // While the view moves, another place is the free one in each frame.
-  const stays = sizes?.stays ?? (isMoving ? chosen.current?.choice : undefined);
+  const stays = isMoving || grownAt.current === restsAt ? chosen.current?.choice : undefined;
   const place =
     node && sizes
       ? placeIn(
@@ -116,19 +119,15 @@ function useBarPlace(
   return { place: isDragged ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
 }
 
+type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
+
 const viewKey = ({ x, y, zoom }: Viewport) => `${x} ${y} ${zoom}`;
+const viewOf = (viewportStore: ViewportStore) => viewportStore.getState().transform.join(' ');
 
 /** The view, as long as it does not move. */
-function useRestingView(viewportStore: ReturnType<typeof useReactFlowStoreApi>['viewportStore']): string {
+function useRestingView(viewportStore: ViewportStore): string {
   const [restsAt, setRestsAt] = useState('');
-  useLayoutEffect(
-    () =>
-      whenViewRests(viewportStore, () => {
-        const [x, y, zoom] = viewportStore.getState().transform;
-        setRestsAt(viewKey({ x, y, zoom }));
-      }),
-    [viewportStore],
-  );
+  useLayoutEffect(() => whenViewRests(viewportStore, () => setRestsAt(viewOf(viewportStore))), [viewportStore]);
   return restsAt;
 }
 
