@@ -48,6 +48,13 @@ const examples: Choice[][] = [
     ['handOver', true, 0],
   ],
   [['exchange', true, 0]],
+  // Since its database was put back, nothing says to which project the copies of a card belong.
+  [
+    ['putBack', false, 7],
+    ['create', false, 0],
+    ['unplug', false, 0],
+    ['exchange', false, 0],
+  ],
   [
     ['damageFolder', true, 2],
     ['remove', true, 0],

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { basename, join, posix } from 'node:path';
 import { readStoredJson } from '../../infrastructure/sqlite/damaged-values.js';
 import type { SQLiteStatements } from '../../infrastructure/sqlite/sqlite-statements.js';
@@ -155,17 +156,18 @@ function rewriteReplicas(
   { projectId, movedRoot, isAlone = true, rewriter, timestamp }: StoredPathsRewrite,
 ) {
   // Replicas are found by row number: then SQLite reads the index of the locators alone, not the table.
-  const replicas = sql.rows<{ rowid: number; locator: string }>(
-    `SELECT rowid, runtime_locator AS locator FROM asset_fabric_replicas
-     WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE
-     ${isAlone ? '' : `AND ${ofProjectFolder}`}`,
-    movedRoot,
-    movedRoot,
+  const replicas = sql.rows<{ rowid: number; locator: string; hasMoved: number }>(
+    `SELECT rowid, runtime_locator AS locator, ${isAlone ? 'TRUE' : ofProjectFolder} AS hasMoved FROM asset_fabric_replicas
+     WHERE substr(runtime_locator, 1, length(?)) = ? COLLATE NOCASE`,
     ...(isAlone ? [] : [projectId, projectId, projectId, projectId, movedRoot]),
+    movedRoot,
+    movedRoot,
   );
-  for (const { rowid, locator } of replicas) {
+  for (const { rowid, locator, hasMoved } of replicas) {
     const next = rewriter.absolute(locator);
     if (next === locator) continue;
+    // Nothing says to whom the copies belong that cards keep, but there is only one of each.
+    if (!hasMoved && (existsSync(locator) || !existsSync(next))) continue;
     // One file is recorded once for a version. Where the new place has been recorded already, the old one is no more.
     const isMoved = sql.change(
       'UPDATE OR IGNORE asset_fabric_replicas SET runtime_locator = ?, updated_at = ? WHERE rowid = ?',
