@@ -25,3 +25,19 @@ test('what another program wrote into the file of a card is on the canvas, and t
   expect(readFileSync(file, 'utf8').trim()).toBe('A jar by the window');
   expect(application.readTroubles()).toEqual([]);
 });
+
+test('a short text follows the hand that pulls at its corner', async () => {
+  const application = await openApplication();
+  const user = new User(application);
+  await user.press('auth.signIn');
+  await user.createProject('Spring tea');
+  await user.writeCard('A jar by the window');
+  const { mouse } = user.page;
+  const card = user.cards('A jar by the window');
+  const { x, y, width, height } = (await card.boundingBox())!;
+  await mouse.move(x + width, y + height);
+  await mouse.down();
+  await mouse.move(x + width + 20, y + height + 10);
+  await expect.poll(() => card.boundingBox()).toEqual({ x, y, width: width + 20, height: height + 10 });
+  await mouse.up();
+});
