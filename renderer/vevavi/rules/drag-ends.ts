@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
+import { pressedKey } from '../../app/ui/pressed-key.js';
 
 /** What the pointer drags since its button was pressed, and where it was last seen. */
 interface Drag extends Point {
@@ -16,7 +17,7 @@ export function isCalledOff(event: object): boolean {
 }
 
 /**
- * Keeps in the hand what is dragged on the canvas, and ends drags without their release. Escape calls one off. And a release
+ * Keeps in the hand what is dragged on the canvas, and ends drags without their release. Escape and undo call one off. And a release
  * gets lost when a dialog of the system or another window has the pointer at that moment: what is dragged would follow it
  * without a button until the next press.
  */
@@ -55,9 +56,10 @@ export function useDragEnds(): void {
         requestAnimationFrame(() => held && document.body.dispatchEvent(mouse('mousemove', held, { buttons: 1 })));
       },
       keydown(event: KeyboardEvent) {
-        if (event.key !== 'Escape' || !held?.pressed?.closest('.react-flow')) return;
-        // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same key.
-        if (!held.pressed.matches('.react-flow__pane')) event.stopPropagation();
+        const isUndo = (event.ctrlKey || event.metaKey) && pressedKey(event) === 'z';
+        if (!(isUndo || event.key === 'Escape') || !held?.pressed?.closest('.react-flow')) return;
+        // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same Escape.
+        if (isUndo || !held.pressed.matches('.react-flow__pane')) event.stopPropagation();
         callOff(held);
       },
     };
