@@ -91,6 +91,7 @@ export async function bringIntoView(
     x: nearestMove(x + cards.x * zoom, width * zoom, side, clientWidth - side),
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
+  if (!move.x && !move.y && zoom === before.zoom) return;
   // On the usual way it would go back and come closer again, also where it only moves aside.
   await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration, interpolate: 'linear' });
 }

@@ -64,7 +64,8 @@ test('a pasted card takes over from the card that was selected, also the focus',
   await page.key('Enter', {}, page.card('a'));
   await page.key('v', ctrl);
   expect(page.selected()).toEqual(['b']);
-  expect(document.activeElement).toBe(page.card('b'));
+  // Once the view has moved to it.
+  await expect.poll(() => document.activeElement).toBe(page.card('b'));
 });
 
 test('a message takes along files that have come since the last one, and copied cards once they are clicked', async () => {
@@ -285,6 +286,9 @@ test('Escape calls off a drag, and a drag whose release got lost ends where the 
   expect(page.placeOf('a')).not.toBe(before);
   await page.key('Escape');
   expect([page.placeOf('a'), page.selected(), page.news()]).toEqual([before, ['a'], []]);
+  await begin();
+  await page.key('z', { ctrlKey: true });
+  expect([page.placeOf('a'), page.news()]).toEqual([before, []]);
 
   await begin();
   await page.mouse('mousemove', window, { x: 900, y: 900 });
