@@ -58,6 +58,8 @@ export function useDragEnds(): void {
       keydown(event: KeyboardEvent) {
         const isUndo = (event.ctrlKey || event.metaKey) && pressedKey(event) === 'z';
         if (!(isUndo || event.key === 'Escape') || !held?.pressed?.closest('.react-flow')) return;
+        // The browser would bring back what was written last.
+        if (isUndo) event.preventDefault();
         // It calls off the drag alone. Only cards that a rubber band has touched are let go by the same Escape.
         if (isUndo || !held.pressed.matches('.react-flow__pane')) event.stopPropagation();
         callOff(held);
