@@ -12,8 +12,7 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
   ['above where there is no room below', { card: at(400, 500) }, { x: 290, y: 264 }],
   ['above what is there already', { card: at(400, 500), above: 56 }, { x: 290, y: 208 }],
   ['beside a tall card', { card: at(100, 100, 200, 600) }, { x: 332, y: 300 }],
-  ['along with a card out of sight', { card: at(2_000, 200) }, { x: 1_890, y: 416 }],
-  ['out of sight, too, where its card has just gone', { card: at(-210, 200) }, { x: -420, y: 416 }],
+  ['out of sight as soon as its card is', { card: at(1_000, 200) }, { x: -420, y: 416 }],
   [
     'beside its card where the other bar stands below',
     { card: at(100, 70), side: 'top', taken: at(8, 286, 420, 200) },

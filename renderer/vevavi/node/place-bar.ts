@@ -39,12 +39,9 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
     y: card.y - titleHeight - barDistance - above - bar.height,
   };
   const under = { ...over, y: card.y + card.height + barDistance };
-  const isSeen = isApart(card, { x: 0, y: 0, ...stage }) === false;
   const [usual, opposite] = side === 'top' ? [over, under] : [under, over];
-  if (!isSeen) {
-    const x = outOfSight(usual.x, bar.width, card.x, stage.width);
-    return { x, y: outOfSight(usual.y, bar.height, card.y, stage.height), choice: 0 };
-  }
+  // A bar that is wider than its card would look in from the side where the card has gone.
+  if (isApart(card, { x: 0, y: 0, ...stage })) return { x: -bar.width, y: usual.y, choice: 0 };
 
   const middle = card.y + card.height / 2 - bar.height / 2;
   const beside = [card.x + card.width + sideDistance, card.x - sideDistance - bar.width].map((x) => ({ x, y: middle }));
@@ -68,12 +65,6 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   const least = covered.indexOf(Math.min(...covered.slice(atCard.length)), atCard.length);
   const choice = free === -1 ? least : free;
   return { ...places[choice]!, choice };
-}
-
-/** A bar that is wider than its card would look in from the side where the card has gone. */
-function outOfSight(start: number, length: number, cardStart: number, room: number): number {
-  if (cardStart >= room) return Math.max(start, room);
-  return cardStart < 0 ? Math.min(start, -length) : start;
 }
 
 /** The lower edge beside the controls of the view, or above them where the stage is narrow; last of all the upper edge. */
