@@ -33,6 +33,12 @@ interface Hold {
   hasMoved?: boolean;
 }
 
+/** A frame on the other side of a change, and what made the change. */
+interface KeptFrame {
+  area: CropArea;
+  by: 'pointer' | 'keys';
+}
+
 /**
  * The picture with the part that stays. Whoever draws over it chooses another part, and takes the frame that is there by its
  * grips or in its middle. A long picture is shown large enough to see what is on it, and scrolls.
@@ -57,10 +63,18 @@ export function CropPicture({
   /** The grip that was taken last: the arrow keys move it, too. */
   const lastGrip = useRef<Grip>(undefined);
   /** The frames before each change. Arrow keys that are pressed one after another make one. */
-  const earlier = useRef<{ area: CropArea; by: 'pointer' | 'keys' }[]>([]);
-  const remember = (by: 'pointer' | 'keys') => {
+  const earlier = useRef<KeptFrame[]>([]);
+  /** The frames that undo has taken back. */
+  const later = useRef<KeptFrame[]>([]);
+  const remember = (by: KeptFrame['by']) => {
+    later.current = [];
     const isSameChange = by === 'keys' && earlier.current.at(-1)?.by === by;
     if (area && !isSameChange) earlier.current.push({ area, by });
+  };
+  const step = (from: KeptFrame[], to: KeptFrame[]) => {
+    const kept = from.pop();
+    if (kept && area) to.push({ ...kept, area });
+    return kept?.area;
   };
   const end = () => {
     held.current = undefined;
@@ -96,11 +110,15 @@ export function CropPicture({
     held.current.hasMoved = true;
     onChange(next);
   };
+  const stepped = (event: KeyboardEvent) => {
+    const key = event.ctrlKey || event.metaKey ? pressedKey(event) : '';
+    if (key === 'z' && !event.shiftKey) return step(earlier.current, later.current);
+    return key === 'z' || key === 'y' ? step(later.current, earlier.current) : undefined;
+  };
   const pressKey = (event: KeyboardEvent) => {
     const by = arrows[event.key];
-    const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && pressedKey(event) === 'z';
     const moved = by && area && changed(area, { grip: lastGrip.current, by, picture, keepsShape: event.shiftKey });
-    const next = moved ?? (isUndo ? earlier.current.pop()?.area : undefined);
+    const next = moved ?? stepped(event);
     // Without a change of the frame, the last thing done is one of the canvas.
     if (!next) return;
     event.preventDefault();

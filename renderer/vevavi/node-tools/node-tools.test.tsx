@@ -186,7 +186,7 @@ test('what was entered stays when the bar was away, and goes out once', async ()
   );
 });
 
-test('undo takes back how the crop frame was moved, and before that leaves the key to the canvas', async () => {
+test('undo and redo go through the changes of the crop frame, and beyond them leave the keys to the canvas', async () => {
   const { user } = show(
     <VevaviImageTransformBar
       {...source}
@@ -200,15 +200,20 @@ test('undo takes back how the crop frame was moved, and before that leaves the k
   );
   const frame = user.button('Frame of what stays');
   const left = () => frame.style.left;
-  const undo = { key: 'z', ctrlKey: true, bubbles: true, cancelable: true };
-  const isTaken = () => act(async () => !frame.dispatchEvent(new KeyboardEvent('keydown', undo)));
+  const isTaken = (key: string, shiftKey = false) => {
+    const pressed = new KeyboardEvent('keydown', { key, shiftKey, ctrlKey: true, bubbles: true, cancelable: true });
+    return act(async () => !frame.dispatchEvent(pressed));
+  };
   await user.write('Crop width', '400');
   await user.key('ArrowRight', frame);
   await user.key('ArrowRight', frame);
   expect(left()).toBe('0.2%');
-  expect(await isTaken()).toBe(true);
+  expect(await isTaken('z')).toBe(true);
   expect(left()).toBe('0%');
-  expect(await isTaken()).toBe(false);
+  expect(await isTaken('z')).toBe(false);
+  expect(await isTaken('Z', true)).toBe(true);
+  expect(left()).toBe('0.2%');
+  expect(await isTaken('y')).toBe(false);
 });
 
 test('a mask must be as large as its picture', async () => {
