@@ -64,12 +64,15 @@ export function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): 
   });
 }
 
-/** Where the first of the cards stands or, if the area would cover something there, to the right of everything. */
+/** Where the first of the cards stands or, if the area would cover something there, beside or below everything. */
 export function cornerFor(cards: readonly Frame[], others: readonly Frame[], area: Omit<Frame, 'x' | 'y'>) {
   if (cards.length === 0) return { x: 0, y: 0 };
   const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
-  const isFree = !others.some((other) => overlap({ ...area, ...corner }, other));
-  return isFree ? corner : { x: Math.max(...others.map(({ x, width }) => x + width)) + wideGap, y: corner.y };
+  if (!others.some((other) => overlap({ ...area, ...corner }, other))) return corner;
+  const right = Math.max(...others.map(({ x, width }) => x + width)) + wideGap;
+  const bottom = Math.max(...others.map(({ y, height }) => y + height)) + wideGap;
+  // Whoever knows the cards looks for them near their old places.
+  return right - corner.x < bottom - corner.y ? { ...corner, x: right } : { ...corner, y: bottom };
 }
 
 /** The cards that lines join, directly or not; those without any line make up the last family. */

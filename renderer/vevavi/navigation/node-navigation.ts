@@ -175,8 +175,12 @@ export async function showPlacedCards(context: VevaviContext): Promise<void> {
 async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], isOneEnough = false): Promise<void> {
   await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
+  const shown = shownFor(flow, nodeIds);
   const seen = clearView(flow, stage.current);
-  if (isOneEnough && shownFor(flow, nodeIds).some((id) => overlaps(flow.getNodesBounds([id]), seen))) return;
+  if (isOneEnough && shown.some((id) => overlaps(flow.getNodesBounds([id]), seen))) return;
+  // A draft needs room for its prompt.
+  const isDraft = nodeIds.some((id) => flow.getNode(id)?.data.draft);
+  if (!isDraft && cardsInView(flow, stage.current, shown).length === shown.length) return;
   const zoom = flow.getZoom();
   const minZoom = nodeIds.length > 1 ? 0.05 : zoom;
   await bringIntoView(flow, stage.current, nodeIds, { minZoom, maxZoom: zoom, duration: 240 });
