@@ -49,6 +49,8 @@ const resuming = /^Continue the task left unfinished.*/s;
 const settings = /\n\nUse these generation settings:.*/s;
 const earlierConversation = /^.*<summary>.*<\/summary>/s;
 
+export const withoutBlocks = (text: string): string => text.replace(block, '');
+
 /** The application tells what has become of a tool call after a crash. Nobody has said anything. */
 export const isHostNote = (text: string): boolean => text.startsWith('[HOST_');
 

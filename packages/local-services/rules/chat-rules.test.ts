@@ -429,6 +429,14 @@ describe('other wishes', () => {
     });
   });
 
+  it('generates what the form asks for, whatever the user has done on the canvas meanwhile', () => {
+    const canvas = new PracticeCanvas();
+    const changes = '[AMBREL_VEVAVI_CHANGES]\nThe user has moved "Tea"\n[/AMBREL_VEVAVI_CHANGES]';
+    canvas.answer = `${JSON.stringify({ status: 'submitted', executionMode: 'automatic', values: {} })}\n${changes}`;
+    canvas.say('Draw a cat');
+    expect(canvas.calls).toContain('ambrel_cli');
+  });
+
   it.each(['make a film of it', 'animate this', '做成视频', '把它变成动画'])(
     'makes a clip of the selected picture: %s',
     (wish) => {

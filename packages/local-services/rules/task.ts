@@ -7,7 +7,13 @@ import {
   type ToolCall,
 } from '../chat/chat-request.js';
 import type { PictureMaker } from '../media/picture-maker.js';
-import { type CanvasRequest, type Circumstances, isHostNote, readUserWords } from './application-blocks.js';
+import {
+  type CanvasRequest,
+  type Circumstances,
+  isHostNote,
+  readUserWords,
+  withoutBlocks,
+} from './application-blocks.js';
 import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
 import { isOrdered } from './clear-wishes.js';
@@ -246,7 +252,12 @@ function resultOf(
   { text, isError }: Extract<ChatTurn, { role: 'tool' }>,
 ): Record<string, unknown> | undefined {
   if (isError) return undefined;
-  return parseRecord(text) ?? (isError === undefined && isKnownTool(name) ? undefined : {});
+  // What the user has done meanwhile may stand below it.
+  return (
+    parseRecord(text) ??
+    parseRecord(withoutBlocks(text)) ??
+    (isError === undefined && isKnownTool(name) ? undefined : {})
+  );
 }
 
 /** Forgets calls at the end that have failed, so that they are made again, unless they may have been paid for. */
