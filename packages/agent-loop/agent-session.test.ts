@@ -123,14 +123,16 @@ describe('a prompt', () => {
     expect(runs).toBe(1);
   });
 
-  it('hears what else there is to tell after each call, also one that failed', async () => {
+  it('hears what else there is to tell after each call, also one that failed, and is alone in that', async () => {
     const news = () => 'The user has moved a card';
     const fail = () => Promise.reject(new Error('No such card'));
-    const { service, session } = await open({ customTools: [testTool('move', { execute: fail, news })] });
+    const { service, session, events } = await open({ customTools: [testTool('move', { execute: fail, news })] });
     service.script({ parts: [{ call: 'move' }] }, { parts: [{ text: 'I see' }] });
     await session.prompt('Move it');
     const { content } = service.requests.at(-1)!.body.messages.at(-1).content[0];
     expect(content.map(({ text }: { text: string }) => text)).toEqual(['No such card', news()]);
+    const shown = events.find((event) => event.type === 'tool_execution_end');
+    expect(shown).toMatchObject({ result: { content: [{ text: 'No such card' }] } });
   });
 
   it('offers only active tools that somebody supplied', async () => {

@@ -44,14 +44,12 @@ export async function executeToolCalls(calls: readonly ToolCallContent[], run: T
 async function executeToolCall(call: ToolCallContent, tool: AgentTool | undefined, run: ToolRun): Promise<void> {
   const named = { toolCallId: call.id, toolName: call.name };
   run.emit({ type: 'tool_execution_start', ...named, args: call.arguments });
-  let outcome = await outcomeOf(call, tool, run);
+  const outcome = await outcomeOf(call, tool, run);
   // A tool that failed because it was stopped has no result yet: an approval may still be given after a restart, an effect
   // may turn out to be done. The transcript keeps the place free for what is found then.
   const isOpen = outcome.isError && run.signal.aborted && !run.isStoppedForGood();
-  if (!isOpen) {
-    outcome = withNews(outcome, tool?.news?.());
-    recordResult(call, outcome, run);
-  }
+  // The news are for the model: whoever shows the result to the user gets that alone.
+  if (!isOpen) recordResult(call, withNews(outcome, tool?.news?.()), run);
   run.emit({ type: 'tool_execution_end', ...named, ...outcome });
 }
 
