@@ -41,15 +41,29 @@ test('the prompt of a finished card is one line until somebody presses it', asyn
   expect(text()).toBe('The whole bar');
 });
 
-test('an opened prompt folds again when what it has ordered comes into the card', async () => {
-  const { user, text, fill } = show({ description: 'Open at nine', prompt: 'A note for the door' });
+test('an opened prompt folds again when what it has ordered comes into the card, and stays so when that is undone', async () => {
+  const before = { description: 'Open at nine', prompt: 'A note for the door' };
+  const { user, text, fill } = show(before);
   await user.press('Direct generation');
   await act(async () => (document.activeElement as HTMLElement).blur());
   expect(text()).toBe('The whole bar');
   const revisions = [{ id: 'next', createdAt: '' }];
   fill({ description: 'Open at ten', prompt: 'Later' }, { currentRevisionId: 'next', revisions } as VevaviNode['file']);
   expect(text()).toBe('Later');
+  fill(before);
+  expect(text()).toBe('A note for the door');
 });
+
+test.each([true, false])(
+  'a request that has ended opens the prompt unless the card was filled, even if undone: %s',
+  (isFilled) => {
+    const { text, fill } = show({}, { run: run('completed', 1) });
+    const revisions = [{ id: 'old', createdAt: '2020' }, ...(isFilled ? [{ id: 'undone', createdAt: '2999' }] : [])];
+    const file = { currentRevisionId: 'old', revisions } as VevaviNode['file'];
+    fill({ description: 'Open at nine', prompt: 'A note for the door' }, file);
+    expect(text()).toBe(isFilled ? 'A note for the door' : 'The whole bar');
+  },
+);
 
 test('who writes in the moment after pressing the prompt writes there, and gives no orders to the canvas', () => {
   const { container } = show({ description: 'Open at nine', prompt: 'A note for the door' });

@@ -13,7 +13,7 @@ import { barKey } from '../direct-generation/use-bar-prompt.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
 import { useIsWriting } from '../direct-generation/use-is-writing.js';
 import { partlyMadeBy } from '../rules/direct-generation-runs.js';
-import { currentRevision, nodeDraft } from '../rules/node-content.js';
+import { currentRevision, nodeDraft, wasFilledSince } from '../rules/node-content.js';
 import { initialTextPrompt } from './text-prompt.js';
 
 interface Folded<Input> {
@@ -59,8 +59,7 @@ export function FoldedMediaPrompt({ input, children }: Folded<DirectGenerationBa
 /** Whether the bar shows more than the prompt: work, a question, a failure, or an answer in words. */
 function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
   if (!run || run.status === 'cancelled') return false;
-  const filledAt = currentRevision(node)?.createdAt ?? '';
-  return run.status !== 'completed' || filledAt < run.createdAt || partlyMadeBy(run) !== undefined;
+  return run.status !== 'completed' || !wasFilledSince(node, run.createdAt) || partlyMadeBy(run) !== undefined;
 }
 
 function FoldedPrompt({
@@ -84,6 +83,8 @@ function FoldedPrompt({
   if (openFor === content || isNeeded || nodeDraft(node)) return children;
   // The picture has come while the user goes on in its prompt.
   if (isWriting) setOpenFor(content);
+  // Undo may bring back what it was opened for.
+  else if (openFor !== undefined) setOpenFor(undefined);
   const line = replaceReferenceTokens(words, () => '').trim() || t(`directGeneration.${kind}Placeholder`);
   return (
     <button

@@ -11,7 +11,7 @@ import { type TextRequest, textKey } from '../direct-generation/store-entries.js
 import { useCardEntry } from '../direct-generation/use-card-entry.js';
 import { useIsWriting } from '../direct-generation/use-is-writing.js';
 import { useLeaving } from '../direct-generation/use-leaving.js';
-import { currentRevision } from '../rules/node-content.js';
+import { wasFilledSince } from '../rules/node-content.js';
 import { initialTextModel, initialTextPrompt } from './text-prompt.js';
 import { Choice, PaidSubmit, ToolBar } from './tool-bar.js';
 
@@ -86,8 +86,7 @@ function AnswerInWords({ node, run }: { node: VevaviNode; run: AgentRun }): Reac
       agentActivity.findLast(({ runId, kind, content }) => runId === run.id && kind === 'assistant' && content?.trim())
         ?.content,
   );
-  const writtenAt = currentRevision(node)?.createdAt;
-  if (!answer || (writtenAt && writtenAt > run.createdAt)) return null;
+  if (!answer || wasFilledSince(node, run.createdAt)) return null;
   return (
     <div className="bar bar--status tool-bar__answer" role="status">
       <MessageResponse text={answer} />

@@ -56,6 +56,11 @@ export function currentRevision({ file }: VevaviNode): NodeRevision | undefined 
   return file?.revisions.find(({ id }) => id === file.currentRevisionId);
 }
 
+/** Whether something has come into the card since then, also if undo has taken it back. */
+export function wasFilledSince({ file }: VevaviNode, since: string): boolean {
+  return file?.revisions.some(({ createdAt }) => createdAt >= since) ?? false;
+}
+
 export function nodeContentKind(node: VevaviNode): string | undefined {
   return node.data.contentKind ?? currentRevision(node)?.contentKind;
 }
