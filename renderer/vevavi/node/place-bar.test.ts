@@ -35,6 +35,11 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     { card: at(400, 210, 200, 150), others: [at(180, 380, 700, 150), at(590, 640, 200, 100)] },
     { x: 270, y: 584 },
   ],
+  [
+    'in the only free corner, however far away',
+    { card: at(20, 550), others: [at(20, 90, 450, 400), at(240, 550), at(460, 550), at(680, 550), at(500, 330, 400)] },
+    { x: 572, y: 64 },
+  ],
   ['where it stood, as long as that is free', { card: at(400, 300), stood: 1 }, { x: 290, y: 64 }],
   [
     'elsewhere once a card has come there',

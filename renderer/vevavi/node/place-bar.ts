@@ -50,7 +50,8 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
     y: between(y, margins.top, stage.height - margins.bottom - bar.height),
   });
   const atCard = [usual, opposite, ...beside].map(into);
-  const places = [...atCard, ...edgePlaces(wish)];
+  const upperCorners = [margins.side, stage.width].map((x) => into({ x, y: margins.top }));
+  const places = [...atCard, ...edgePlaces(wish), ...upperCorners];
   const kept = stays === undefined ? undefined : places[stays];
   if (stays !== undefined && kept) return { ...kept, choice: stays };
 
@@ -62,7 +63,9 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
     return Math.max(2 * own, ...rest);
   });
   const free = stood < atCard.length && covered[stood] === 0 ? stood : covered.indexOf(0);
-  const least = covered.indexOf(Math.min(...covered.slice(atCard.length)), atCard.length);
+  // The upper corners are far from most cards: only a free one is worth the way.
+  const leastAtEdge = Math.min(...covered.slice(atCard.length, -upperCorners.length));
+  const least = covered.indexOf(leastAtEdge, atCard.length);
   const choice = free === -1 ? least : free;
   return { ...places[choice]!, choice };
 }
