@@ -40,6 +40,11 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     { card: at(20, 550), others: [at(20, 90, 450, 400), at(240, 550), at(460, 550), at(680, 550), at(500, 330, 400)] },
     { x: 572, y: 64 },
   ],
+  [
+    'clear of the grips of a card near the edge of the stage',
+    { card: at(370, 90), others: [at(370, 310)] },
+    { x: 290, y: 584 },
+  ],
   ['where it stood, as long as that is free', { card: at(400, 300), stood: 1 }, { x: 290, y: 64 }],
   [
     'elsewhere once a card has come there',

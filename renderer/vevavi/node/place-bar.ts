@@ -3,6 +3,8 @@ import type { Point, Rectangle, Size } from '../../../shared/contracts/foundatio
 export const barDistance = 16;
 /** The distance from the sides of a card, where its grips are. */
 const sideDistance = 32;
+/** What its grips and the handles of its lines take there. */
+const handlesWidth = 24;
 /** The height of the title over a card. */
 const titleHeight = 20;
 /** Around the bars of the canvas itself. */
@@ -55,8 +57,13 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   const kept = stays === undefined ? undefined : places[stays];
   if (stays !== undefined && kept) return { ...kept, choice: stays };
 
-  const titledCard = { ...card, y: card.y - titleHeight - above, height: card.height + titleHeight + above };
-  const inTheWay = [titledCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
+  const wholeCard = {
+    x: card.x - handlesWidth,
+    y: card.y - titleHeight - above,
+    width: card.width + 2 * handlesWidth,
+    height: card.height + titleHeight + above,
+  };
+  const inTheWay = [wholeCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
   const covered = places.map((place) => {
     const [own = 0, ...rest] = inTheWay.map((each) => coveredShare(each, { ...place, ...bar }));
     // It counts double, because the user has to see what the bar is about.
