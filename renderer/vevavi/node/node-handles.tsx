@@ -2,6 +2,7 @@ import { Handle, Position } from '@xyflow/react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { isWritable } from '../../app/ui/write-ahead.js';
 
 /** Every connection runs from an output to an input. */
 export const vevaviHandleIds = { input: 'target-left', output: 'source-right' } as const;
@@ -40,6 +41,11 @@ export function NodeHandles({
   const pressable = onOutputClick && {
     role: 'button',
     tabIndex: selected && !suppressed ? 0 : -1,
+    // Whoever has drawn a line and holds the space bar moves the view. With the focus here it would open the menu.
+    onMouseDown: (event: MouseEvent) => {
+      event.preventDefault();
+      if (isWritable(document.activeElement)) (document.activeElement as HTMLElement).blur();
+    },
     onClick: use,
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key !== 'Enter' && event.key !== ' ') return;

@@ -106,6 +106,20 @@ test('the held space bar moves the view, also from a card, which stays closed an
   await page.close();
 });
 
+test('the held space bar moves the view also right after a line was drawn', async () => {
+  const page = await openWhole('vevavi');
+  const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+  await source!.click();
+  await source!.hover();
+  await source!.locator('.react-flow__handle.source').dragTo(target!);
+  await page.keyboard.down(' ');
+  await page.locator('.react-flow__pane.draggable').waitFor();
+  // A menu of the line's start would have taken the focus.
+  expect(await source!.evaluate((card) => card === document.activeElement)).toBe(true);
+  await page.keyboard.up(' ');
+  await page.close();
+});
+
 test('the bar of a card stands still or goes along while the view moves', async () => {
   const page = await openWhole('vevavi-tens');
   await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').nth(5).click();
