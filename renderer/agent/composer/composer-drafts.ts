@@ -19,6 +19,7 @@ interface History {
   future: Draft[];
   /** When the last letter came, if nothing else has happened since. */
   typedAt?: number;
+  isDeleting?: boolean;
   isComposing?: boolean;
   /** The selected cards, which go with the message. */
   selected?: ComposerReference[];
@@ -58,7 +59,11 @@ export class ComposerDrafts {
   write(key: string, draft: Draft, typing?: Typing): void {
     const history = this.#history(key);
     const now = Date.now();
-    const isTypingOn = typing && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
+    // What an input method writes gets shorter with the finished word.
+    const isDeleting = !history.isComposing && draft.text.length < history.present.text.length;
+    // Words that were deleted right after they were written come back with undo.
+    const isSameWork = !isDeleting || history.isDeleting;
+    const isTypingOn = typing && isSameWork && history.typedAt !== undefined && now - history.typedAt < typingPauseMs;
     // An input method reports its unfinished word again and again, however long somebody looks at its proposals. Undo goes
     // back to the text from before the word.
     const joins = isTypingOn || history.isComposing || draft.text === history.present.text;
@@ -66,6 +71,7 @@ export class ComposerDrafts {
     history.present = draft;
     history.future = [];
     history.typedAt = typing ? now : undefined;
+    history.isDeleting = isDeleting;
     history.isComposing = typing === 'composing';
     this.#changed(key);
   }

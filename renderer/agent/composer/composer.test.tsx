@@ -109,6 +109,17 @@ test('drafts are kept for each conversation, undone in steps that a person remem
   expect(drafts.read('b').text).toBe('');
 });
 
+test('undo brings back words that were deleted right after they were written', () => {
+  vi.useFakeTimers({ now: 0 });
+  const drafts = new ComposerDrafts();
+  for (const text of ['T', 'Te', 'Tea', 'Te', '', 'M']) {
+    vi.advanceTimersByTime(50);
+    drafts.write('quick', { text, caret: text.length, attachments: [] }, 'letters');
+  }
+  drafts.undo('quick');
+  expect(drafts.read('quick').text).toBe('Tea');
+});
+
 test('undo takes back a word of an input method whole, however long its proposals were looked at', () => {
   vi.useFakeTimers({ now: 0 });
   const drafts = new ComposerDrafts();
