@@ -13,16 +13,22 @@ type OpenNode = (node: VevaviNode) => void;
 export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () => void {
   /** The card that opens when the space bar is let go, unless that serves to move the view meanwhile. */
   const openingNodeId = useRef<string>(undefined);
+  const hasMovedView = useRef(false);
 
   const forget = useCallback(() => {
     openingNodeId.current = undefined;
   }, []);
+  const consumeSpace = useCallback(() => {
+    forget();
+    hasMovedView.current = true;
+  }, [forget]);
 
   useEffect(() => {
     let selectedBefore: string[] = [];
     // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
-    const onKeyDownCapture = () => {
+    const onKeyDownCapture = ({ repeat }: KeyboardEvent) => {
       selectedBefore = context.view.getState().selectedNodeIds;
+      if (!repeat) hasMovedView.current = false;
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
@@ -36,6 +42,8 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     };
     const onKeyUp = (event: KeyboardEvent) => {
       if (event.key !== ' ') return;
+      // It would press the button that was used last.
+      if (hasMovedView.current) event.preventDefault();
       const { conversation, view } = context;
       const { selectedNodeIds, preview } = view.getState();
       const node = conversation?.nodes.find(({ id }) => id === openingNodeId.current);
@@ -56,7 +64,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
     };
   }, [context, openNode, forget]);
 
-  return forget;
+  return consumeSpace;
 }
 
 /** Who has just chosen another canvas means that one with the next key, however soon it comes. */
