@@ -1,10 +1,11 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
+import { deepEqualIgnoringFunctions as isSame } from '../flow/deep-equal.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
@@ -45,19 +46,35 @@ export function fitView({ flow }: VevaviContext): void {
   if (flow) void fitVevavi(flow, { ...wholeZoom, duration: 260 });
 }
 
-/** Goes after the cards that the user sees when `change` takes most of them elsewhere. */
+/** The last time that the view went after cards: from where, to where, and the places that they had before. */
+let pursuit: { from: VevaviViewport; to: VevaviViewport; places: CardPlace[] } | undefined;
+type CardPlace = { id: string; place?: Point };
+
+/**
+ * Goes after the cards that the user sees when `change` takes most of them elsewhere, and comes back when it puts them back
+ * and the user has not moved the view since.
+ */
 export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
   const inView = (nodeIds: string[]) => (flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : []);
   const changed = change();
   // The graph view still has the old places: even what this window changes by itself is drawn after this.
   const shown = flow?.getNodes().filter((node) => !isTuckedAway(node)) ?? [];
   const seen = inView(shown.map(({ id }) => id));
+  const placeOf = (id: string) => flow?.getInternalNode(id)?.internals.positionAbsolute;
+  const places = seen.map((id) => ({ id, place: placeOf(id) }));
   await changed;
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
   const remaining = seen.filter((id) => flow?.getNode(id));
-  if (!flow || inView(remaining).length * 2 >= remaining.length) return;
-  await fitCards(flow, remaining, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 });
+  if (!flow) return;
+  const from = flow.getViewport();
+  const last = pursuit;
+  const isTakenBack =
+    last?.places.length && isSame(last.to, from) && last.places.every(({ id, place }) => isSame(placeOf(id), place));
+  if (isTakenBack) await flow.setViewport(last.from, { duration: 240 });
+  else if (inView(remaining).length * 2 >= remaining.length) return;
+  else await fitCards(flow, remaining, { minZoom: 0.05, maxZoom: from.zoom, duration: 240 });
+  pursuit = { from, to: flow.getViewport(), places };
 }
 
 /** Goes to the cards that `read` has found on this canvas, unless the user sees some of them already. */

@@ -72,7 +72,7 @@ test('relations are drawn to whatever they end at: also to a picture that was br
   await page.close();
 });
 
-test('a card that is in view is still there when all of them have got new places', async () => {
+test('a card that is in view is still there when all of them have got new places, and undo brings the view back', async () => {
   const page = await browser.openCanvas('vevavi');
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const card = page.locator('.react-flow__node', { hasText: 'Night, two cups' });
@@ -86,10 +86,15 @@ test('a card that is in view is still there when all of them have got new places
   await page.getByRole('button', { name: 'Open the card list' }).click();
   await page.keyboard.type('Night, two cups\n');
   await expect.poll(isInView).toBe(true);
-  const before = await place();
+  const view = () =>
+    page.locator('.react-flow__viewport').evaluate((element) => (element as HTMLElement).style.transform);
+  const before = [await place(), await view()];
   await page.getByRole('button', { name: 'Quick align' }).click();
-  await expect.poll(place).not.toBe(before);
+  await expect.poll(place).not.toBe(before[0]);
   await expect.poll(isInView).toBe(true);
+  await expect.poll(view).not.toBe(before[1]);
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => [await place(), await view()]).toEqual(before);
   await page.close();
 });
 
