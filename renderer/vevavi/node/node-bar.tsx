@@ -8,6 +8,7 @@ import {
 } from '@xyflow/react';
 import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
@@ -25,7 +26,7 @@ type BarWish = Pick<BarPlace, 'side' | 'above'> & {
   barBelow?: PlacedBar;
 };
 
-/** A bar at a card. Pointer, wheel and keys stay in it. */
+/** A bar at a card. Pointer and keys stay in it. */
 export function NodeBar({
   nodeId,
   detached = false,
@@ -41,13 +42,14 @@ export function NodeBar({
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
   useBarInTabOrder(bar, nodeId);
+  useOwnScrolling(bar);
   const { place, maxWidth } = useBarPlace(bar, { nodeId, ...wish }, onPlaced);
   const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
   return (
     <NodeToolbar
       nodeId={nodeId}
       isVisible
-      className="node-bar nodrag nowheel nopan nokey"
+      className="node-bar nodrag nopan nokey"
       style={detached ? wholeCanvas : (style ?? { visibility: 'hidden' })}
     >
       <div ref={bar} style={{ maxWidth }}>
@@ -56,6 +58,24 @@ export function NodeBar({
     </NodeToolbar>
   );
 }
+
+/**
+ * Bars come under the pointer while somebody scrolls, and the canvas must go on. Only where a bar has more to show than it has
+ * room for, the wheel stays in it.
+ */
+function useOwnScrolling(bar: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const wheel = (event: WheelEvent) => {
+      let part = event.target instanceof Element ? event.target : null;
+      while (part && part !== bar.current && !scrolls(part)) part = part.parentElement;
+      if (part && part !== bar.current) event.stopPropagation();
+    };
+    return hear(bar.current, { wheel });
+  }, [bar]);
+}
+
+const scrolls = (element: Element) =>
+  element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY);
 
 function useBarPlace(
   bar: RefObject<HTMLElement | null>,
