@@ -174,8 +174,8 @@ export async function goOnWithCards(
   context.view.selectNodes(nodeIds, origin);
   await showCards(context, nodeIds, isOneEnough);
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
-  // must not lose a letter.
-  if (!isWritable(document.activeElement)) await giveFocus(first);
+  // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
+  if (!isWritable(document.activeElement)) await giveFocus(nodeIds.find((id) => isSeen(context, id)) ?? first);
 }
 
 /** Selects what the library has put on the canvas while it covered it, and brings all of it into view. */
@@ -193,14 +193,17 @@ async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], isOn
   await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
   const shown = shownFor(flow, nodeIds);
-  const seen = clearView(flow, stage.current);
-  if (isOneEnough && shown.some((id) => overlaps(flow.getNodesBounds([id]), seen))) return;
+  if (isOneEnough && shown.some((id) => isSeen({ flow, stage }, id))) return;
   // A draft needs room for its prompt.
   const isDraft = nodeIds.some((id) => flow.getNode(id)?.data.draft);
   if (!isDraft && cardsInView(flow, stage.current, shown).length === shown.length) return;
   const zoom = flow.getZoom();
   const minZoom = nodeIds.length > 1 ? 0.05 : zoom;
   await bringIntoView(flow, stage.current, nodeIds, { minZoom, maxZoom: zoom, duration: 240 });
+}
+
+function isSeen({ flow, stage }: Pick<VevaviContext, 'flow' | 'stage'>, nodeId: string): boolean {
+  return Boolean(flow && stage.current && overlaps(flow.getNodesBounds([nodeId]), clearView(flow, stage.current)));
 }
 
 /** Gives the card the focus, so that keys work on it. */

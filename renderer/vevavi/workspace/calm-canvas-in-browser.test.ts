@@ -120,6 +120,22 @@ test('the held space bar moves the view also right after a line was drawn', asyn
   await page.close();
 });
 
+test('the view stays where it is when undo brings back the whole canvas', async () => {
+  const page = await openWhole('vevavi-tens');
+  for (let step = 0; step < 4; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
+  await drawn(page);
+  const cards = page.locator('.react-flow__node');
+  const [before, count] = [await readView(page), await cards.count()];
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => cards.count(), inTime).toBe(0);
+  await page.keyboard.press('Control+z');
+  await page.locator('.react-flow__node:focus').waitFor();
+  await drawn(page);
+  expect([await readView(page), await cards.count()]).toEqual([before, count]);
+  await page.close();
+});
+
 test('the bar of a card stands still or goes along while the view moves', async () => {
   const page = await openWhole('vevavi-tens');
   await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').nth(5).click();
