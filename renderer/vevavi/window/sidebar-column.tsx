@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
 import { fetchPaidResults } from '../context/paid-results.js';
+import { renameVevavi } from '../context/vevavi-renamings.js';
 import { type AppView, useMaterialLibraryState, useWindowParts } from '../context/window-parts.js';
 import { WorkspaceSidebar } from '../sidebar/workspace-sidebar.js';
 import { accountProfile } from './account-profile.js';
@@ -56,7 +57,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
       }
       onSelectVevavi={selectVevavi}
       onCreateVevavi={() => void navigation.createVevavi(projectId)}
-      onRenameVevavi={(renamedId, title) => void invoke({ type: 'vevavi.rename', vevaviId: renamedId, title })}
+      onRenameVevavi={(renamedId, to) => void renameVevavi(replica, { vevaviId: renamedId, to })}
       onFetchPaidResults={(paidId) => void fetchPaidResults(parts, paidId)}
       onDeleteVevavi={(deletedId, deleteFolder) => void deleteVevavi(deletedId, deleteFolder)}
     />

@@ -4,6 +4,7 @@ import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/c
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
+import { takeBackRenaming } from '../context/vevavi-renamings.js';
 import { cardsInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
@@ -22,6 +23,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { view } = context;
   const { selectedNodeIds: selected } = view.getState();
   await context.geometry.settled();
+  if (await takeBackRenaming(context.replica, direction)) return;
   const { conversation: before } = context;
   await restore(context, direction);
   const { conversation: now } = context;

@@ -1,0 +1,31 @@
+import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
+import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+
+type Direction = VevaviHistoryEntry['direction'];
+
+/** What undo and redo can take back, the newest last. The history of a canvas has only what lies on it. */
+const renamings: { vevaviId: string; from: string; to: string; takenBackBy: Direction; createdAt: string }[] = [];
+
+export async function renameVevavi(
+  { getState, invoke }: WorkspaceReplica,
+  { vevaviId, to, takenBackBy = 'undo' }: { vevaviId: string; to: string; takenBackBy?: Direction },
+): Promise<void> {
+  const from = getState().snapshot?.canvases.find(({ id }) => id === vevaviId)?.title;
+  if (!(await invoke({ type: 'vevavi.rename', vevaviId, title: to })) || from === undefined) return;
+  renamings.push({ vevaviId, from, to, takenBackBy, createdAt: new Date().toISOString() });
+}
+
+/** Takes back the last renaming that the sidebar shows, unless a change of the open canvas came after it. */
+export async function takeBackRenaming(replica: WorkspaceReplica, direction: Direction): Promise<boolean> {
+  const { canvases = [], activeProjectId, activeVevavi } = replica.getState().snapshot ?? {};
+  const change = activeVevavi?.vevaviHistory.entries.find((entry) => entry.direction === direction);
+  const shown = new Map(canvases.map(({ id, projectId, title }) => [id, projectId === activeProjectId && title]));
+  const isNext = ({ vevaviId, to, takenBackBy }: (typeof renamings)[number]) =>
+    takenBackBy === direction && shown.get(vevaviId) === to;
+  const last = renamings.findLast(isNext);
+  if (!last || (change && change.createdAt > last.createdAt)) return false;
+  renamings.splice(renamings.indexOf(last), 1);
+  const takenBackBy = direction === 'undo' ? 'redo' : 'undo';
+  await renameVevavi(replica, { vevaviId: last.vevaviId, to: last.from, takenBackBy });
+  return true;
+}
