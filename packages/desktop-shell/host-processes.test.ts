@@ -15,13 +15,14 @@ async function startHost(): Promise<{ host: ChildProcess; folder: string; childI
   return { host, folder, childId };
 }
 
-/** Every process that has this text among its arguments. */
-function processesWith(text: string): number[] {
+/** Every process with this text among its arguments, or only those that this one has started. */
+function processesWith(text: string, parent?: ChildProcess): number[] {
   return readdirSync('/proc')
     .map(Number)
     .filter((id) => {
       try {
-        return id > 0 && readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(text);
+        if (!id || !readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(text)) return false;
+        return !parent || readFileSync(`/proc/${id}/status`, 'utf8').includes(`PPid:\t${parent.pid}\n`);
       } catch {
         return false; // it has just ended
       }
@@ -43,7 +44,8 @@ describe.runIf(process.platform === 'linux')('processes of an application', () =
     ['the browser died', (_, browser) => process.kill(browser, 'SIGKILL')],
   ])('are all gone after %s', { timeout: 30_000 }, async (_, end) => {
     const { host, folder, childId } = await startHost();
-    const [browser = 0] = processesWith(`--user-data-dir=${folder}`);
+    // Those that the browser has started name its profile, too, and may have lower ids.
+    const [browser = Number.NaN] = processesWith(`--user-data-dir=${folder}`, host);
     const ended = once(host, 'exit');
     end(host, browser);
     expect(await ended).toEqual([0, null]);
