@@ -179,6 +179,24 @@ it('shows an earlier version of a picture in every conversation of the canvas, w
   expect(film.files()).toEqual({ 'jar.png': 'pixels of jar.png' });
 });
 
+it('gives a copy back the text it came with, although it is called otherwise by now', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const { write, read, ...tea } = open('Tea');
+  const { vevaviNodeContentMutations, vevaviNodeCurrentRevisions } = services;
+  const cards = [write('Brief', 'One jar.'), write('Plan', 'No jar.')];
+  vevaviNodeContentMutations.fillText(tea.vevaviId, { nodeId: cards[1]!, text: '# Shots\n\nTwo jars.' });
+  const { nodeIds } = await paste(tea, copy(tea, cards));
+  const updates = nodeIds.map((nodeId, index) => ({ nodeId, title: `Copy ${index}`, description: 'Three jars.' }));
+  vevaviNodeContentMutations.update({ sessionOrVevaviId: tea.vevaviId, updates });
+  const copies = () => read().nodes.filter(({ id }) => nodeIds.includes(id));
+  for (const { id: nodeId, file } of copies()) {
+    const revisionId = file!.revisions.at(-1)!.id;
+    vevaviNodeCurrentRevisions.setCurrent({ sessionId: tea.sessionId, nodeId, revisionId });
+  }
+  const texts = copies().map(({ data }) => data.description!.trim());
+  expect(texts.toSorted()).toEqual(['# Shots\n\nTwo jars.', 'One jar.']);
+});
+
 it('pastes what was there when it was copied, although the cards have changed or gone since', async () => {
   const { services, open, copy, paste } = openCanvases();
   const [tea, film] = [open('Tea'), open('Film')];

@@ -4,13 +4,14 @@ import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
 import { isNodeText, isTextFileName } from '../../../shared/files/node-text-files.js';
+import { isRecord } from '../../../shared/values/is-record.js';
 import { DomainError } from '../../kernel/domain-error.js';
 import { replaceFile } from '../../project-folder/atomic-files.js';
 import { writeFlushedText } from '../../project-folder/copy-content.js';
 import { resolveProjectPath, resolveVevaviPath } from '../../project-folder/project-paths.js';
 import { readTextFile } from '../../project-folder/read-text-file.js';
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
-import { textBelowTitle, textFileContent } from '../vevavi/application/created-node-data.js';
+import { textFileContent, titledText } from '../vevavi/application/created-node-data.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import type { VevaviDocumentNode, VevaviMutationPlan } from '../vevavi/domain/vevavi-document.js';
 import { isTitledByText, titleForNodeText } from '../vevavi/domain/vevavi-node-text.js';
@@ -125,7 +126,7 @@ export class VevaviNodeCurrentRevisionService {
     const data = withGivenTitle(node);
     const shown = item
       ? shownItem(data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
-      : shownText(data, readTextFile(content.source), this.#isTitled(revision));
+      : this.#shownText(data, revision, readTextFile(content.source));
     // Texts keep the names of their files.
     const named = item && isTextFileName(item.name) ? node : { ...node, ...shown };
     const filePath = isText ? textFilePath(folder, node) : itemFilePath(folder, named, item, node.data.title);
@@ -145,12 +146,25 @@ export class VevaviNodeCurrentRevisionService {
     });
   }
 
-  /** Whether the file of the revision begins with the title of its card, as long as nobody else has written there. */
-  #isTitled({ nodeId, number: last }: NodeRevision): boolean {
+  /** The card with a text. Only where the title stands above it, the next text gets one, too. */
+  #shownText(
+    { draft, items, previewUrl, localPath, contentKind, ...kept }: VevaviNodeData,
+    revision: NodeRevision,
+    content: string,
+  ): ShownRevision {
+    const titled = isTextAlone(revision) ? undefined : titledText(content);
+    // Who edits a text that came alone leaves it so. Only the present title can be told from a heading there.
+    if (titled && (titled.title === kept.title || !this.#hasTextAloneBefore(revision))) {
+      const title = isTitledByText(kept) ? titled.title : kept.title;
+      return { kind: 'instruction', data: { ...kept, title, description: titled.text } };
+    }
+    const title = titleForNodeText(content, kept);
+    return { kind: 'instruction', data: { ...kept, title, description: content, contentKind: 'text' } };
+  }
+
+  #hasTextAloneBefore({ nodeId, number: last }: NodeRevision): boolean {
     const revisions = this.#deps.documents.listNodeRevisions([nodeId]).get(nodeId) ?? [];
-    return revisions
-      .filter(({ number }) => number <= last)
-      .every(({ contentKind, origin, recipe }) => contentKind === 'text' && origin !== 'external' && !recipe);
+    return revisions.some((revision) => revision.number < last && isTextAlone(revision));
   }
 }
 
@@ -170,19 +184,9 @@ function withGivenTitle({ data, filePath = '' }: VevaviDocumentNode): VevaviNode
   return isTextFileName(filePath) && !isTitledByText(data) ? { ...data, givenTitle: data.title } : data;
 }
 
-/** The card with a text. Only where the title stands above it, the next text gets one, too. */
-function shownText(
-  { draft, items, previewUrl, localPath, contentKind, ...kept }: VevaviNodeData,
-  content: string,
-  isTitled: boolean,
-): ShownRevision {
-  const text = isTitled ? textBelowTitle(content) : undefined;
-  const description = text ?? content;
-  const title = titleForNodeText(description, kept);
-  return {
-    kind: 'instruction',
-    data: { ...kept, title, description, ...(text === undefined && { contentKind: 'text' }) },
-  };
+/** Whether the file came without the title of its card: the agent and other programs write only what they have to say. */
+function isTextAlone({ contentKind, origin, recipe }: NodeRevision): boolean {
+  return contentKind !== 'text' || origin === 'external' || (isRecord(recipe) && recipe.output === 'text');
 }
 
 /** The card with a file. */

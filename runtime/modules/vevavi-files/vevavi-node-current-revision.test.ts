@@ -139,6 +139,22 @@ it('gives a text back, also one from outside', () => {
   }
 });
 
+it('shows each version of a text as it was, whoever wrote those before it', () => {
+  const { addText, fillText, describe, setCurrent, node, database } = openCanvasFolder();
+  const nodeId = addText('Plan', 'One');
+  fillText(nodeId, '# Shots\n\nTwo');
+  describe(nodeId, '# Shots\n\nThree');
+  setCurrent(nodeId, 1);
+  describe(nodeId, 'Four');
+  const shown = () => node(nodeId).data.description!.trim();
+  const texts = () => [1, 2, 3, 4].map((number) => setCurrent(nodeId, number) && shown());
+  const written = ['One', '# Shots\n\nTwo', '# Shots\n\nThree', 'Four'];
+  expect(texts()).toEqual(written);
+  // What became of a damaged value when the project was read from its folder.
+  database.exec("UPDATE node_revisions SET recipe_json = '{}' WHERE recipe_json IS NULL");
+  expect(texts()).toEqual(written);
+});
+
 it.each([
   ['notes', 'Workspace file'],
   [`${'n'.repeat(248)}.md`, 'One'],

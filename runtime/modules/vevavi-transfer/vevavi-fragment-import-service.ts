@@ -284,7 +284,11 @@ function madeAs(
   ids: CardIds,
   rename: (prompt: string) => string,
 ): Pick<VevaviFileBindingInput, 'origin' | 'recipe'> {
-  if (!isRecord(source.recipe)) return { origin: 'import', recipe };
+  if (!isRecord(source.recipe)) {
+    // The text alone is all that is in its file.
+    const isTextAlone = source.data.contentKind === 'text';
+    return { origin: 'import', recipe: { ...recipe, ...(isTextAlone && { output: 'text' }) } };
+  }
   return { origin: 'agent', recipe: renamedRecipe(source.recipe, ids, rename) };
 }
 

@@ -53,7 +53,8 @@ export function textFileContent({ title, description, contentKind }: VevaviNodeD
   return `${heading}${description?.trim() ?? ''}\n`;
 }
 
-/** The text that such a file holds below the title, which may have been another one then. Nothing where it has none. */
-export function textBelowTitle(content: string): string | undefined {
-  return /^# [^\n]+\n\n(?<text>.*)$/s.exec(content)?.groups?.text?.trimEnd();
+/** What such a file holds where it begins with a title, which may have been another one then. */
+export function titledText(content: string): { title: string; text: string } | undefined {
+  const [, title, text] = /^# ([^\n]+)\n\n(.*)$/s.exec(content) ?? [];
+  return title === undefined || text === undefined ? undefined : { title, text: text.trimEnd() };
 }
