@@ -1,6 +1,7 @@
 import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, isWork, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/language.js';
+import { numeral } from './numbers.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
 import { bare, blankIn, saidOf, subjectIn } from './topic.js';
@@ -72,7 +73,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     }
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
-    const orders = clauses.filter((clause) => isOrder(clause, work, language));
+    const orders = clauses.filter((clause) => isPlainOrder(clause, work, language));
     const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
     const topic = [subject, goal === 'clip' ? about : '']
       .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
@@ -102,7 +103,7 @@ function partOf(
 ): string | undefined {
   if (!wish || !subject || !isPaid(wish.goal) || others.length > 0) return undefined;
   const work = workIn(wish.said, wish.goal, language);
-  const mayBeOrder = clausesOf(wish, language).some((clause) => isOrder(clause, work, language, false));
+  const mayBeOrder = clausesOf(wish, language).some((clause) => partsOf(clause, work, language) !== undefined);
   const known = mayBeOrder ? pictures.knownIn(subject, language.code) : [];
   return known.length > 0 ? language.say.drawKnown?.(known) : undefined;
 }
@@ -115,34 +116,52 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
 
 const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
 const japaneseWish = /(?:(?<!止め|消し|読ん|見|聞い)[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
+/** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
+const drawable = new RegExp(`^(?:${known}|me|it|${numeral}|an?|another|some|eine?[nrs]?|une?|una|des)(?!\\p{L})`, 'iu');
 
-/**
- * Tells whether the words begin with what is to be made: "Draw a cat", "a poster for a tea house", but not "My cat's photo". Unless
- * that has to be sure, they only must not speak of something that is there.
- */
-function isOrder(words: string, work: RegExp, { grammar, wishes, code }: Language, isSure = true): boolean {
-  const said = words.replace(forWhom, '');
+/** A clause in parts, "Can you make me | a poster | for a tea house", unless it speaks of something that is there: "My cat's photo". */
+function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
+  const said = clause.replace(forWhom, '');
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
-  const begins = (pattern: string) => new RegExp(`^(?:${pattern})`, 'iu').test(wanted);
-  if (!work.test(asked + wanted) || grammar.question.test(bare(wanted).replace(grammar.besides, ''))) return false;
+  if (!work.test(asked + wanted) || grammar.question.test(bare(wanted).replace(grammar.besides, ''))) return undefined;
   // "Make the music softer", "A list from this picture", 做好了, 把图打开
-  const isThere = `.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[丢坏完了]|好了`;
+  const isThere = `^(?:.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[丢坏完了]|好了)`;
   // "A film about whales is on tonight" says something of one.
   const isSaid = !making.test(asked) && / (?:is|are|was|were|has|had) /.test(said);
-  if (begins(isThere) || isSaid) return false;
-  if (!isSure) return true;
-  // Japanese says last what is to be done.
-  if (code === 'ja')
-    return (
-      !wishes.materials.test(words) &&
-      (japaneseWish.test(words) || words.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0)
-    );
+  return isSaid || new RegExp(isThere, 'iu').test(wanted) ? undefined : { asked, wanted };
+}
+
+/** Tells whether the clause orders what it names, in whatever words. Where that costs nothing, a guess does no harm. */
+function isOrder(clause: string, work: RegExp, language: Language): boolean {
+  const { asked, wanted } = partsOf(clause, work, language) ?? {};
+  if (asked === undefined || wanted === undefined) return false;
+  if (language.code === 'ja') return isJapaneseOrder(clause, work, language);
   return (
     making.test(asked) ||
     somethingNew.test(wanted) ||
     /[个些点张幅段部份封首篇句条支](?:图|关于|$)/.test(asked) ||
-    begins(`(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`)
+    new RegExp(`^(?:${work.source})(?:\\P{L}*$|[，：]|\\sfor\\s)`, 'iu').test(wanted)
   );
 }
+
+/** Tells whether the clause is an order and nothing else: a thing to be drawn, "画一只猫", or a work by its name, "a poster | for a tea house". */
+function isPlainOrder(clause: string, work: RegExp, language: Language): boolean {
+  const { asked, wanted } = partsOf(clause, work, language) ?? {};
+  // "Let's draw a line under it" is said to everybody.
+  if (asked === undefined || wanted === undefined || /\blet/i.test(asked)) return false;
+  const { code, wishes } = language;
+  if (code === 'ja') return isJapaneseOrder(clause, work, language);
+  // "Un vídeo corto", "ein Bild davon"
+  const after = code === 'en' ? '' : '(?:\\s\\p{L}+)?';
+  const isNamed = new RegExp(`(?:${work.source})${after}(?:出来|[吗吧])?\\P{L}*$`, 'iu').test(asked + wanted);
+  if (isNamed) return true;
+  if (blankIn({ code })) return wishes.drawing.test(asked) && drawable.test(wanted);
+  return (asked + wanted).search(work) < asked.length;
+}
+
+/** Japanese says last what is to be done. */
+const isJapaneseOrder = (clause: string, work: RegExp, { wishes }: Language): boolean =>
+  !wishes.materials.test(clause) &&
+  (japaneseWish.test(clause) || clause.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0);

@@ -458,6 +458,16 @@ it.each([
 });
 
 it.each([
+  'Draw conclusions',
+  "Let's draw a line under it",
+  'A video game for my son',
+  '画风突变，笑死',
+  '配个轻松点的背景音乐，做早餐vlog用',
+])('opens no form that costs points for making alone, whatever could be drawn: %s', (sentence) => {
+  expect(outcomeOf(sentence, ofModel)).not.toMatch(/^(?:picture|clip): /);
+});
+
+it.each([
   'The music is too loud',
   'my website is down',
   'Can you read my poem?',

@@ -44,7 +44,7 @@ export const german: Language = {
     besides:
       /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|(?:mit|aus) (?:all )?(?:diesen|den) (?:bildern|fotos|karten)|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
-    about: /\s(?:über|für|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
+    about: /\s(?:über|fürs?|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
