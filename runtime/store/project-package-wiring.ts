@@ -69,8 +69,9 @@ export function wireProjectPackages(
       console.error(`The package of project ${projectId} is behind; its next change or start tries again`, error);
     },
   });
+  const restoreRepository = new SQLitePortableProjectRestoreRepository(database);
   const portableProjectRestore = new PortableProjectRestoreService({
-    repository: new SQLitePortableProjectRestoreRepository(database),
+    repository: restoreRepository,
     filesystemCheckpoint: built.filesystemCheckpoint,
     assetFabric: built.assetFabric,
     assetIngest: built.artifactAssetIngest,
@@ -100,6 +101,7 @@ export function wireProjectPackages(
     sharedFolders: new SharedFolderService({
       catalog: built.workspaceCatalog,
       knownPackages,
+      listCardPaths: (projectId) => restoreRepository.listCardPlaces(projectId).map(({ path }) => path),
       replace: (project, manifest) => portableProjectRestore.replace(project, manifest),
       requestPackage: (projectId) => projectPackages.request(projectId),
       onTakenOver: () => options.onProjectTakenOver?.(),

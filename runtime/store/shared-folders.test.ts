@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { readPortableProjectManifest } from '../project-folder/portable-manifests.js';
@@ -170,7 +170,8 @@ it.each<[string, { isOpen: boolean; isEdited?: boolean; isRemoved?: boolean; min
   ['renamed', { isOpen: true }],
   ['edited and renamed', { isOpen: true, isEdited: true }],
   ['deleted', { isOpen: true, isRemoved: true }],
-  ['renamed some time ago, with the application closed,', { isOpen: false, minutes: 6 }],
+  ['renamed with the application closed', { isOpen: false }],
+  ['edited and renamed some time ago, with the application closed,', { isOpen: false, isEdited: true, minutes: 6 }],
 ])('takes over at once what was done in a project of which a file was %s in the file manager', (_change, options) => {
   const { projectId, atHome, atStudio } = openTwo();
   const title = 'Untitled canvas';
@@ -189,7 +190,9 @@ it.each<[string, { isOpen: boolean; isEdited?: boolean; isRemoved?: boolean; min
   if (options.isEdited) look(app, projectId);
   if (!options.isRemoved) renameSync(path, join(folder, 'Take.md'));
   const files = readdirSync(folder);
-  const now = options.isOpen ? look(app, projectId) : { [title]: ['Brief', 'Take', 'Bluer'] };
+  // Nobody can tell whose file it was when it has another name and another content.
+  const found = options.isEdited ? ['Shot', 'Take.md'] : ['Take'];
+  const now = options.isOpen ? look(app, projectId) : { [title]: ['Brief', ...found, 'Bluer'] };
 
   // There, the files of the cards may come first.
   cpSync(atStudio.root, atHome.root, { recursive: true, preserveTimestamps: true });
@@ -215,27 +218,39 @@ it('takes over at once what was done in a canvas whose folder was renamed with t
   expect(look(atHome.app, projectId)).toEqual(today);
 });
 
-it('takes over the work of a colleague whose retouched picture had come before the last start', async () => {
-  const me = new Person();
-  me.create('Film');
-  const { id: projectId, root } = me.projects[0]!;
-  const [vevaviId] = me.canvasesOf(projectId);
-  await me.paint(vevaviId!, 'Sea');
-  const atHome = { app: me.app, root };
-  const atStudio = { app: openInstallation(), root: join(openInstallation().folder, 'Film') };
-  handOver(atHome, atStudio);
-  atStudio.app.open(atStudio.root);
-  atStudio.app.addText(vevaviId!, 'Shot', 'Rain');
-  handOver(atStudio, atHome);
+it.each([
+  ['the first', { isFirst: true }],
+  ['later', { isFirst: false }],
+])(
+  'takes over %s work of a colleague whose retouched picture had come before the last start',
+  async (_which, options) => {
+    const me = new Person();
+    me.create('Film');
+    const { id: projectId, root } = me.projects[0]!;
+    const [vevaviId] = me.canvasesOf(projectId);
+    await me.paint(vevaviId!, 'Sea');
+    const atHome = { app: me.app, root };
+    const atStudio = { app: openInstallation(), root: join(openInstallation().folder, 'Film') };
+    handOver(atHome, atStudio);
+    atStudio.app.open(atStudio.root);
+    if (!options.isFirst) {
+      atStudio.app.addText(vevaviId!, 'Shot', 'Rain');
+      handOver(atStudio, atHome);
+    }
 
-  const picture = 'outputs/images/Sea.png';
-  for (const folder of [atStudio.root, root]) writeFileSync(join(folder, picture), 'bluer');
-  createProjectStart(me.app.services)(projectId);
-  atStudio.app.addText(vevaviId!, 'Next', 'Snow');
-  handOver(atStudio, atHome);
-  expect([...me.lookAt(vevaviId!).keys()]).toContain('Next');
-  expect(existsSync(join(root, '.ambrel/kept'))).toBe(false);
-});
+    const picture = 'outputs/images/Sea.png';
+    for (const folder of [atStudio.root, root]) {
+      writeFileSync(join(folder, picture), 'bluer');
+      const someTimeAgo = new Date(Date.now() - 10_000);
+      utimesSync(join(folder, picture), someTimeAgo, someTimeAgo);
+    }
+    createProjectStart(me.app.services)(projectId);
+    atStudio.app.addText(vevaviId!, 'Next', 'Snow');
+    handOver(atStudio, atHome);
+    expect([...me.lookAt(vevaviId!).keys()]).toContain('Next');
+    expect(existsSync(join(root, '.ambrel/kept'))).toBe(false);
+  },
+);
 
 it('takes over the work of a colleague after a package could not be written that said nothing new', () => {
   const { projectId, atHome, atStudio } = openTwo();

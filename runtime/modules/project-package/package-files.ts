@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, type Stats, statSync } from 'node:fs';
 import { projectPackageVersion } from '../../../shared/compatibility/data-format-versions.js';
 import { readPortableProjectManifest } from '../../project-folder/portable-manifests.js';
 import { type ProjectAssetManifest, projectAssetManifestExists } from '../../project-folder/project-assets.js';
@@ -33,11 +33,21 @@ export function hasLastPackage({
 
 /**
  * Whether the folder has the package that was written last, with all its files. Only times and sizes are compared, as this
- * is asked of every project at the start.
+ * is asked of every project at the start. Other files `mayStand` there, too.
  */
-export function hasWholePackage(candidate: ProjectPackageReconciliationCandidate): boolean {
-  const { projectRoot } = candidate;
-  return hasUntouchedPackage(candidate) && hasDeliveredFiles(projectRoot, writtenMs(projectRoot));
+export function hasWholePackage(
+  candidate: ProjectPackageReconciliationCandidate,
+  mayStand: (file: Stats) => boolean = () => false,
+): boolean {
+  return hasUntouchedPackage(candidate) && hasDeliveredFiles(candidate.projectRoot, mayStand);
+}
+
+/**
+ * Whether the file was written elsewhere, and came a short time ago: whatever synchronises a folder keeps the time of
+ * writing. The package that it belongs to may come next.
+ */
+export function hasJustArrived({ mtimeMs, ctimeMs }: Stats): boolean {
+  return ctimeMs - mtimeMs > 1_000 && Date.now() - ctimeMs < 5 * 60_000;
 }
 
 /** Whether the folder has the package that was written last, whatever has become of the delivered files. */
@@ -74,13 +84,14 @@ function isUntouched(projectRoot: string, sinceMs: number): boolean {
  * Whether the files have the size that the manifest names. A picture can be changed and keep its length, so the time
  * counts too.
  */
-function hasDeliveredFiles(projectRoot: string, sinceMs: number): boolean {
+function hasDeliveredFiles(projectRoot: string, mayStand: (file: Stats) => boolean): boolean {
+  const sinceMs = writtenMs(projectRoot);
   const path = resolveProjectPath(projectRoot, projectAssetManifestRelativePath);
   try {
     const { versions } = JSON.parse(readFile(path).toString()) as ProjectAssetManifest;
     return versions.every(({ replica, totalBytes }) => {
       const file = statSync(resolveProjectPath(projectRoot, replica.relativeLocator));
-      return file.size === totalBytes && file.mtimeMs <= sinceMs;
+      return (file.size === totalBytes && file.mtimeMs <= sinceMs) || mayStand(file);
     });
   } catch {
     // A file is missing, or the list is damaged.

@@ -24,6 +24,7 @@ import {
 } from '../conversation/reconcile-project-transcripts.js';
 import type { MaintenanceOptions } from '../workspace/project-workspace.js';
 import {
+  hasJustArrived,
   hasLastPackage,
   hasPresentPackage,
   hasUntouchedPackage,
@@ -136,7 +137,7 @@ export class ProjectPackageProjectionService {
     const { repository } = this.#deps;
     const [candidate] = repository.listReconciliationCandidates(projectId);
     const isSaid = candidate && !candidate.projectionPending && hasUntouchedPackage(candidate);
-    const isWhole = isSaid && (repository.hasWorkOfOthers(projectId) || hasWholePackage(candidate));
+    const isWhole = isSaid && (repository.hasWorkOfOthers(projectId) || hasWholePackage(candidate, hasJustArrived));
     return isWhole || this.persist(projectId);
   }
 

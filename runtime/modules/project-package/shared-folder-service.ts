@@ -6,6 +6,7 @@ import { resolveProjectPath } from '../../project-folder/project-paths.js';
 import type { ProjectManifestWithPackage } from '../../project-folder/project-state-reader.js';
 import { findProjectPackage } from '../../project-folder/require-project-folder.js';
 import type { WorkspaceCatalogRepository } from '../workspace/workspace-catalog-repository.js';
+import { filesOnTheirWay } from './files-on-their-way.js';
 import { keepProjectCopy } from './keep-project-copy.js';
 import { type PortableProject, readProjectOfPackage } from './portable-project.js';
 import type { KnownPackages } from './project-package-projection.js';
@@ -13,6 +14,8 @@ import type { KnownPackages } from './project-package-projection.js';
 export interface SharedFolderDependencies {
   catalog: Pick<WorkspaceCatalogRepository, 'getProjectRoot'>;
   knownPackages: KnownPackages;
+  /** Where the files of the cards lie that this workspace has, relative to the project. */
+  listCardPaths(projectId: string): string[];
   /** Makes the project what the package says. False where work under way would lose its conversation. */
   replace(project: PortableProject, manifest: ProjectManifestWithPackage): boolean;
   /** A package that says less than ours has taken its place. */
@@ -120,7 +123,8 @@ export class SharedFolderService {
     try {
       const manifest = readPortableProjectManifest(projectRoot) as ProjectManifestWithPackage;
       const { project, missing } = readProjectOfPackage(projectRoot, manifest);
-      if (this.#mayCome(projectRoot, missing, arrivalOf(projectRoot))) return undefined;
+      const coming = missing.length === 0 ? [] : filesOnTheirWay(project, missing, this.#deps.listCardPaths(projectId));
+      if (this.#mayCome(projectRoot, coming, arrivalOf(projectRoot))) return undefined;
       this.#leftAloneUntil.delete(projectId);
       return { project, manifest };
     } catch (error) {
