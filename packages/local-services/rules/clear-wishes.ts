@@ -8,8 +8,9 @@ import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
 const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
-const somethingNew =
-  /^(?:(?:animate|storyboard)\s|让(?!我)|(?:an?|another|some|eine?[nrs]?|une?|una|des)\s|(?:改成)?[一两几\d])/i;
+/** "A", "three", "一". */
+const article = `(?:${numeral}|(?:an?|another|some|ein|un|des)(?!\\p{L}))`;
+const somethingNew = new RegExp(`^(?:(?:animate|storyboard)\\s|让(?!我)|(?:改成)?${article})`, 'iu');
 /** "Make a film of it" */
 export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
@@ -117,7 +118,7 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
 const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
 const japaneseWish = /(?:(?<!止め|消し|読ん|見|聞い)[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 /** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
-const drawable = new RegExp(`^(?:${known}|me|it|${numeral}|an?|another|some|eine?[nrs]?|une?|una|des)(?!\\p{L})`, 'iu');
+const drawable = new RegExp(`^(?:${article}|(?:${known}|me|it)(?!\\p{L}))`, 'iu');
 
 /** A clause in parts, "Can you make me | a poster | for a tea house", unless it speaks of something that is there: "My cat's photo". */
 function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
@@ -127,7 +128,7 @@ function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
   if (!work.test(asked + wanted) || grammar.question.test(bare(wanted).replace(grammar.besides, ''))) return undefined;
   // "Make the music softer", "A list from this picture", 做好了, 把图打开
-  const isThere = `^(?:.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[丢坏完了]|好了)`;
+  const isThere = `^(?:.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[坏完了]|好了)`;
   // "A film about whales is on tonight" says something of one.
   const isSaid = !making.test(asked) && / (?:is|are|was|were|has|had) /.test(said);
   return isSaid || new RegExp(isThere, 'iu').test(wanted) ? undefined : { asked, wanted };
@@ -153,12 +154,16 @@ function isPlainOrder(clause: string, work: RegExp, language: Language): boolean
   if (asked === undefined || wanted === undefined || /\blet/i.test(asked)) return false;
   const { code, wishes } = language;
   if (code === 'ja') return isJapaneseOrder(clause, work, language);
-  // "Un vídeo corto", "ein Bild davon"
-  const after = code === 'en' ? '' : '(?:\\s\\p{L}+)?';
-  const isNamed = new RegExp(`(?:${work.source})${after}(?:出来|[吗吧])?\\P{L}*$`, 'iu').test(asked + wanted);
-  if (isNamed) return true;
-  if (blankIn({ code })) return wishes.drawing.test(asked) && drawable.test(wanted);
-  return (asked + wanted).search(work) < asked.length;
+  if (!blankIn({ code })) {
+    const endsInWork = new RegExp(`(?:${work.source})(?:出来|[吗吧])?\\P{L}*$`, 'iu');
+    return endsInWork.test(clause) || (asked + wanted).search(work) < asked.length;
+  }
+  // "A cute cat sticker", "un vídeo corto", "ein Bild davon"
+  const isNamed = new RegExp(
+    `^(?:\\S+\\s){0,4}(?:${work.source})${code === 'en' ? '' : '(?:\\s\\p{L}+)?'}\\P{L}*$`,
+    'iu',
+  );
+  return isNamed.test(wanted) || (wishes.drawing.test(asked) && drawable.test(wanted));
 }
 
 /** Japanese says last what is to be done. */
