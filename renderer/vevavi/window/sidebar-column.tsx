@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { useWorkspace } from '../../app/replica/use-workspace.js';
+import { renameVevavi } from '../../app/replica/vevavi-renamings.js';
 import { fetchPaidResults } from '../context/paid-results.js';
-import { renameVevavi } from '../context/vevavi-renamings.js';
 import { type AppView, useMaterialLibraryState, useWindowParts } from '../context/window-parts.js';
 import { WorkspaceSidebar } from '../sidebar/workspace-sidebar.js';
 import { accountProfile } from './account-profile.js';

@@ -3,8 +3,8 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
+import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { takeBackRenaming } from '../context/vevavi-renamings.js';
 import { cardsInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
@@ -111,14 +111,11 @@ export async function pasteNodes(context: VevaviContext, position?: Point): Prom
 }
 
 function viewportPlacement({ flow, stage }: VevaviContext): VevaviPastePlacement | undefined {
-  const rect = stage.current?.getBoundingClientRect();
-  if (!flow || !rect) return undefined;
-  const from = flow.screenToFlowPosition({ x: rect.left, y: rect.top });
-  const to = flow.screenToFlowPosition({ x: rect.right, y: rect.bottom });
-  const width = Math.abs(to.x - from.x);
-  const height = Math.abs(to.y - from.y);
-  if (!width || !height) return undefined;
-  return { type: 'viewport', visibleBounds: { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width, height } };
+  const { width, height } = stage.current?.getBoundingClientRect() ?? {};
+  if (!flow || !width || !height) return undefined;
+  const { x, y, zoom } = flow.getViewport();
+  const visibleBounds = { x: (0 - x) / zoom, y: (0 - y) / zoom, width: width / zoom, height: height / zoom };
+  return { type: 'viewport', visibleBounds };
 }
 
 /** Puts cards into the trash. Answers whether all of them went. */

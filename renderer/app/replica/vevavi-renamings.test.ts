@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
-import type { InvokeCommand, WorkspaceReplica } from '../../app/replica/workspace-state.js';
 import { renameVevavi, takeBackRenaming } from './vevavi-renamings.js';
+import type { InvokeCommand, WorkspaceReplica } from './workspace-state.js';
 
 test('undo and redo take back renamings in turn with what was changed on the open canvas', async () => {
   const canvases = ['a', 'b'].map((id) => ({ id, projectId: 'spring', title: id }));

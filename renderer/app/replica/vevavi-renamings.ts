@@ -1,5 +1,5 @@
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
-import type { WorkspaceReplica } from '../../app/replica/workspace-state.js';
+import type { WorkspaceReplica } from './workspace-state.js';
 
 type Direction = VevaviHistoryEntry['direction'];
 
