@@ -3,6 +3,7 @@ import type { Point, Rectangle, Size } from '../../../shared/contracts/foundatio
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import { overlaps } from '../rules/rectangles.js';
+import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { writtenCardSize } from './expected-card.js';
 import { isTuckedAway } from './far/far-view.js';
 import { isNearStageEdge } from './stage-elements.js';
@@ -75,8 +76,10 @@ export async function bringIntoView(
   flow: FlowControl,
   stage: HTMLElement,
   nodeIds: string[],
-  { zoom: wished = flow.getZoom(), minZoom, maxZoom, duration }: FitView & { zoom?: number },
+  view: Partial<FitView> & { zoom?: number } = {},
 ): Promise<void> {
+  const { zoom: wished = flow.getZoom(), maxZoom = wished, duration = 240 } = view;
+  const { minZoom = nodeIds.length > 1 ? 0.05 : wished } = view;
   const zoom = Math.max(minZoom, Math.min(wished, maxZoom, zoomToSee(flow, stage, nodeIds)));
   const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
   const before = flow.getViewport();
@@ -84,16 +87,43 @@ export async function bringIntoView(
   const y = before.y + (cards.y + cards.height / 2) * (before.zoom - zoom);
   const { clientWidth, clientHeight } = stage;
   const { side, top, bottom } = clearOf;
-  // A draft grows to this width when somebody writes in it.
-  const isDraft = nodeIds.some((id) => flow.getNode(id)?.data.draft);
-  const width = isDraft ? Math.max(cards.width, writtenCardSize.width) : cards.width;
+  const width = isForWords(flow, nodeIds) ? Math.max(cards.width, writtenCardSize.width) : cards.width;
   const move = {
     x: nearestMove(x + cards.x * zoom, width * zoom, side, clientWidth - side),
     y: nearestMove(y + cards.y * zoom, cards.height * zoom, top, clientHeight - bottom),
   };
   if (!move.x && !move.y && zoom === before.zoom) return;
   // On the usual way it would go back and come closer again, also where it only moves aside.
-  await flow.setViewport({ x: x + move.x, y: y + move.y, zoom }, { duration, interpolate: 'linear' });
+  const after = { x: x + move.x, y: y + move.y, zoom };
+  const isTakenBack = () => !nodeIds.some((id) => flow.getNode(id));
+  await goAfter(flow, isTakenBack, () => flow.setViewport(after, { duration, interpolate: 'linear' }));
+}
+
+/** How the view has gone after cards, the newest last, and whether that is taken back for which these have changed. */
+let pursuits: { from: VevaviViewport; to: VevaviViewport; isTakenBack(): boolean }[] = [];
+const mostPursuits = 60;
+
+/** Goes after cards, so that the view can come back with them. */
+export async function goAfter(
+  flow: FlowControl,
+  isTakenBack: () => boolean,
+  go: () => Promise<unknown>,
+): Promise<void> {
+  const from = flow.getViewport();
+  await go();
+  pursuits = [...pursuits.slice(-mostPursuits), { from, to: flow.getViewport(), isTakenBack }];
+}
+
+/** Called before a change. Answers how to learn after it where the view was before it went after what is taken back. */
+export function earlierView(flow: FlowControl): () => VevaviViewport | undefined {
+  const open = pursuits.filter(({ isTakenBack }) => !isTakenBack());
+  return () => open.findLast(({ to, isTakenBack }) => isSame(to, flow.getViewport()) && isTakenBack())?.from;
+}
+
+/** Whether one of them is a draft that needs room for its prompt, and grows when somebody writes in it. */
+export function isForWords(flow: FlowControl, nodeIds: readonly string[]): boolean {
+  const drafts = nodeIds.map((id) => flow.getNode(id)?.data.draft);
+  return drafts.some((draft) => draft && !draft.imageTransform && !draft.apiTool);
 }
 
 /** How far something has to move to lie between the two ends. */

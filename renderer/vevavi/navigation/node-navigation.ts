@@ -1,6 +1,6 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { VevaviNodeGenerationSpec, VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -12,8 +12,11 @@ import {
   bringIntoView,
   cardsInView,
   clearView,
+  earlierView,
   fitCards,
   fitVevavi,
+  goAfter,
+  isForWords,
   shownCards,
   shownFor,
   wholeZoom,
@@ -46,35 +49,31 @@ export function fitView({ flow }: VevaviContext): void {
   if (flow) void fitVevavi(flow, { ...wholeZoom, duration: 260 });
 }
 
-/** The last time that the view went after cards: from where, to where, and the places that they had before. */
-let pursuit: { from: VevaviViewport; to: VevaviViewport; places: CardPlace[] } | undefined;
-type CardPlace = { id: string; place?: Point };
-
 /**
- * Goes after the cards that the user sees when `change` takes most of them elsewhere, and comes back when it puts them back
- * and the user has not moved the view since.
+ * Goes after the cards that the user sees when `change` takes most of them elsewhere, and comes back when it takes back what
+ * the view went after, unless the user has moved it since.
  */
 export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
-  const inView = (nodeIds: string[]) => (flow && stage.current ? cardsInView(flow, stage.current, nodeIds) : []);
   const changed = change();
+  if (!flow || !stage.current) return changed;
   // The graph view still has the old places: even what this window changes by itself is drawn after this.
-  const shown = flow?.getNodes().filter((node) => !isTuckedAway(node)) ?? [];
-  const seen = inView(shown.map(({ id }) => id));
-  const placeOf = (id: string) => flow?.getInternalNode(id)?.internals.positionAbsolute;
-  const places = seen.map((id) => ({ id, place: placeOf(id) }));
+  const shown = flow.getNodes().flatMap((node) => (isTuckedAway(node) ? [] : node.id));
+  const seen = cardsInView(flow, stage.current, shown);
+  const places = () => seen.map((id) => flow.getInternalNode(id)?.internals.positionAbsolute);
+  const before = places();
+  const isTakenBack = () => isSame(places(), before);
+  const findEarlierView = earlierView(flow);
   await changed;
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
-  const remaining = seen.filter((id) => flow?.getNode(id));
-  if (!flow) return;
-  const from = flow.getViewport();
-  const last = pursuit;
-  const isTakenBack =
-    last?.places.length && isSame(last.to, from) && last.places.every(({ id, place }) => isSame(placeOf(id), place));
-  if (isTakenBack) await flow.setViewport(last.from, { duration: 240 });
-  else if (inView(remaining).length * 2 >= remaining.length) return;
-  else await fitCards(flow, remaining, { minZoom: 0.05, maxZoom: from.zoom, duration: 240 });
-  pursuit = { from, to: flow.getViewport(), places };
+  const earlier = findEarlierView();
+  const left = seen.filter((id) => flow.getNode(id));
+  if (earlier) await goAfter(flow, isTakenBack, () => flow.setViewport(earlier, { duration: 240 }));
+  else if (stage.current && cardsInView(flow, stage.current, left).length * 2 < left.length) {
+    await goAfter(flow, isTakenBack, () =>
+      fitCards(flow, left, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 }),
+    );
+  }
 }
 
 /** Goes to the cards that `read` has found on this canvas, unless the user sees some of them already. */
@@ -93,15 +92,14 @@ const draftGenerations: Readonly<Partial<Record<NodeTypeKind, VevaviNodeGenerati
   video: { kind: 'video', model: 'kling-3-0' },
 };
 
-export function draftNodeCreateCommand(input: {
-  sessionId: string;
-  kind: NodeTypeKind;
-  /** None: the runtime finds a free place beside the sources. */
-  position?: Point;
-  sourceNodeIds?: string[];
-  prompt?: string;
-}): PageCommand & { type: 'vevavi.node.create' } {
-  const { sessionId, kind, position, sourceNodeIds = [], prompt } = input;
+/** Without a position the runtime finds a free place beside the sources. */
+export function draftNodeCreateCommand({
+  sessionId,
+  kind,
+  position,
+  sourceNodeIds = [],
+  prompt,
+}: CreateNodeRequest & { sessionId: string; kind: NodeTypeKind }): PageCommand & { type: 'vevavi.node.create' } {
   const draftGeneration = draftGenerations[kind];
   return {
     type: 'vevavi.node.create',
@@ -124,18 +122,10 @@ export async function createNode(
   request: CreateNodeRequest = context.view.getState().createNodeRequest ?? {},
 ): Promise<string | undefined> {
   const { conversation, view, invoke } = context;
-  const { position, sourceNodeIds = [], prompt } = request;
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
-  const created = await invoke(
-    draftNodeCreateCommand({
-      sessionId: conversation.id,
-      kind,
-      position: position ?? (sourceNodeIds.length ? undefined : placeInMiddleOfStage(context)),
-      sourceNodeIds,
-      prompt,
-    }),
-  );
+  const position = request.position ?? (request.sourceNodeIds?.length ? undefined : placeInMiddleOfStage(context));
+  const created = await invoke(draftNodeCreateCommand({ ...request, position, kind, sessionId: conversation.id }));
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
@@ -194,12 +184,8 @@ async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], isOn
   if (!flow || !stage.current) return;
   const shown = shownFor(flow, nodeIds);
   if (isOneEnough && shown.some((id) => isSeen({ flow, stage }, id))) return;
-  // A draft needs room for its prompt.
-  const isDraft = nodeIds.some((id) => flow.getNode(id)?.data.draft);
-  if (!isDraft && cardsInView(flow, stage.current, shown).length === shown.length) return;
-  const zoom = flow.getZoom();
-  const minZoom = nodeIds.length > 1 ? 0.05 : zoom;
-  await bringIntoView(flow, stage.current, nodeIds, { minZoom, maxZoom: zoom, duration: 240 });
+  if (!isForWords(flow, nodeIds) && cardsInView(flow, stage.current, shown).length === shown.length) return;
+  await bringIntoView(flow, stage.current, nodeIds);
 }
 
 function isSeen({ flow, stage }: Pick<VevaviContext, 'flow' | 'stage'>, nodeId: string): boolean {

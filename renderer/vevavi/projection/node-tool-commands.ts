@@ -71,8 +71,7 @@ export async function startNodeTool(
   view.selectNodes([draftId], 'application');
   afterFrames(2, () => {
     if (!flow || !stage.current || isInView(flow, stage.current, draftId)) return;
-    const zoom = flow.getZoom();
-    void bringIntoView(flow, stage.current, [draftId], { minZoom: zoom, maxZoom: zoom, duration: 240 });
+    void bringIntoView(flow, stage.current, [draftId]);
   });
   const isDone = await work(draftId).finally(() =>
     view.update((state) => (state.workedForNodeId === draftId ? { workedForNodeId: undefined } : {})),
