@@ -26,7 +26,7 @@ type BarWish = Pick<BarPlace, 'side' | 'above'> & {
   barBelow?: PlacedBar;
 };
 
-/** A bar at a card. Pointer and keys stay in it. */
+/** A bar at a card. The pointer stays in it. */
 export function NodeBar({
   nodeId,
   detached = false,
@@ -49,7 +49,7 @@ export function NodeBar({
     <NodeToolbar
       nodeId={nodeId}
       isVisible
-      className="node-bar nodrag nopan nokey"
+      className="node-bar nodrag nopan"
       style={detached ? wholeCanvas : (style ?? { visibility: 'hidden' })}
     >
       <div ref={bar} style={{ maxWidth }}>

@@ -84,10 +84,15 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await page.close();
 });
 
-test('the held space bar moves the view, also from a card, which stays closed and where it is', async () => {
+test.each(['card', 'tool'])('the held space bar moves the view, also after a %s was pressed', async (pressed) => {
   const page = await openWhole('vevavi');
   const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
   await card.click();
+  const focused = pressed === 'card' ? card : page.getByRole('button', { name: 'More image tools' });
+  if (pressed === 'tool') {
+    await focused.click();
+    await page.keyboard.press('Escape');
+  }
   const place = await card.getAttribute('style');
   const before = await readView(page);
   await page.keyboard.down(' ');
@@ -100,9 +105,9 @@ test('the held space bar moves the view, also from a card, which stays closed an
   await page.keyboard.up(' ');
   await expect.poll(() => readView(page), inTime).toEqual({ ...before, x: before.x + 50, y: before.y + 30 });
   expect(await card.getAttribute('style')).toBe(place);
-  // Arrow keys go on with it.
-  expect(await card.evaluate((element) => element === document.activeElement)).toBe(true);
-  expect(await page.getByRole('dialog').count()).toBe(0);
+  // Keys go on with it.
+  expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(await page.getByRole('dialog').or(page.getByRole('menu')).count()).toBe(0);
   await page.close();
 });
 
