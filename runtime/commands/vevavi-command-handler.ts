@@ -123,8 +123,8 @@ function geometryActions({ services }: VevaviCommandDependencies) {
     return { nodeIds: [nodeId] };
   };
   return {
-    'vevavi.nodes.move': ({ sessionId, positions, expectedRevision }) => {
-      geometry.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
+    'vevavi.nodes.move': ({ sessionId, positions, takenFrom, expectedRevision }) => {
+      geometry.move({ sessionOrVevaviId: sessionId, positions, takenFrom, expectedRevision });
       return { nodeIds: positions.map(idOfNode) };
     },
     'vevavi.moveNode': ({ sessionId, nodeId, position, expectedRevision }) => {

@@ -138,7 +138,10 @@ export const canvasCommands = {
   'vevavi.node.resizeMode.set': fromPage(
     refuse('Invalid Vevavi node resize mode', { ...session, nodeId: id(), mode: oneOf('preserve', 'free') }),
   ),
-  'vevavi.nodes.move': fromPage(refuse(moving, { ...session, positions: moves, expectedRevision })),
+  'vevavi.nodes.move': fromPage(
+    // Undo puts cards back to where they were taken, also when somebody else has moved them while the user held them.
+    refuse(moving, { ...session, positions: moves, takenFrom: optional(moves), expectedRevision }),
+  ),
   'vevavi.moveNode': fromPage(
     refuse('Invalid Vevavi node move revision', { ...session, expectedRevision }),
     pass({ nodeId: anyText, position: point }),

@@ -2,6 +2,7 @@ import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevav
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type GeometryChanges, withGeometryChanges } from '../rules/geometry-changes.js';
 import { type GroupDropAssignment, nodeMoveCommand } from '../rules/group-assignment.js';
+import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 
 /** The canvas as it was when a move began: what arrives meanwhile must not shift the ground under the card. */
 export interface MoveStart {
@@ -26,15 +27,19 @@ export function movedPlaces(positions: VevaviNodeMove[]): GeometryChanges {
 }
 
 export async function sendMove(
-  { geometry, ownMoves }: VevaviContext,
+  { conversation, geometry, ownMoves }: VevaviContext,
   start: MoveStart,
   move: { positions: VevaviNodeMove[]; assignments?: readonly GroupDropAssignment[] },
 ): Promise<void> {
   const before = new Map(start.nodes.map(({ id, position }) => [id, position]));
   const isUnmoved = ({ nodeId, x, y }: VevaviNodeMove) => before.get(nodeId)?.x === x && before.get(nodeId)?.y === y;
   if (!move.assignments?.length && move.positions.every(isUnmoved)) return;
-  const command = nodeMoveCommand({ sessionId: start.sessionId, ...move });
   const from = new Map(move.positions.map(({ nodeId }) => [nodeId, { position: before.get(nodeId) }]));
+  const takenFrom = conversation?.nodes.flatMap(({ id: nodeId, groupId, position: now }) => {
+    const taken = from.get(nodeId)?.position;
+    return taken && !groupId && !isSame(taken, now) ? { nodeId, ...taken } : [];
+  });
+  const command = nodeMoveCommand({ sessionId: start.sessionId, ...move, takenFrom });
   const to = movedPlaces(move.positions);
   await ownMoves.make({ from, to }, 'undo', () => geometry.send([command], to));
 }

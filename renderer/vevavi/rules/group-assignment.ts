@@ -99,12 +99,14 @@ export function nodeMoveCommand(input: {
   sessionId: string;
   positions: VevaviNodeMove[];
   assignments?: readonly GroupDropAssignment[];
+  /** Where the hand took those that somebody else has moved meanwhile. */
+  takenFrom?: VevaviNodeMove[];
 }): PageCommand {
-  const { sessionId, assignments = [] } = input;
+  const { sessionId, assignments = [], takenFrom } = input;
   const positions = input.positions.map(({ nodeId, x, y }) => ({ nodeId, x: withinCanvas(x), y: withinCanvas(y) }));
   const groupIds = new Map(assignments.map(({ nodeId, groupId }) => [nodeId, groupId ?? null]));
   const first = positions.find(({ nodeId }) => groupIds.has(nodeId));
-  if (!first) return { type: 'vevavi.nodes.move', sessionId, positions };
+  if (!first) return { type: 'vevavi.nodes.move', sessionId, positions, ...(takenFrom?.length && { takenFrom }) };
   const { nodeId, x, y } = first;
   const others = positions
     .filter((position) => position !== first)

@@ -27,6 +27,26 @@ describe('moving', () => {
     ]);
   });
 
+  it('is undone to where the user took the card, also when somebody else has moved that meanwhile', () => {
+    const { addCard, geometry, move, vevaviId, revisions, placeOf } = openVevaviGeometry();
+    addCard('a', 0, 0);
+    addCard('b', 500, 0);
+    move(['a', 900, 900], ['b', 1400, 900]);
+    geometry.move({
+      sessionOrVevaviId: vevaviId,
+      positions: [{ nodeId: 'a', x: 60, y: 0 }],
+      takenFrom: [{ nodeId: 'a', x: 0, y: 0 }],
+    });
+    const places = (direction: 'undo' | 'redo') => {
+      revisions.restoreLatest(vevaviId, direction);
+      return [placeOf('a'), placeOf('b')].join(' ');
+    };
+    expect(places('undo')).toBe('0,0 1400,900');
+    expect(places('undo')).toBe('0,0 500,0');
+    expect(places('redo')).toBe('0,0 1400,900');
+    expect(places('redo')).toBe('60,0 1400,900');
+  });
+
   it('is named as its caller says', () => {
     const { addCard, geometry, vevaviId, undoReasons } = openVevaviGeometry();
     addCard('a', 0, 0);

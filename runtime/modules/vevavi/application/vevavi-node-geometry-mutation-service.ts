@@ -22,6 +22,8 @@ export interface VevaviNodeGeometryMutationServiceDependencies {
 export interface VevaviMoveInput {
   sessionOrVevaviId: string;
   positions: readonly VevaviNodeMove[];
+  /** Where undo puts cards that were elsewhere when the user took hold of them. */
+  takenFrom?: readonly VevaviNodeMove[];
   /** What the list of changes shows for it. */
   reason?: string;
   /** The revision that the caller saw; the move is refused when the canvas has changed since. */
@@ -51,7 +53,7 @@ export class VevaviNodeGeometryMutationService {
   }
 
   /** `movedNodeIds` has the members that went along with their group, but not what was pushed out of the way. */
-  move({ sessionOrVevaviId, positions, reason, expectedRevision, isByAgent }: VevaviMoveInput): {
+  move({ sessionOrVevaviId, positions, takenFrom = [], reason, expectedRevision, isByAgent }: VevaviMoveInput): {
     movedNodeIds: string[];
     revision: number;
     delta?: VevaviDocumentDelta;
@@ -65,6 +67,14 @@ export class VevaviNodeGeometryMutationService {
       read: () => ({ nodes: this.#readMoving(vevaviId, positions) }),
       plan: (document) => document.moveNodes(positions, expectedRevision),
       reason: reason ?? host.copy('vevavi.reason.moveNodes', { count: positions.length }),
+      prepare({ changes }) {
+        const movedIds = new Set(changes.map(idOfNode));
+        const places = takenFrom.filter(({ nodeId }) => movedIds.has(nodeId));
+        documents.updateNodePositions(
+          vevaviId,
+          places.map(({ nodeId, ...place }) => ({ nodeId, ...positionWithinVevavi(place) })),
+        );
+      },
       write: ({ changes }) => {
         documents.updateNodePositions(vevaviId, changes);
         const placedNodeIds = isByAgent ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
