@@ -14,8 +14,7 @@ const somethingNew = new RegExp(`^(?:(?:animate|storyboard)\\s|让(?!我)|(?:改
 /** "Make a film of it" */
 export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const forWhom =
-  /^(?:我想)?[给为把将](?:(?!你|[一两几\d][张幅个])[^，。])+?(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
+const forWhom = /^(?:我想)?[给为把将][^，。]+?(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
 
 /**
  * How verbs of making begin. Whoever only wants to see, find or get a picture may mean one that is there, unless it is "a" picture.
@@ -24,11 +23,11 @@ const making =
   /\b(?:mak|turn|creat|design|generat|draw|paint|sketch|illustrat|do |add|mach|erstell|gestalt|erzeug|generier|zeichn|mal|fai|cré|génèr|dessin|pein|ha[zc]|crea|genera|dise|dib|pint|writ|compos|collect)|[做变转拍绘画配搞弄整写讲加策]|生成|创建|制作|设计/i;
 
 /** "Draw a cat? No, thanks" */
-const takesBack = /^\W*(?:but )?(?:no|not)\b\P{L}*(?:thanks|thank you|now|yet|today)?\P{L}*$/iu;
+const takesBack = /^\W*(?:but )?(?:no|not)\b\P{L}*\P{L}*$/iu;
 
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
-  /(?<!\p{L})(?:canvas|vevavi|board|cards?|notes?|nodes?|pictures?|images?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten?|notizen|bilder|alles|diese\p{L}*|canevas|toile|cartes?|tout|lienzo|tarjetas?|todo|est[ao]s?)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
+  /(?:canvas|vevavi|board|cards?|notes?|nodes?|pictures?|images?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten?|notizen|bilder|alles|diese\p{L}*|canevas|toile|cartes?|tout|lienzo|tarjetas?|todo|est[ao]s?)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
 
 /** The clauses of a wish but for those that only greet or thank. */
 const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
@@ -116,7 +115,7 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
   ) ?? /^/;
 
 const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
-const japaneseWish = /(?:(?<!止め|消し|読ん|見|聞い)[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
+const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
 /** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
 const drawable = new RegExp(`^(?:${article}|(?:${known}|me|it)(?!\\p{L}))`, 'iu');
 

@@ -35,9 +35,15 @@ const names = /["“„«「『《].+?["”“»」』》]/gs;
 /** What is to be done with the content. */
 export const instructionIn = (words: string): string => words.replace(names, '').replace(afterColon, '');
 
+/** What may stand before a wish: "Could you please", "请帮我". */
+const politeness =
+  /^[^\p{L}\d]*(?:(?:please|(?:can|could) you(?= \p{L}+ \p{L})|now|and|just|then|but|bitte|kannst du|könntest du|jetzt|und|dann|s['’]il te plaît,?|peux-tu|maintenant|et|puis|por favor,?|puedes|podrías|ahora|y|luego) |请|麻烦[你您]?|帮我|能不能|可以)*/iu;
+
+export const plainly = (words: string): string => words.replace(politeness, '');
+
 /** The answer to a question about the application, which may name things that could be wanted: "How do I add a picture?" */
 export const helpFor = (words: string, { help }: Language): string | undefined =>
-  help.find(([question]) => question.test(instructionIn(words)))?.[1];
+  help.find(([question]) => question.test(plainly(instructionIn(words))))?.[1];
 
 /** How the buttons, menus and dialogs of the application word what the user wants, in both of its languages. */
 const wishesOfPages: readonly (readonly [wish: RegExp, goal: Goal])[] = [
@@ -137,7 +143,8 @@ function goalOfSentence(words: string, language: Language): Goal | undefined {
 }
 
 /** The work that the words name. */
-export function goalOfPart(words: string, { wishes, writings }: Language): Goal | undefined {
+export function goalOfPart(part: string, { wishes, writings }: Language): Goal | undefined {
+  const words = plainly(part);
   if (wishes.rewrite.test(words)) return 'change';
   if (wishes.summary.test(words)) return 'summary';
   if (wishes.arrange.test(words)) return 'arrange';

@@ -4,7 +4,7 @@ import type { CardInput } from './application-blocks.js';
 import { type CardText, firstWords, madeCards } from './card-text.js';
 import { isOrdered } from './clear-wishes.js';
 import { readShot, replaceShot } from './film-shots.js';
-import { goalIn, secondsIn, wishOfPage } from './goal.js';
+import { goalIn, plainly, secondsIn, wishOfPage } from './goal.js';
 import { numberOf, numeral, ordinalOf } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -120,7 +120,7 @@ function isAboutText(task: Task): boolean {
   const { canvas, history, language } = task;
   const { wishes, writings } = language;
   const wish = wishOf(task, 'edit');
-  if (!wishes.rewrite.test(wish) || wishes.picture.test(wish) || canvas.target?.wantsPicture) return false;
+  if (!wishes.rewrite.test(plainly(wish)) || wishes.picture.test(wish) || canvas.target?.wantsPicture) return false;
   if (writings.some(([kind]) => kind.test(wish))) return true;
   if (canvas.selection.length > 0) return canvas.selection.every(({ pictures }) => pictures.length === 0);
   return resultsOf({ events: history }, tools.createCard).at(-1)?.arguments.requestedKind === undefined;

@@ -1,7 +1,7 @@
 import type { ChatPart } from '../service-script.js';
 import { firstWords } from './card-text.js';
 import { refersBack } from './clear-wishes.js';
-import { contentIn } from './goal.js';
+import { contentIn, plainly } from './goal.js';
 import { numberIn } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
@@ -28,7 +28,7 @@ export function writeText(task: Task): ChatPart[] {
   const tool = canvas.target ? tools.fillCard : tools.createCard;
   if (resultsOf(task, tool).length > 0) return [{ text: content ? say.cardsDone(1) : say.textDone }];
   // "Make it shorter" is beyond rules, and an outline is no exchange for what the user has written.
-  const isNew = wishes.rewrite.test(words)
+  const isNew = wishes.rewrite.test(plainly(words))
     ? content && wholeText.test(words)
     : content || kind || wishes.text.test(words);
   if (canvas.target?.description && !isNew) return [{ text: say.keepsText }];

@@ -23,25 +23,24 @@ export const english: Language = {
       /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|patterns?|infographics?|watercolou?rs?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
-    music:
-      /\b(?:music|soundtrack)\b(?! (?:videos?|festivals?|schools?|shops?|lessons?|teachers?|bands?))|^\W*(?:add|use|put|set it to) (?:some )?(?:\w+ )?(?:piano|guitar|violin)\W*$/i,
+    music: /\b(?:music|soundtrack)\b|^(?:add|use|put|set it to) (?:some )?(?:\w+ )?(?:piano|guitar|violin)\W*$/i,
     text: /\b(?:write|compose|fill in)\b/i,
     summary:
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
     arrange:
-      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^\W*(?:(?:please|can you|could you|now) )*(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
+      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
     drawing: /\b(?:draw|paint(?! (?:the|my|our|your|it|him|her)\b)|sketch|illustrate)\b/i,
     change:
-      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)(?! (?:an?|the|some)\b)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^\W*(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) (?!shots?|cards?|notes?|pages?))\b|^\W*(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^\W*(?:(?:please|can you|could you) )*(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
+      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
     rewrite: new RegExp(
-      String.raw`^\W*(?:(?:please|can you|could you|now|and|just|then) )*(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
+      String.raw`^(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
       'i',
     ),
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
     materials:
-      /^(?!.*\b(?:make|draw|paint|create|generate|design|write)\b).*\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
+      /^.*\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
     place: /\b(?:put|place|add|move|lay|drag|bring)\b.*\b(?:canvas|board)\b/i,
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
@@ -49,23 +48,21 @@ export const english: Language = {
   },
   grammar: {
     refusal:
-      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t(?! (?:you|we)\b)|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
+      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
     besides:
-      /(?<=\S)(?:,?\s*(?:with (?:(?:some|nice|calm|upbeat|soft|background|matching) )*(?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?(?: with (?:it|that|this))?))+(?=[\s.!?]*(?:$|,))/i,
+      /(?<=\S)(?:,?\s*(?:with (?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?))+(?=[\s.!?]*(?:$|,))/i,
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|try|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|have|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
-      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)(?: of (?:it|this|that))?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
+      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
     someCards:
-      /(?<!\ball (?:of )?)\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
+      /\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
   },
   topics: {
-    told: [
-      /^\W*(?:(?:it(?:['’]s| is| should be) )?about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i,
-    ],
+    told: [/^\W*(?:about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i],
     film: [/\banimate\s+(?<topic>.+)/i],
     picture: [
       /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
@@ -74,60 +71,60 @@ export const english: Language = {
   },
   help: [
     [
-      /^\W*(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:pictures?|images?|photos?|clips?|videos?|films?|files?|cards?)(?: (?:is|are|has|have|just))* (?:gone|disappeared|vanished|missing|lost)\W*$|^\W*(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
+      /^(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:pictures?|images?|photos?|clips?|videos?|films?|files?|cards?)(?: (?:is|are|has|have|just))* (?:gone|disappeared|vanished|missing|lost)\W*$|^(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
       'Everything lies on the canvas: “Show the whole canvas”, at the bottom left, brings it into view. The files are in the folder of your project.',
     ],
     [
       /\b(?:open|go to|change|where|switch|turn|set)\b.*\b(?:settings|(?:dark|light) (?:mode|theme)|the language)\b/i,
       'Click your account at the bottom left and choose “Settings”: the language is there, and light or dark.',
     ],
-    [/^\W*(?:(?:please|can you|could you|now|and) )*(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
+    [/^(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
     [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:add|insert) (?:(?:an?|one|two|three|another|some|more|\d+) )+shots?\b|\bshot \w+ (?:\w+ )?(?:longer|shorter|slower|faster)\b|\b(?:change the|another|(?:an?|the) (?:other|different|new)) ending\b/i,
+      /^(?:add|insert) (?:(?:an?|one|two|three|another|some|more|\d+) )+shots?\b/i,
       'The shots are yours to change: double-click a card to rewrite it, or copy one for another shot. You can also say “Replace shot 3 with …”.',
     ],
     [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:crop|upscale|extend|expand|resize|rotate|flip)\b(?!.*\b(?:texts?|story|poem|slogan|title|sentence|paragraph)\b)/i,
+      /^(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
     ],
     [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:group|connect|select|zoom|move)\b|\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) (?:much |far |a bit )?too (?:big|large|small|tiny)\b/i,
+      /^(?:group|connect|select|zoom|move)\b|\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) too (?:big|large|small|tiny)\b/i,
       'That is quicker by hand. Drag a corner of a card to change its size, click cards with Shift held down to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
     ],
     [
-      /^(?=.*\b(?:pictures?|images?|photos?|draw|paint|clips?|videos?|film|animate)\b).*\b(?:(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b|shots? \w+ (?:and|to) (?:shot )?\d)/i,
+      /^.*\b(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b/i,
       'I make one shot after the other, because each costs points. Begin with “a picture of shot 1”.',
     ],
     [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down|add (?:an? |some )?(?:titles?|text) to) (?:the|this|that|my) (?:clip|video|film|movie)(?: (?:(?:a bit|a little|much) )?(?:slow|fast|short|long)er)?\W*$/i,
+      /^(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down) (?:the|this|that|my) (?:clip|video|film|movie)(?: (?:slow|fast|short|long)er)?\W*$/i,
       'I cannot change a clip that is there, but I can make another: tell me what it shows, and how long it lasts.',
     ],
     [
-      /^\W*(?:(?:please|can you|could you|now) )*(?:(?:make|create|open|start|add) (?:an?|another) (?:new )?(?:canvas|project)|rename (?:the|this|my) (?:canvas|project))\W*$/i,
+      /^(?:(?:make|create|open|start|add) (?:an?|another) (?:new )?(?:canvas|project)|rename (?:the|this|my) (?:canvas|project))\W*$/i,
       'Canvases are listed on the left: the plus there makes a new one, and the menu of each renames it. The name of the project, above them, leads to all projects.',
     ],
     [
-      /^\W*(?:(?:please|can you|could you|no|now) )*(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
+      /^(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
       'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine. The one beside it brings the step back.',
     ],
     [
-      /^\W*(?:how|where)\b.*\b(?:save|export|download|share|print)\b|^\W*(?:(?:please|can you|could you|now) )*(?:export|download|share|print)\b/i,
+      /^(?:how|where)\b.*\b(?:save|export|download|share|print)\b|^(?:export|download|share|print)\b/i,
       'Everything is saved by itself, in the folder of your project. For a copy elsewhere, right-click it on the canvas and choose “Save as”.',
     ],
     [
-      /^\W*(?:how much\b|what\b.*\b(?:costs?|price)\b|(?:is|are) (?:it|this|that|they)\b.*\bfree\b|do (?:i|we) (?:have|need) to pay\b)/i,
+      /^(?:how much\b|what\b.*\b(?:costs?|price)\b|(?:is|are) (?:it|this|that|they)\b.*\bfree\b|do (?:i|we) (?:have|need) to pay\b)/i,
       `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time before they are spent. Everything else that I do costs a point or two.`,
     ],
     [
-      /^\W*(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b|^\W*(?:(?:please|can you|could you) )*(?:upload|import|(?:add|use) my) (?:\w+ )?(?:pictures?|images?|photos?|files?)\W*$/i,
+      /^(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b|^(?:upload|import|(?:add|use) my) (?:\w+ )?(?:pictures?|images?|photos?|files?)\W*$/i,
       'Drag the file onto the canvas, or copy it and paste it there.',
     ],
     [
-      /^\W*(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last|music|sound)\b|^\W*(?:stop|turn off|mute) the (?:music|sound)\b/i,
+      /^(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last|music|sound)\b/i,
       'I delete nothing on my own. Select what you no longer need and press Delete. Ctrl+Z brings it back.',
     ],
     [
-      /^\W*(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^\W*(?:can|do) you (?:draw|paint|write|make \w+s)\W*$|\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^\W*help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^\W*i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
+      /^(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^(?:can|do) you (?:draw|paint|write|make \w+s)\W*$|\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
       abilities,
     ],
   ],

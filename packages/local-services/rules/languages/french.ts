@@ -18,22 +18,20 @@ export const french: Language = {
     clip: /\banime (?:l['’]|la |le |cette |ce |ma |mon )(?:image|photo|dessin|affiche|logo)|\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
     picture:
       /images?|photos?|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|sticker|fond d['’]écran|avatar|couverture|cartes? (?:d['’]anniversaire|de vœux|de visite|postale)/i,
-    cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)(?! mentale)/i,
+    cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)/i,
     board: /idées|remue-méninges|brainstorm|moodboard|carte mentale/i,
-    music: /(?<!\p{L})musique/iu,
+    music: /musique/iu,
     text: /écris|rédige|remplis/i,
-    summary: /résum|analyse.*(?:canevas|toile|sélection|cartes)/i,
-    arrange:
-      /\brange|\barrange|organise (?:les|mes|le|la) (?:cartes|notes|canevas|toile|sélection)|aligne|\btrie|mets de l['’]ordre/i,
+    summary: /résum/i,
+    arrange: /\brange|\barrange|aligne|\btrie|mets de l['’]ordre/i,
     drawing: /\b(?:dessine|peins|peindre|dessiner|illustre)/i,
     change:
-      /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )|(?:enlève|supprime|retire|floute|éclaircis|assombris).*(?:fond|couleur|ciel|photo|image)/i,
+      /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )/i,
     rewrite:
-      /^\W*(?:(?:s['’]il te plaît|peux-tu|maintenant|et|puis),? )*(?:(?:tradui|réécri|reformul|corrig|raccourci|rallong|abrège)\p{L}*(?!.*(?:film|vidéo|clip|image|photo))|(?:rends|change|modifie|remplace|améliore|continue|termine)\p{L}* (?!.*(?:film|vidéo|clip|image|photo|dessin|bd|affiche))(?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe|mots)(?!\p{L})|rends-l[ea] plus (?:court|long|drôle|formel)\p{L}*\W*$)/iu,
+      /^(?:(?:s['’]il te plaît|peux-tu|maintenant|et|puis),? )*(?:(?:tradui|réécri|reformul|corrig|raccourci|rallong|abrège)\p{L}*|(?:rends|change|modifie|remplace|améliore|continue|termine)\p{L}* (?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe|mots))/iu,
     stock: /inventaire|aperçu|combien (?:de |d')(?:matériaux|fichiers|images|vidéos)/i,
     duplicates: /doublon|en double/i,
-    materials:
-      /^(?!.*(?:\bfais|\bdessine|\bpeins|\bcrée|\bécris)).*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
+    materials: /^.*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
     place: /\b(?:mets|mettre|pose|place|ajoute).*\bcanevas/i,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
@@ -42,15 +40,13 @@ export const french: Language = {
   grammar: {
     refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
     besides:
-      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|avec (?:toutes )?ces (?:images|photos|cartes)|pour moi|s['’]il (?:te|vous) plaît))+(?=[\s.!?]*(?:$|,))/iu,
-    next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+(?=(?:fais|crée|dessine|peins|illustre|écris|anime)(?!\p{L}))/iu,
+      /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|pour moi|s['’]il (?:te|vous) plaît))+/iu,
+    next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+/iu,
     about: /\s(?:(?:sur|pour|avec|des?|du|à propos|autour)\s|d['’])(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|écris|donne)(?:-(?:moi|en))?\s+)+/i,
-    pronoun:
-      /^(?:(?:dessine|peins|illustre)-l(?:e|a|es)|en|ça|cela|ceci|lui|elle|moi|nous|(?:cette|l['’]|la) ?(?:image|photo))$/i,
-    someCards:
-      /(?<!\btoutes )\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
+    pronoun: /^(?:en|ça|cela|ceci|lui|elle|moi|nous)$/i,
+    someCards: /\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
   },
   topics: {
@@ -59,38 +55,38 @@ export const french: Language = {
     ],
   },
   help: [
-    [/^\W*(?:ajoute|mets|fais|écris)\b.*\bsous-titres\b/i, noSubtitles],
+    [/^(?:ajoute|mets|fais|écris)\b.*\bsous-titres\b/i, noSubtitles],
     [
       /\b(?:tous les|chaque|chacun des) (?:\w+ )?plans?\b/i,
       "Je fais un plan après l'autre, car chacun coûte des points. Commence par « une image du plan 1 ».",
     ],
     [
-      /^\W*(?:annule|défais|reviens en arrière|rétabli[st])/i,
+      /^(?:annule|défais|reviens en arrière|rétabli[st])/i,
       "La flèche au-dessus du canevas (Ctrl+Z) annule la dernière étape, même si elle est de moi. Celle d'à côté la rétablit.",
     ],
     [
-      /^\W*(?:comment|où)\b.*(?:enregistr|sauvegard|export|télécharg|partag|imprim)/i,
+      /^(?:comment|où)\b.*(?:enregistr|sauvegard|export|télécharg|partag|imprim)/i,
       'Tout est enregistré tout seul, dans le dossier de ton projet. Pour une copie ailleurs, fais un clic droit dessus et choisis « Save as ».',
     ],
     [
-      /^\W*combien (?:ça |cela )?(?:co[uû]te|faut-il payer)|(?:payant|gratuit)\w*\s*\?|quel\b.*\bprix|dois-je payer/i,
+      /^combien (?:ça |cela )?(?:co[uû]te|faut-il payer)|(?:payant|gratuit)\w*\s*\?|quel\b.*\bprix|dois-je payer/i,
       `Une image coûte ${pointsPerResult.image} points et une vidéo ${pointsPerResult.video}. On te le demande chaque fois avant de les dépenser. Tout le reste coûte un point ou deux.`,
     ],
     [
-      /^\W*(?:comment|où|puis-je|est-ce que je peux|je peux)(?!\p{L}).*(?:ajoute|importe|mettre|insére|ouvr|charge|utilise).*(?:image|photo|fichier|logo)/iu,
+      /^(?:comment|où|puis-je|est-ce que je peux|je peux).*(?:ajoute|importe|mettre|insére|ouvr|charge|utilise).*(?:image|photo|fichier|logo)/iu,
       'Fais glisser le fichier sur le canevas, ou copie-le et colle-le là.',
     ],
     [
-      /^\W*(?:(?:comment|où|peux-tu)\b.*)?\b(?:supprime|efface|vide)(?!.*(?:fond|de la photo|de l['’]image))/i,
+      /^\b(?:supprime|efface|vide)/i,
       "Je ne supprime rien de moi-même. Sélectionne ce dont tu n'as plus besoin et appuie sur Suppr. Ctrl+Z le ramène.",
     ],
-    [/^\W*(?:comment|où)\b.*(?:faire|créer|dessiner|générer|écrire|obtenir)/i, abilities],
+    [/^(?:comment|où)\b.*(?:faire|créer|dessiner|générer|écrire|obtenir)/i, abilities],
   ],
   smallTalk: [
     [/(?:comment|ça) (?:vas|allez|va)\b/i, "Très bien, merci ! J'espère que toi aussi. Sur quoi travailles-tu ?"],
     [/qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$/i, abilities],
     [
-      /je m['’]ennuie|que (?:puis-je|dois-je|pourrais-je) (?:faire|créer|dessiner)|surprends-moi/i,
+      /je m['’]ennuie|surprends-moi/i,
       'Pourquoi pas « un renard roux dans la neige », ou « un film sur un parapluie perdu » ? Dis l’un des deux, et je commence.',
     ],
     [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],

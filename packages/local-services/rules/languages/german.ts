@@ -15,25 +15,24 @@ export const german: Language = {
   wishes: {
     page: /(?:web|internet)-?seite|website|homepage|landing ?page/i,
     film: /storyboard|drehbuch|\bplan\w*\b.*(?:film|video|clip|spot)/i,
-    clip: /animier\w* (?:das|dieses|mein) (?:bild|foto|logo|plakat)|film|video|clip|werbespot|trailer|animation|animier/i,
+    clip: /film|video|clip|werbespot|trailer|animation|animier/i,
     picture:
-      /bild(?!schirm)|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
+      /bild|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
     board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
     music: /(?:^\p{L}+e \p{L}*)?musik\b/iu,
     text: /schreib|verfass|füll/i,
-    summary: /zusammenfass|fass.*zusammen|überblick|analysier.*(?:leinwand|canvas|auswahl|karten)/i,
+    summary: /zusammenfass|fass.*zusammen|überblick/i,
     arrange: /\b(?:an)?ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
-    drawing: /\b(?:zeichne?|male|(?<!\p{L} )mal|skizzier\w*|illustrier\w*)\b/iu,
+    drawing: /\b(?:zeichne?|male|skizzier\w*|illustrier\w*)\b/iu,
     change:
-      /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|\bin (?:ein|eine|einen)\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
+      /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
     rewrite:
-      /^\W*(?:(?:bitte|kannst du|könntest du|jetzt|und|dann) )*(?:(?:übersetz|kürz|verlänger|korrigier|überarbeit|verbesser|umschreib|umformulier|formulier)\p{L}*(?!.*(?:film|video|clip|bild|foto))|(?:mach|schreib|änder|ersetz|setz)\p{L}* (?!.*(?:film|video|clip|bild|comic|poster|plakat))(?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz|wörter|wortlaut)(?!\p{L})(?:.* (?:um|fort|weiter|kürzer|länger|besser|lustiger|einfacher|spannender)\W*$| (?:zu|in|durch) )|mach (?:es|ihn|sie|das) (?:\p{L}+ )?(?:kürzer|länger|lustiger|förmlicher)\W*$)/iu,
+      /^(?:(?:übersetz|kürz|verlänger|korrigier|überarbeit|verbesser|umschreib|umformulier|formulier)\p{L}*|(?:mach|schreib|änder|ersetz|setz)\p{L}* (?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz|wörter|wortlaut)(?:.* (?:um|fort|weiter|kürzer|länger|besser|lustiger|einfacher|spannender)\W*$| (?:zu|in|durch) ))/iu,
     stock: /bestand|inventur|übersicht|überblick|wie viele (?:materialien|dateien|bilder|videos)/i,
     duplicates: /doppelt|duplikat|dublette/i,
-    materials:
-      /^(?!.*\b(?:mach|mal|zeichne|erstell|schreib)).*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
-    place: /^(?=.*\b(?:leg|stell|setz|pack|bring|füg|zieh)).*\bauf (?:die|meine) leinwand/i,
+    materials: /^.*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
+    place: /^.*\bauf (?:die|meine) leinwand/i,
     also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
@@ -41,15 +40,14 @@ export const german: Language = {
   grammar: {
     refusal:
       /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
-    besides:
-      /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|(?:mit|aus) (?:all )?(?:diesen|den) (?:bildern|fotos|karten)|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
+    besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
     about: /\s(?:über|fürs?|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
-    pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon)|(?:dem|diesem|das) (?:bild|foto))$/i,
+    pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon))$/i,
     someCards:
-      /(?<!\balle )\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
+      /\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
   },
   topics: {
@@ -65,32 +63,32 @@ export const german: Language = {
       'Ich mache eine Einstellung nach der anderen, weil jede Punkte kostet. Beginne mit „ein Bild von Einstellung 1“.',
     ],
     [
-      /^\W*(?:(?:bitte|mach das) )*(?:rückgängig|widerruf|zurück\b|wiederhol\w* den)/i,
+      /^(?:rückgängig|widerruf|zurück\b|wiederhol\w* den)/i,
       'Der Pfeil über der Leinwand (Strg+Z) nimmt den letzten Schritt zurück, auch einen von mir. Der daneben holt ihn wieder.',
     ],
     [
-      /^\W*(?:wie|wo)\b.*(?:speicher|sicher|export|herunterlad|teil|druck)/i,
+      /^(?:wie|wo)\b.*(?:speicher|sicher|export|herunterlad|teil|druck)/i,
       'Alles wird von selbst gespeichert, im Ordner deines Projekts. Für eine Kopie woanders klick es auf der Leinwand mit der rechten Taste an und wähle „Save as“.',
     ],
     [
-      /^\W*(?:wie ?viel\b|was\b.*\bkoste|(?:ist|sind)\b.*\b(?:kostenlos|gratis|umsonst)\b|muss ich\b.*\b(?:be)?zahlen)/i,
+      /^(?:wie ?viel\b|was\b.*\bkoste|(?:ist|sind)\b.*\b(?:kostenlos|gratis|umsonst)\b|muss ich\b.*\b(?:be)?zahlen)/i,
       `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt, bevor sie ausgegeben werden. Alles andere kostet ein oder zwei Punkte.`,
     ],
     [
-      /^\W*(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|einfüg|ein|öffn|benutz|verwend|nutz)/i,
+      /^(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|einfüg|ein|öffn|benutz|verwend|nutz)/i,
       'Zieh die Datei auf die Leinwand, oder kopiere sie und füge sie dort ein.',
     ],
     [
-      /^\W*(?:(?:wie|wo|bitte|kannst du)\b.*)?\b(?:lösch|leere?|entfern)\p{L}*(?!.*(?:hintergrund|aus dem|im bild))/iu,
+      /^(?:(?:wie|wo|bitte|kannst du)\b.*)?\b(?:lösch|leere?|entfern)\p{L}*/iu,
       'Von mir aus lösche ich nichts. Wähle aus, was du nicht mehr brauchst, und drücke Entf. Strg+Z holt es zurück.',
     ],
-    [/^\W*(?:wie|wo)\b.*\b(?:mach|erstell|zeichn|erzeug|schreib|bekomm)/i, abilities],
+    [/^(?:wie|wo)\b.*\b(?:mach|erstell|zeichn|erzeug|schreib|bekomm)/i, abilities],
   ],
   smallTalk: [
     [/wie geht(?:'|’| e)?s/i, 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?'],
     [/wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$/i, abilities],
     [
-      /langweilig|was (?:soll|könnte|kann) ich (?:hier )?(?:machen|zeichnen|malen)|überrasch mich/i,
+      /langweilig|überrasch mich/i,
       'Wie wäre es mit „ein roter Fuchs im Schnee“ oder „ein Film über einen verlorenen Schirm“? Sag eins davon, und ich fange an.',
     ],
     [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],

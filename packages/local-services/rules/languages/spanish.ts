@@ -22,17 +22,16 @@ export const spanish: Language = {
     board: /ideas|lluvia de ideas|moodboard|mapa mental/i,
     music: /música/i,
     text: /escrib|redacta|rellena/i,
-    summary: /resum|analiza.*(?:lienzo|selecci[oó]n|tarjetas)/i,
+    summary: /resum/i,
     arrange: /\b(?:ordena|organiza|coloca|alinea)r?\b(?! (?:una?|mi) )/i,
     drawing: /\b(?:dib[uú]j[ae]|pint[ae]|ilustr[ae])/i,
     change:
       /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
     rewrite:
-      /^\W*(?:(?:por favor|puedes|podrías|ahora|y|luego),? )*(?:(?:tradu[cz]|reescrib|reformul|corrig|corrij|acort|alarg)\p{L}*(?!.*(?:película|v[ií]deo|clip|imagen|foto))|(?:haz(?=.* más )|cambia|modifica|mejora|continúa|termina|sustituye) (?!.*(?:película|v[ií]deo|clip|imagen|foto|dibujo|cartel))(?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo|palabras)(?!\p{L})|hazl[oa] más (?:cort|larg|divertid|formal)\p{L}*\W*$)/iu,
+      /^(?:(?:por favor|puedes|podrías|ahora|y|luego),? )*(?:(?:tradu[cz]|reescrib|reformul|corrig|corrij|acort|alarg)\p{L}*|(?:haz|cambia|modifica|mejora|continúa|termina|sustituye) (?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo|palabras))/iu,
     stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
     duplicates: /duplicad|repetid/i,
-    materials:
-      /^(?!.*\b(?:haz|dibuja|pinta|crea|escribe)).*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
+    materials: /^.*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
     place: /\b(?:pon|coloca|añade|agrega|mueve).*\blienzo/i,
     also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
@@ -40,15 +39,13 @@ export const spanish: Language = {
   },
   grammar: {
     refusal: /^\W*(?:(?:por favor|pero|y|solo) )*(?:no|sin|nada|ningun\w*|nunca|en vez)\b/i,
-    besides:
-      /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|con (?:tod[ao]s )?est[ao]s (?:imágenes|fotos|tarjetas)|para mí|por favor))+(?=[\s.!?]*(?:$|,))/iu,
+    besides: /(?<=\S)(?:,?\s*(?:(?:con|que tenga) (?:\p{L}+ )?música(?: \p{L}+)?|para mí|por favor))+/iu,
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|solo|reúne|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|escribe|dame)\s+)+/i,
-    pronoun: /^(?:(?:dibúj|pínt|ilústr)al[oa]s?|él|ella|ello|mí|eso|esto|est[ea]|(?:la|esta|esa) (?:imagen|foto))$/i,
-    someCards:
-      /(?<!\btod[ao]s )\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
+    pronoun: /^(?:él|ella|ello|mí|eso|esto|est[ea])$/i,
+    someCards: /\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
   },
   topics: {
@@ -57,13 +54,13 @@ export const spanish: Language = {
     ],
   },
   help: [
-    [/^\W*(?:añade|pon|haz|escribe)\b.*\bsubtítulos\b/i, noSubtitles],
+    [/^(?:añade|pon|haz|escribe)\b.*\bsubtítulos\b/i, noSubtitles],
     [
-      /\b(?:todos los|cada(?: uno de los)?) (?:\w+ )?planos?\b/i,
+      /\btodos los (?:\w+ )?planos?\b/i,
       'Hago un plano tras otro, porque cada uno cuesta puntos. Empieza con «una imagen del plano 1».',
     ],
     [
-      /^\W*(?:deshaz|deshacer|rehaz|rehacer|vuelve atrás)/i,
+      /^(?:deshaz|deshacer|rehaz|rehacer|vuelve atrás)/i,
       'La flecha encima del lienzo (Ctrl+Z) deshace el último paso, también si es mío. La de al lado lo rehace.',
     ],
     [
@@ -79,16 +76,16 @@ export const spanish: Language = {
       'Arrastra el archivo al lienzo, o cópialo y pégalo allí.',
     ],
     [
-      /^\W*(?:(?:cómo|dónde|puedes)(?!\p{L}).*)?\b(?:borr|elimin|vac[ií])\p{L}*(?!.*(?:fondo|de la foto|de la imagen))/iu,
+      /^\b(?:borr|elimin|vac[ií])\p{L}*/iu,
       'Yo no borro nada por mi cuenta. Selecciona lo que ya no necesitas y pulsa Supr. Ctrl+Z lo recupera.',
     ],
-    [/^\W*(?:cómo|dónde)(?!\p{L}).*(?:hago|hacer|creo|crear|dibuj|gener|escrib)/iu, abilities],
+    [/^(?:cómo|dónde).*(?:hago|hacer|creo|crear|dibuj|gener|escrib)/iu, abilities],
   ],
   smallTalk: [
     [/cómo est[áa]s|qué tal/i, '¡Muy bien, gracias! Espero que tú también. ¿En qué estás trabajando?'],
     [/quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$/i, abilities],
     [
-      /me aburro|qué (?:hago|puedo hacer|podría hacer)(?!\p{L})|sorpréndeme/iu,
+      /me aburro|sorpréndeme/iu,
       'Por ejemplo «un zorro rojo en la nieve», o «una película sobre un paraguas perdido». Di una de las dos y empiezo.',
     ],
     [/gracias/i, '¡De nada! Dime qué viene ahora.'],
