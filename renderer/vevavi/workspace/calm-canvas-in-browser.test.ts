@@ -125,6 +125,18 @@ test('the held space bar moves the view also right after a line was drawn', asyn
   await page.close();
 });
 
+test('the line between two neighbours can be clicked also on a canvas seen from afar', async () => {
+  const page = await openWhole('vevavi-tens');
+  for (let step = 0; step < 3; step += 1) await page.getByRole('button', { name: 'Zoom out' }).click();
+  await drawn(page);
+  const [source, target] = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+  const [from, to] = [(await source!.boundingBox())!, (await target!.boundingBox())!];
+  await source!.hover();
+  await page.mouse.click((from.x + from.width + to.x) / 2, (from.y + from.height / 2 + to.y + to.height / 2) / 2);
+  await expect.poll(() => page.locator('.react-flow__edge.selected').count(), inTime).toBe(1);
+  await page.close();
+});
+
 test('the view stays where it is when undo brings back the whole canvas', async () => {
   const page = await openWhole('vevavi-tens');
   for (let step = 0; step < 4; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
