@@ -1,6 +1,7 @@
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { AgentWork } from './agent-work.js';
+import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import {
   allCards,
   bringIntoView,
@@ -141,8 +142,7 @@ export class AgentWorkView {
   }
 
   #isWhereItWasLeft(flow: FlowControl): boolean {
-    const { x, y, zoom } = flow.getViewport();
-    return this.#left?.x === x && this.#left.y === y && this.#left.zoom === zoom;
+    return isSame(this.#left, flow.getViewport());
   }
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
@@ -15,6 +15,7 @@ import {
   groupDropTarget,
 } from '../rules/group-assignment.js';
 import { clientPointOf } from './client-point.js';
+import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { isStillOpen, type MoveStart, moveStart, sendMove } from './node-moves.js';
 
 interface Drag {
@@ -31,14 +32,17 @@ interface Drag {
 /** Drags cards over the canvas, into groups and out of them. */
 export function useNodeDrag(context: VevaviContext) {
   const drag = useRef<Drag>(undefined);
+  const [isBeside, setIsBeside] = useState(false);
 
   const handlers = useMemo(() => {
     const canvasPoint = (clientPoint: Point) => context.flow?.screenToFlowPosition(clientPoint);
 
     const showPreview = (current: Drag) => {
       current.cancelFrame = undefined;
-      if (!current.latest || current.isBetweenCards) return;
+      if (!current.latest) return;
       const { node, clientPoint } = current.latest;
+      setIsBeside(isBesideStage(context, clientPoint));
+      if (current.isBetweenCards) return;
       const assignment = groupDropTarget(current.index, node, canvasPoint(clientPoint));
       const groupId = assignment && (assignment.groupId ?? current.index.groupByNodeId.get(node.id));
       const mode = assignment?.groupId ? 'entering' : 'leaving';
@@ -70,7 +74,8 @@ export function useNodeDrag(context: VevaviContext) {
         endDrag(context, drag);
         if (!current || !isStillOpen(context, current.start)) return;
         // The view has gone along with a card that was held at the edge.
-        if (isCalledOff(event) || isBesideStage(context, event)) return void context.flow?.setViewport(current.view);
+        if (isCalledOff(event) || isBesideStage(context, clientPointOf(event)))
+          return void context.flow?.setViewport(current.view);
         const dragged = nodes.length ? nodes : [node];
         const pointed = { nodeId: node.id, probe: canvasPoint(clientPointOf(event)) };
         void sendMove(context, current.start, {
@@ -82,13 +87,13 @@ export function useNodeDrag(context: VevaviContext) {
   }, [context]);
 
   useEffect(() => () => endDrag(context, drag), [context]);
-  return handlers;
+  // Who takes a card to the conversation does not want to see more of the canvas.
+  return { ...handlers, autoPanOnNodeDrag: !isBeside };
 }
 
 /** Nobody lets go of a card over the conversation to have it lie behind that, where it cannot be seen. */
-function isBesideStage({ stage }: VevaviContext, event: MouseEvent | TouchEvent): boolean {
+function isBesideStage({ stage }: VevaviContext, { x }: Point): boolean {
   const { left = 0, right = 0 } = stage.current?.getBoundingClientRect() ?? {};
-  const { x } = clientPointOf(event);
   return left < right && (x < left || x > right);
 }
 
@@ -100,8 +105,5 @@ function endDrag(context: VevaviContext, drag: { current?: Drag }): void {
 
 /** Every change of it draws the window again, so an equal one is left out. */
 function setPreview({ view }: VevaviContext, preview: GroupDropPreview | undefined): void {
-  const shown = view.getState().groupDropPreview;
-  const isShown =
-    shown?.nodeId === preview?.nodeId && shown?.groupId === preview?.groupId && shown?.mode === preview?.mode;
-  if (!isShown) view.update({ groupDropPreview: preview });
+  if (!isSame(view.getState().groupDropPreview, preview)) view.update({ groupDropPreview: preview });
 }

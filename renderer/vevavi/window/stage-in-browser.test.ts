@@ -277,3 +277,26 @@ test('the view goes to a card that finds its place out of sight, and comes back 
   expect(await view()).toBe(chosen);
   await page.close();
 });
+
+test('the canvas moves under a card that is held at its edge, and not while that is held over the conversation', async () => {
+  const page = await browser.openCanvas('vevavi');
+  await shown(page);
+  const view = () =>
+    page.locator('.react-flow__viewport').evaluate((element) => (element as HTMLElement).style.transform);
+  const { x, y, width, height } = (await page.locator('.stage').boundingBox())!;
+  const middle = y + height / 2;
+  await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first().hover();
+  await page.mouse.down();
+  const before = await view();
+  await page.mouse.move(x + width - 10, middle, { steps: 4 });
+  await expect.poll(view).not.toBe(before);
+  await page.mouse.move(x + width + 40, middle, { steps: 4 });
+  const frames = () => page.evaluate(() => new Promise((done) => setTimeout(done, 200)));
+  await frames();
+  const left = await view();
+  await frames();
+  expect(await view()).toBe(left);
+  await page.mouse.up();
+  await expect.poll(view).toBe(before);
+  await page.close();
+});
