@@ -81,7 +81,7 @@ export const english: Language = {
     [/^(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
     [
       /^(?:add|insert) (?:(?:an?|one|two|three|another|some|more|\d+) )+shots?\b/i,
-      'The shots are yours to change: double-click a card to rewrite it, or copy one for another shot. You can also say “Replace shot 3 with …”.',
+      'The shots are yours to change: double-click one to rewrite it, or say “Replace shot 3 with …”.',
     ],
     [
       /^(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
@@ -89,7 +89,7 @@ export const english: Language = {
     ],
     [
       /^(?:group|connect|select|zoom|move)\b|\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) too (?:big|large|small|tiny)\b/i,
-      'That is quicker by hand. Drag a corner of a card to change its size, click cards with Shift held down to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
+      'That is quicker by hand. Drag a corner of a card to resize it, click cards with Shift to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
     ],
     [
       /^.*\b(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b/i,
@@ -97,15 +97,15 @@ export const english: Language = {
     ],
     [
       /^(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down) (?:the|this|that|my) (?:clip|video|film|movie)(?: (?:slow|fast|short|long)er)?\W*$/i,
-      'I cannot change a clip that is there, but I can make another: tell me what it shows, and how long it lasts.',
+      'I cannot change a clip, but I can make another: tell me what it shows, and how long it lasts.',
     ],
     [
       /^(?:(?:make|create|open|start|add) (?:an?|another) (?:new )?(?:canvas|project)|rename (?:the|this|my) (?:canvas|project))\W*$/i,
-      'Canvases are listed on the left: the plus there makes a new one, and the menu of each renames it. The name of the project, above them, leads to all projects.',
+      'Canvases are listed on the left: the plus makes a new one, and the menu of each renames it. The name above them leads to all projects.',
     ],
     [
       /^(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
-      'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine. The one beside it brings the step back.',
+      'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine.',
     ],
     [
       /^(?:how|where)\b.*\b(?:save|export|download|share|print)\b|^(?:export|download|share|print)\b/i,
@@ -113,7 +113,7 @@ export const english: Language = {
     ],
     [
       /^(?:how much\b|what\b.*\b(?:costs?|price)\b|(?:is|are) (?:it|this|that|they)\b.*\bfree\b|do (?:i|we) (?:have|need) to pay\b)/i,
-      `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time before they are spent. Everything else that I do costs a point or two.`,
+      `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time. Everything else costs a point or two.`,
     ],
     [
       /^(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b|^(?:upload|import|(?:add|use) my) (?:\w+ )?(?:pictures?|images?|photos?|files?)\W*$/i,
@@ -210,7 +210,7 @@ export const english: Language = {
     offer: (offers) => `I can ${offers}. Which one would you like?`,
     aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     keepsPicture:
-      'I cannot make that change. In my own pictures I can change what is to be seen, the colours, the light, the weather, the season and the background, for example “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
+      'I cannot make that change. In my own pictures I can change things, colours, light, weather, season and background: “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
     noShape: (words) => `I know no shape for “${words}”, so a picture would not show it.`,
     drawKnown: (known) => `Shall I draw what I know: ${known.join(', ')}?`,
     cannotSet: (setting) => `This cannot be ordered: ${setting}`,
@@ -225,8 +225,7 @@ export const english: Language = {
     boardDone: (count) => `The board is ready, with ${count} ideas. Which one shall we follow?`,
     cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
     textDone: 'A few lines to begin with are on the canvas. Change what you like.',
-    keepsText:
-      'My few simple rules cannot rewrite a text, but you can: double-click its card, and change what you like.',
+    keepsText: 'I cannot rewrite a text, but you can: double-click its card.',
     newCard: 'New card',
     newMedia: { image: 'New picture', video: 'New clip' },
     newPage: 'New page',
@@ -237,23 +236,20 @@ export const english: Language = {
     noShot: (number) =>
       `I find no shot ${number} on this canvas. Tell me what it shows, or ask me for a storyboard first.`,
     keepsPage:
-      'I cannot change a page, because only a few simple rules are at work here. Right-click it and choose “Reveal in folder”: whatever you change in its file shows on the canvas at once.',
+      'I cannot change a page. Right-click it and choose “Reveal in folder”: what you change in its file shows at once.',
     placed: (title) => `“${title}” is on the canvas.`,
     noSubtitles,
     noMusic:
-      'There is no music on this machine yet. Download it in the [music settings](#ambrel-settings-music-package), then ask me again.',
-    noPoints: 'You have too few points left for this. The card waits on the canvas until there are more.',
-    tooBusy:
-      'The service is too busy at the moment, so nothing was made. The card waits on the canvas: press Generate there in a few minutes.',
+      'There is no music here yet. Download it in the [music settings](#ambrel-settings-music-package), then ask again.',
+    noPoints: 'You have too few points left. The card waits on the canvas until there are more.',
+    tooBusy: 'The service is too busy, so nothing was made. Press Generate on the card in a few minutes.',
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
-    whichCards:
-      'No card is selected, so I cannot tell which ones you mean. Select them and ask me again, or say “Tidy up the canvas” for all of them.',
+    whichCards: 'Which cards? Select them and ask me again, or say “Tidy up the canvas” for all of them.',
     arranged: (count) => (count === 1 ? 'The card is in its place.' : `${count} cards are in order now.`),
     summary: (count) => (count === 1 ? 'In short:' : `${count} cards in short:`),
-    nextStep:
-      'As a next step, select what belongs together and ask me for a web page of it, or for a picture of one card.',
+    nextStep: 'Next, you could select some cards and ask me for a web page, or for a picture of one.',
     emptyCanvas: 'The canvas is still empty. Tell me what to begin with.',
     materials: (count) => (count === 1 ? 'I looked at one material.' : `I looked at ${count} materials.`),
     kinds: { image: 'Pictures', video: 'Videos', audio: 'Audio', html: 'Web pages', file: 'Other files' },
@@ -263,7 +259,7 @@ export const english: Language = {
     noDuplicates: 'I found no duplicates: no two materials have the same name and size.',
     noMaterials: 'There are no materials to see here.',
     inLibrary:
-      'Here I can only review the materials that you see, and find duplicates. The magnifier beside “Import” finds them by name. Select some to put them on the canvas, collect or delete them.',
+      'Here I can only review what you see, and find duplicates. The magnifier beside “Import” finds materials by name. Select some to put them on the canvas, collect or delete them.',
     mayHoldMore: 'There may be more in the library that I have not looked at.',
     declined: 'All right, I leave everything as it is.',
     choose: 'Because this costs points, please choose with one of the buttons.',

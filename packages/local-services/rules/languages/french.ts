@@ -44,7 +44,7 @@ export const french: Language = {
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+/iu,
     about: /\s(?:(?:sur|pour|avec|des?|du|à propos|autour)\s|d['’])(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|j['’]ai besoin d['’]|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|écris|donne)(?:-(?:moi|en))?\s+)+/i,
+      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|écris|donne)(?:-(?:moi|en))?\s+|j['’]ai besoin d['’])+/i,
     pronoun: /^(?:en|ça|cela|ceci|lui|elle|moi|nous)$/i,
     someCards: /\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
@@ -62,15 +62,15 @@ export const french: Language = {
     ],
     [
       /^(?:annule|défais|reviens en arrière|rétabli[st])/i,
-      "La flèche au-dessus du canevas (Ctrl+Z) annule la dernière étape, même si elle est de moi. Celle d'à côté la rétablit.",
+      'La flèche au-dessus du canevas (Ctrl+Z) annule la dernière étape, même si elle est de moi.',
     ],
     [
       /^(?:comment|où)\b.*(?:enregistr|sauvegard|export|télécharg|partag|imprim)/i,
-      'Tout est enregistré tout seul, dans le dossier de ton projet. Pour une copie ailleurs, fais un clic droit dessus et choisis « Save as ».',
+      'Tout est enregistré tout seul, dans le dossier de ton projet. Pour une copie, fais un clic droit dessus et choisis « Save as ».',
     ],
     [
       /^combien (?:ça |cela )?(?:co[uû]te|faut-il payer)|(?:payant|gratuit)\w*\s*\?|quel\b.*\bprix|dois-je payer/i,
-      `Une image coûte ${pointsPerResult.image} points et une vidéo ${pointsPerResult.video}. On te le demande chaque fois avant de les dépenser. Tout le reste coûte un point ou deux.`,
+      `Une image coûte ${pointsPerResult.image} points et une vidéo ${pointsPerResult.video}. On te le demande chaque fois. Tout le reste coûte un point ou deux.`,
     ],
     [
       /^(?:comment|où|puis-je|est-ce que je peux|je peux).*(?:ajoute|importe|mettre|insére|ouvr|charge|utilise).*(?:image|photo|fichier|logo)/iu,
@@ -156,7 +156,7 @@ export const french: Language = {
     aboutWhat:
       'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
     keepsPicture:
-      'Je ne peux pas faire ce changement. Dans mes propres images, je peux changer ce que l’on voit, les couleurs, la lumière, la météo, la saison et le fond, mais les images d’ici ne comprennent que l’anglais et le chinois, par exemple « Make it night ».',
+      'Je ne peux pas changer cela. Les images d’ici ne comprennent que l’anglais et le chinois : « Make it night ».',
     noShape: () =>
       'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
     cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,
@@ -171,8 +171,7 @@ export const french: Language = {
     boardDone: (count) => `Le tableau est prêt, avec ${count} idées. Laquelle suivons-nous ?`,
     cardsDone: (count) => (count === 1 ? 'La carte est sur le canevas.' : `Les ${count} cartes sont sur le canevas.`),
     textDone: 'Quelques lignes pour commencer sont sur le canevas. Change ce que tu veux.',
-    keepsText:
-      'Mes quelques règles simples ne savent pas réécrire un texte, mais toi, si : double-clique sur sa carte et change ce que tu veux.',
+    keepsText: 'Je ne sais pas réécrire un texte, mais toi, si : double-clique sur sa carte.',
     newCard: 'Nouvelle carte',
     newMedia: { image: 'Nouvelle image', video: 'Nouveau clip' },
     newPage: 'Nouvelle page',
@@ -183,33 +182,30 @@ export const french: Language = {
     noShot: (number) =>
       `Je ne trouve pas de plan ${number} sur ce canevas. Dis-moi ce qu’il montre, ou demande-moi d’abord un storyboard.`,
     keepsPage:
-      'Je ne sais pas modifier une page, car seules quelques règles simples travaillent ici. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt sur le canevas.',
+      'Je ne sais pas modifier une page. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt.',
     placed: (title) => `« ${title} » est sur le canevas.`,
     noSubtitles,
     noMusic:
-      "Il n'y a pas encore de musique sur cette machine. Télécharge-la dans les [réglages de la musique](#ambrel-settings-music-package), puis redemande-moi.",
+      "Il n'y a pas encore de musique ici. Télécharge-la dans les [réglages](#ambrel-settings-music-package), puis redemande-moi.",
     noPoints: "Il te reste trop peu de points pour cela. La carte attend sur le canevas qu'il y en ait plus.",
-    tooBusy:
-      "Le service est trop occupé en ce moment, rien n'a été créé. La carte attend sur le canevas : réessaie dans quelques minutes.",
+    tooBusy: 'Le service est trop occupé. Appuie sur « Generate » sur la carte dans quelques minutes.',
     newSkill: 'Nouveau skill',
     skillIdea: 'Que doit-il faire pour toi ? Une phrase suffit.',
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,
-    whichCards:
-      "Aucune carte n'est sélectionnée, je ne sais donc pas desquelles tu parles. Sélectionne-les et redemande-moi, ou dis « Range le canevas » pour toutes.",
+    whichCards: 'Quelles cartes ? Sélectionne-les et redemande-moi, ou dis « Range le canevas » pour toutes.',
     arranged: (count) => (count === 1 ? 'La carte est à sa place.' : `${count} cartes sont rangées.`),
     summary: (count) => (count === 1 ? 'En bref :' : `${count} cartes en bref :`),
-    nextStep:
-      "Ensuite, sélectionne ce qui va ensemble et demande-moi d'en faire une page web, ou une image pour l'une des cartes.",
+    nextStep: "Ensuite, sélectionne des cartes et demande-moi d'en faire une page web, ou une image.",
     emptyCanvas: 'Le canevas est encore vide. Dis-moi par quoi commencer.',
     materials: (count) => (count === 1 ? "J'ai regardé un élément." : `J'ai regardé ${count} éléments.`),
     kinds: { image: 'Images', video: 'Vidéos', audio: 'Audio', html: 'Pages web', file: 'Autres fichiers' },
     favorites: 'Favoris',
     uncollected: 'Dans aucune collection',
     duplicates: 'Ceux-ci ont le même nom et la même taille, ce sont peut-être des doublons :',
-    noDuplicates: "Je n'ai pas trouvé de doublons : aucun élément n'a le même nom et la même taille qu'un autre.",
+    noDuplicates: "Je n'ai pas trouvé de doublons.",
     noMaterials: "Il n'y a rien à voir ici.",
     inLibrary:
-      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom. Sélectionne des éléments pour les poser sur le canevas, les ranger dans une collection ou les supprimer.',
+      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom. Sélectionne des éléments pour les poser sur le canevas, les collectionner ou les supprimer.',
     mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
     choose: 'Comme cela coûte des points, choisis avec un des boutons.',

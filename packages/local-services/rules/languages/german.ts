@@ -64,15 +64,15 @@ export const german: Language = {
     ],
     [
       /^(?:rückgängig|widerruf|zurück\b|wiederhol\w* den)/i,
-      'Der Pfeil über der Leinwand (Strg+Z) nimmt den letzten Schritt zurück, auch einen von mir. Der daneben holt ihn wieder.',
+      'Der Pfeil über der Leinwand (Strg+Z) nimmt den letzten Schritt zurück, auch einen von mir.',
     ],
     [
       /^(?:wie|wo)\b.*(?:speicher|sicher|export|herunterlad|teil|druck)/i,
-      'Alles wird von selbst gespeichert, im Ordner deines Projekts. Für eine Kopie woanders klick es auf der Leinwand mit der rechten Taste an und wähle „Save as“.',
+      'Alles wird von selbst gespeichert, im Ordner deines Projekts. Für eine Kopie klick es rechts an und wähle „Save as“.',
     ],
     [
       /^(?:wie ?viel\b|was\b.*\bkoste|(?:ist|sind)\b.*\b(?:kostenlos|gratis|umsonst)\b|muss ich\b.*\b(?:be)?zahlen)/i,
-      `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt, bevor sie ausgegeben werden. Alles andere kostet ein oder zwei Punkte.`,
+      `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt. Alles andere kostet ein oder zwei Punkte.`,
     ],
     [
       /^(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|einfüg|ein|öffn|benutz|verwend|nutz)/i,
@@ -161,7 +161,7 @@ export const german: Language = {
     aboutWhat:
       'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
     keepsPicture:
-      'Das kann ich nicht ändern. In meinen eigenen Bildern kann ich ändern, was zu sehen ist, Farben, Licht, Wetter, Jahreszeit und Hintergrund. Die Bilder hier verstehen aber nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
+      'Das kann ich nicht ändern. Die Bilder hier verstehen nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
     noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
     cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
     cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',
@@ -176,8 +176,7 @@ export const german: Language = {
     cardsDone: (count) =>
       count === 1 ? 'Die Karte liegt auf der Leinwand.' : `Die ${count} Karten liegen auf der Leinwand.`,
     textDone: 'Ein paar Zeilen für den Anfang liegen auf der Leinwand. Ändere, was du magst.',
-    keepsText:
-      'Meine paar einfachen Regeln können keine Texte umschreiben, aber du kannst es: Doppelklick auf die Karte, und ändere, was du magst.',
+    keepsText: 'Texte umschreiben kann ich nicht, aber du: Doppelklick auf die Karte.',
     newCard: 'Neue Karte',
     newMedia: { image: 'Neues Bild', video: 'Neuer Clip' },
     newPage: 'Neue Seite',
@@ -188,23 +187,20 @@ export const german: Language = {
     noShot: (number) =>
       `Eine Einstellung ${number} finde ich auf dieser Leinwand nicht. Sag mir, was sie zeigt, oder bitte mich zuerst um ein Storyboard.`,
     keepsPage:
-      'Seiten ändern kann ich nicht, weil hier nur ein paar einfache Regeln arbeiten. Klick sie mit der rechten Taste an und wähle „Reveal in folder“: Was du in ihrer Datei änderst, steht sofort auf der Leinwand.',
+      'Seiten ändern kann ich nicht. Klick sie rechts an und wähle „Reveal in folder“: Was du in der Datei änderst, ist sofort zu sehen.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,
     noSubtitles,
     noMusic:
-      'Auf diesem Rechner ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag mich dann noch einmal.',
+      'Hier ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag noch einmal.',
     noPoints: 'Dafür hast du zu wenige Punkte. Die Karte wartet auf der Leinwand, bis es mehr sind.',
-    tooBusy:
-      'Der Dienst ist gerade überlastet, darum ist nichts entstanden. Die Karte wartet auf der Leinwand: Versuch es in ein paar Minuten noch einmal.',
+    tooBusy: 'Der Dienst ist gerade überlastet. Drück in ein paar Minuten auf der Karte auf „Generate“.',
     newSkill: 'Neuer Skill',
     skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,
-    whichCards:
-      'Keine Karte ist ausgewählt, darum weiß ich nicht, welche du meinst. Wähle sie aus und sag es mir noch einmal, oder sag „Räum die Leinwand auf“ für alle.',
+    whichCards: 'Welche Karten? Wähle sie aus und frag noch einmal, oder sag „Räum die Leinwand auf“ für alle.',
     arranged: (count) => (count === 1 ? 'Die Karte ist an ihrem Platz.' : `${count} Karten sind geordnet.`),
     summary: (count) => (count === 1 ? 'Kurz gesagt:' : `${count} Karten in Kürze:`),
-    nextStep:
-      'Als Nächstes kannst du auswählen, was zusammengehört, und mich um eine Webseite daraus bitten, oder um ein Bild zu einer Karte.',
+    nextStep: 'Als Nächstes kannst du Karten auswählen und mich um eine Webseite daraus bitten, oder um ein Bild.',
     emptyCanvas: 'Die Leinwand ist noch leer. Sag mir, womit wir anfangen.',
     materials: (count) =>
       count === 1 ? 'Ich habe ein Material angesehen.' : `Ich habe ${count} Materialien angesehen.`,
@@ -212,11 +208,10 @@ export const german: Language = {
     favorites: 'Favoriten',
     uncollected: 'In keiner Sammlung',
     duplicates: 'Diese haben denselben Namen und dieselbe Größe, sind also vielleicht doppelt:',
-    noDuplicates:
-      'Ich habe nichts Doppeltes gefunden: Keine zwei Materialien haben denselben Namen und dieselbe Größe.',
+    noDuplicates: 'Ich habe nichts Doppeltes gefunden.',
     noMaterials: 'Hier sind keine Materialien zu sehen.',
     inLibrary:
-      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ findet Materialien nach ihrem Namen. Wähle welche aus, um sie auf die Leinwand zu legen, zu sammeln oder zu löschen.',
+      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ sucht nach Namen. Wähle Materialien aus, um sie auf die Leinwand zu legen, zu sammeln oder zu löschen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',

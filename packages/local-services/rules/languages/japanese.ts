@@ -144,8 +144,7 @@ export const japanese: Language = {
     offers: { picture: 'それを絵にする', board: 'アイデアを集める', film: '映画の計画を立てる' },
     offer: (offers) => `${offers}ことができます。どれにしますか？`,
     aboutWhat: 'どんな内容の映画にしますか？「紙の船が雨の中を流れていく」のように、一文で十分です。',
-    keepsPicture:
-      'その変更はできません。私が描いた画像なら、写っているもの、色、光、天気、季節、背景は変えられますが、ここの画像は英語と中国語しか分かりません。例：「Make it night」',
+    keepsPicture: 'その変更はできません。ここの画像は英語と中国語しか分かりません。例：「Make it night」',
     noShape: () => 'ここの画像は英語と中国語しか分からないので、この言葉では色紙だけの絵になります。',
     cannotSet: (setting) => `これは指定できません：${setting}`,
     cannotSee: '簡単なルールで動いていて画像を見られないので、この画像を言葉にはできません。',
@@ -159,8 +158,7 @@ export const japanese: Language = {
     boardDone: (count) => `${count}個のアイデアを並べました。どれを進めましょうか？`,
     cardsDone: (count) => `カードを${count}枚、キャンバスに追加しました。`,
     textDone: '書き出しの数行をキャンバスに置きました。自由に直してください。',
-    keepsText:
-      '簡単なルールだけで動いているので、文章の書き直しはできません。カードをダブルクリックすると、自由に直せます。',
+    keepsText: '文章の書き直しはできませんが、カードをダブルクリックすると、自由に直せます。',
     newCard: '新しいカード',
     newMedia: { image: '新しい画像', video: '新しい動画' },
     newPage: '新しいページ',
@@ -171,7 +169,7 @@ export const japanese: Language = {
     noShot: (number) =>
       `このキャンバスにカット${number}は見つかりません。何を見せるか教えるか、先に絵コンテを頼んでください。`,
     keepsPage:
-      '簡単なルールだけで動いているので、ページの変更はできません。右クリックして「Reveal in folder」を選び、ファイルを直すと、すぐにキャンバスに表示されます。',
+      'ページの変更はできません。右クリックして「Reveal in folder」を選び、ファイルを直すと、すぐに表示されます。',
     placed: (title) => `「${title}」をキャンバスに置きました。`,
     noSubtitles,
     noMusic:
@@ -182,8 +180,7 @@ export const japanese: Language = {
     newSkill: '新しいスキル',
     skillIdea: '何をするスキルにしますか？一文で教えてください。',
     skillDone: (name) => `スキルができました。次のメッセージから使えます：/skill:${name}`,
-    whichCards:
-      'カードが選ばれていないので、どれのことか分かりません。選んでからもう一度教えてください。全部なら「キャンバスを整理して」と言ってください。',
+    whichCards: 'どのカードですか？選んでからもう一度どうぞ。全部なら「キャンバスを整理して」と言ってください。',
     arranged: (count) => `カードを${count}枚、整理しました。`,
     summary: (count) => `${count}枚のカードをまとめると：`,
     nextStep: '次は、関係のあるものを選んでウェブページにしたり、カードの絵を頼んだりできます。',
@@ -193,7 +190,7 @@ export const japanese: Language = {
     favorites: 'お気に入り',
     uncollected: 'コレクションに入っていない素材',
     duplicates: '名前とサイズが同じなので、重複かもしれません：',
-    noDuplicates: '重複は見つかりませんでした。名前とサイズがどちらも同じ素材はありません。',
+    noDuplicates: '重複は見つかりませんでした。',
     noMaterials: 'ここには素材がありません。',
     inLibrary:
       'ここでできるのは、見えている素材の棚卸しと、重複を見つけることだけです。「Import」の隣の虫眼鏡で名前から探せます。素材を選ぶと、キャンバスに置いたり、コレクションに入れたり、削除したりできます。',

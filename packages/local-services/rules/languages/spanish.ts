@@ -61,15 +61,15 @@ export const spanish: Language = {
     ],
     [
       /^(?:deshaz|deshacer|rehaz|rehacer|vuelve atrás)/i,
-      'La flecha encima del lienzo (Ctrl+Z) deshace el último paso, también si es mío. La de al lado lo rehace.',
+      'La flecha encima del lienzo (Ctrl+Z) deshace el último paso, también si es mío.',
     ],
     [
       /(?:cómo|dónde)\b.*(?:guard|export|descarg|compart|imprim)/i,
-      'Todo se guarda solo, en la carpeta de tu proyecto. Para una copia en otro sitio, haz clic derecho sobre ello y elige «Save as».',
+      'Todo se guarda solo, en la carpeta de tu proyecto. Para una copia, haz clic derecho y elige «Save as».',
     ],
     [
       /cuánto (?:me )?(?:cuesta|vale|hay que pagar)|(?:gratis|de pago)\s*\?|qué precio/i,
-      `Una imagen cuesta ${pointsPerResult.image} puntos y un vídeo ${pointsPerResult.video}. Se te pregunta cada vez antes de gastarlos. Todo lo demás cuesta un punto o dos.`,
+      `Una imagen cuesta ${pointsPerResult.image} puntos y un vídeo ${pointsPerResult.video}. Se te pregunta cada vez. Todo lo demás cuesta un punto o dos.`,
     ],
     [
       /(?:cómo|dónde|puedo)\b.*(?:añad|agreg|import|sub|pon|insert|abr|us).*(?:imagen|imágenes|foto|archivo|logo)/i,
@@ -155,7 +155,7 @@ export const spanish: Language = {
     aboutWhat:
       '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
     keepsPicture:
-      'No puedo hacer ese cambio. En mis propias imágenes puedo cambiar lo que se ve, los colores, la luz, el tiempo, la estación y el fondo, pero las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
+      'No puedo hacer ese cambio. Las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
     noShape: () =>
       'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
     cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
@@ -170,8 +170,7 @@ export const spanish: Language = {
     boardDone: (count) => `El tablero está listo, con ${count} ideas. ¿Cuál seguimos?`,
     cardsDone: (count) => (count === 1 ? 'La tarjeta está en el lienzo.' : `Las ${count} tarjetas están en el lienzo.`),
     textDone: 'En el lienzo hay unas líneas para empezar. Cambia lo que quieras.',
-    keepsText:
-      'Mis pocas reglas sencillas no saben reescribir textos, pero tú sí: haz doble clic en la tarjeta y cambia lo que quieras.',
+    keepsText: 'No sé reescribir textos, pero tú sí: haz doble clic en la tarjeta.',
     newCard: 'Tarjeta nueva',
     newMedia: { image: 'Imagen nueva', video: 'Clip nuevo' },
     newPage: 'Página nueva',
@@ -182,30 +181,27 @@ export const spanish: Language = {
     noShot: (number) =>
       `No encuentro ningún plano ${number} en este lienzo. Dime qué muestra, o pídeme primero un storyboard.`,
     keepsPage:
-      'No sé cambiar páginas, porque aquí solo trabajan unas reglas sencillas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida en el lienzo.',
+      'No sé cambiar páginas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida.',
     placed: (title) => `«${title}» está en el lienzo.`,
     noSubtitles,
     noMusic:
-      'Todavía no hay música en este equipo. Descárgala en los [ajustes de música](#ambrel-settings-music-package) y pídemelo otra vez.',
+      'Aquí no hay música todavía. Descárgala en los [ajustes](#ambrel-settings-music-package) y pídemelo otra vez.',
     noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
-    tooBusy:
-      'El servicio está muy ocupado ahora, así que no se creó nada. La tarjeta espera en el lienzo: inténtalo de nuevo en unos minutos.',
+    tooBusy: 'El servicio está muy ocupado. Pulsa «Generate» en la tarjeta en unos minutos.',
     newSkill: 'Nuevo skill',
     skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
-    whichCards:
-      'No hay ninguna tarjeta seleccionada, así que no sé cuáles son. Selecciónalas y pídemelo otra vez, o di «Ordena el lienzo» para todas.',
+    whichCards: '¿Qué tarjetas? Selecciónalas y pídemelo otra vez, o di «Ordena el lienzo» para todas.',
     arranged: (count) => (count === 1 ? 'La tarjeta está en su sitio.' : `${count} tarjetas están ordenadas.`),
     summary: (count) => (count === 1 ? 'En resumen:' : `${count} tarjetas, en resumen:`),
-    nextStep:
-      'Como siguiente paso, selecciona lo que va junto y pídeme una página web con ello, o una imagen para una de las tarjetas.',
+    nextStep: 'Ahora puedes seleccionar tarjetas y pedirme una página web con ellas, o una imagen.',
     emptyCanvas: 'El lienzo aún está vacío. Dime por dónde empezamos.',
     materials: (count) => (count === 1 ? 'He mirado un material.' : `He mirado ${count} materiales.`),
     kinds: { image: 'Imágenes', video: 'Vídeos', audio: 'Audio', html: 'Páginas web', file: 'Otros archivos' },
     favorites: 'Favoritos',
     uncollected: 'En ninguna colección',
     duplicates: 'Estos tienen el mismo nombre y tamaño, así que pueden estar duplicados:',
-    noDuplicates: 'No he encontrado duplicados: no hay dos materiales con el mismo nombre y tamaño.',
+    noDuplicates: 'No he encontrado duplicados.',
     noMaterials: 'Aquí no se ve ningún material.',
     inLibrary:
       'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre. Selecciona materiales para ponerlos en el lienzo, guardarlos en una colección o borrarlos.',
