@@ -21,8 +21,12 @@ export function dragOverVevavi(event: DragEvent): void {
 const isForVevavi = ({ dataTransfer: { types } }: DragEvent) =>
   types.includes('Files') || types.includes(materialVersionsType);
 
-export function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
-  return takeDrop(context, event, context.flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY }));
+export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Promise<void> {
+  const { flow, view, library } = context;
+  const before = view.getState().placedNodeIds;
+  await takeDrop(context, event, flow?.screenToFlowPosition({ x: event.clientX, y: event.clientY }));
+  // Who drops a material whose card is there already would look for a second one in vain.
+  if (view.getState().placedNodeIds !== before) await library.closeMaterialLibraryWorkspace();
 }
 
 /** What is dropped on the conversation comes onto the canvas, too. There it is selected, and goes with the next message. */
@@ -58,12 +62,16 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position: Poin
 }
 
 /** Puts all selected materials on the canvas. The first that cannot be placed ends it. */
-async function putMaterials({ conversation, invoke }: VevaviContext, versionIds: string[], place: Point) {
+async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], place: Point) {
   if (!conversation) return;
   const { id: sessionId } = conversation;
   for (const [index, chunk] of inChunks(versionIds, commandLimits.libraryVersions).entries()) {
     // Each lot stands beside the one before it.
     const position = { x: place.x + index * lotWidth, y: place.y };
-    if (!(await invoke({ type: 'material.library.projectMany', sessionId, versionIds: chunk, position }))) return;
+    const placed = await invoke({ type: 'material.library.projectMany', sessionId, versionIds: chunk, position });
+    if (!placed) return;
+    // A material has one card on a canvas.
+    const placedNodeIds = conversation.nodes.flatMap(({ id }) => (placed.nodeIds?.includes(id) ? id : []));
+    if (placedNodeIds.length) view.update({ placedNodeIds });
   }
 }
