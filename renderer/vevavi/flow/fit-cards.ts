@@ -79,7 +79,8 @@ export async function bringIntoView(
   view: Partial<FitView> & { zoom?: number } = {},
 ): Promise<void> {
   const { zoom: wished = flow.getZoom(), maxZoom = wished, duration = 240 } = view;
-  const { minZoom = nodeIds.length > 1 ? 0.05 : wished } = view;
+  const areMany = nodeIds.length > 1 || nodeIds.some((id) => flow.getNode(id)?.data.kind === 'group');
+  const { minZoom = areMany ? wholeZoom.minZoom : wished } = view;
   const zoom = Math.max(minZoom, Math.min(wished, maxZoom, zoomToSee(flow, stage, nodeIds)));
   const cards = flow.getNodesBounds(shownFor(flow, nodeIds));
   const before = flow.getViewport();
