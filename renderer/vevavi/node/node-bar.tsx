@@ -83,7 +83,8 @@ function useBarPlace(
   onPlaced?: (bar: PlacedBar) => void,
 ): { place?: Point; maxWidth?: number } {
   const node = useInternalNode(nodeId);
-  const { nodesStore, viewportStore } = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
+  const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
+  const { viewportStore } = stores;
   const viewport = useViewport();
   const restsAt = useRestingView(viewportStore);
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
@@ -120,7 +121,7 @@ function useBarPlace(
             stays,
             stood: chosen.current?.nodeId === nodeId ? chosen.current.choice : undefined,
             card: onScreen(node, viewport),
-            others: othersInView(nodesStore.getState().nodeLookup, { nodeId, viewport, stage: sizes.stage }),
+            ...otherCardsInView(stores, { nodeId, viewport, stage: sizes.stage }),
           },
           barBelow,
         )
@@ -139,7 +140,8 @@ function useBarPlace(
   return { place: isDragged ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
 }
 
-type ViewportStore = ReturnType<typeof useReactFlowStoreApi>['viewportStore'];
+type FlowStores = ReturnType<typeof useReactFlowStoreApi<ProjectedNode, DrawnEdge>>;
+type ViewportStore = FlowStores['viewportStore'];
 
 const viewKey = ({ x, y, zoom }: Viewport) => `${x} ${y} ${zoom}`;
 const viewOf = (viewportStore: ViewportStore) => viewportStore.getState().transform.join(' ');
@@ -160,21 +162,24 @@ function placeIn(wish: BarPlace, barBelow: PlacedBar | undefined): ReturnType<ty
 /** What a frame around cards shows of itself: its name. */
 const groupName: Size = { width: 200, height: 24 };
 
-/** Where the user may click next. */
-function othersInView(
-  nodes: ReadonlyMap<string, InternalNode<ProjectedNode>>,
+/** Where the user may look or click next. */
+function otherCardsInView(
+  { nodesStore, edgesStore }: FlowStores,
   { nodeId, viewport, stage }: { nodeId: string; viewport: Viewport; stage: Size },
-): Rectangle[] {
-  const others: Rectangle[] = [];
+): Required<Pick<BarPlace, 'sources' | 'others'>> {
+  const nodes = nodesStore.getState().nodeLookup;
+  const lines = edgesStore.getState().edges.filter(({ target }) => target === nodeId);
+  const sourceIds = new Set(lines.map(({ source }) => source));
+  const cards = { sources: [] as Rectangle[], others: [] as Rectangle[] };
   for (const node of nodes.values()) {
     if (node.id === nodeId || nodes.get(node.parentId ?? '')?.data.collapsed) continue;
     const place = onScreen(node, viewport);
     const { x, y, width, height } = place;
     if (x > stage.width || y > stage.height || x + width < 0 || y + height < 0) continue;
     const isFrame = node.data.kind === 'group' && !node.data.collapsed;
-    others.push(isFrame ? { ...place, ...groupName } : place);
+    cards[sourceIds.has(node.id) ? 'sources' : 'others'].push(isFrame ? { ...place, ...groupName } : place);
   }
-  return others;
+  return cards;
 }
 
 const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement): Size => ({ width, height });

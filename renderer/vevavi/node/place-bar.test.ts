@@ -36,6 +36,15 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     { x: 270, y: 584 },
   ],
   [
+    'over other cards before it hides those from which its own is made',
+    {
+      card: at(400, 300),
+      others: [at(100, 90), at(290, 90), at(510, 90), at(710, 90), at(20, 300), at(640, 300)],
+      sources: [at(200, 580), at(480, 580), at(760, 580)],
+    },
+    { x: 290, y: 64 },
+  ],
+  [
     'in the only free corner, however far away',
     { card: at(20, 550), others: [at(20, 90, 450, 400), at(240, 550), at(460, 550), at(680, 550), at(500, 330, 400)] },
     { x: 572, y: 64 },

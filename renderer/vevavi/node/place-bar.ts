@@ -22,6 +22,8 @@ export interface BarPlace {
   above?: number;
   /** Where another bar stands. */
   taken?: Rectangle;
+  /** The cards from which this one is made: who works on it looks at them, too. */
+  sources?: readonly Rectangle[];
   /** The other cards in view: the next click may be for any of them. */
   others?: readonly Rectangle[];
   /** Which place the bar has: one that grows must not leave it under the hand. */
@@ -35,7 +37,7 @@ export interface BarPlace {
  * any. `choice` says which of its places it has got.
  */
 export function placeBar(wish: BarPlace): Point & { choice: number } {
-  const { card, bar, stage, side, above = 0, taken, others = [], stays, stood = -1 } = wish;
+  const { card, bar, stage, side, above = 0, taken, sources = [], others = [], stays, stood = -1 } = wish;
   const over = {
     x: card.x + card.width / 2 - bar.width / 2,
     y: card.y - titleHeight - barDistance - above - bar.height,
@@ -63,11 +65,17 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
     width: card.width + 2 * handlesWidth,
     height: card.height + titleHeight + above,
   };
-  const inTheWay = [wholeCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
+  const inTheWay = [
+    { weight: 3, cards: [wholeCard] },
+    { weight: 2, cards: sources.map(withTitle) },
+    { weight: 1, cards: [...others.map(withTitle), ...(taken ? [taken] : [])] },
+  ];
   const covered = places.map((place) => {
-    const [own = 0, ...rest] = inTheWay.map((each) => coveredShare(each, { ...place, ...bar }));
-    // It counts double, because the user has to see what the bar is about.
-    return Math.max(2 * own, ...rest);
+    const shares = inTheWay.flatMap(({ weight, cards }) =>
+      cards.map((card) => weight * coveredShare(card, { ...place, ...bar })),
+    );
+    // A card that can still be seen and pressed is better than a hidden one, and of two hidden ones one is enough.
+    return Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
   });
   const free = stood < atCard.length && covered[stood] === 0 ? stood : covered.indexOf(0);
   // The upper corners are far from most cards: only a free one is worth the way.
