@@ -99,7 +99,8 @@ function useBarPlace(
     if (!element || !stage) return;
     const measure = () => {
       const size = sizeOf(element);
-      const hasGrown = chosen.current && size.height > chosen.current.height;
+      const { height = 0 } = chosen.current ?? {};
+      const hasGrown = height > lineHeight && size.height > height;
       grownAt.current = hasGrown ? viewOf(viewportStore) : undefined;
       setSizes({ bar: size, stage: sizeOf(stage) });
     };
@@ -158,6 +159,9 @@ function placeIn(wish: BarPlace, barBelow: PlacedBar | undefined): ReturnType<ty
   const below = placeBar({ ...wish, ...barBelow, side: 'bottom', above: wish.bar.height + barDistance });
   return placeBar({ ...wish, taken: { ...below, ...barBelow.bar } });
 }
+
+/** A bar that is only a line opens into another one when it is pressed, and that may need another place. */
+const lineHeight = 40;
 
 /** What a frame around cards shows of itself: its name. */
 const groupName: Size = { width: 200, height: 24 };

@@ -185,3 +185,17 @@ test('the wheel moves the view also over the bar of a card', async () => {
   await expect.poll(() => readView(page), inTime).toEqual({ ...before, y: before.y - 40 });
   await page.close();
 });
+
+test('a prompt that opens leaves the text in sight that it is about', async () => {
+  const page = await openWhole('vevavi');
+  const note = page.locator('.react-flow__node', { hasText: 'Brief' }).first();
+  const { y, height } = (await note.boundingBox())!;
+  await page.mouse.move(700, 450);
+  await page.mouse.wheel(0, y + height - 740);
+  await note.click();
+  await page.locator('.folded-prompt').click();
+  await page.locator('.generation-bar').waitFor();
+  await drawn(page);
+  expect(await covered(page)).not.toContain(await note.textContent());
+  await page.close();
+});
