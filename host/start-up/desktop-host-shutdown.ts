@@ -36,6 +36,11 @@ export class DesktopHostShutdown {
     return this.#quitting;
   }
 
+  /** The caller asks for the quit as soon as the user has read why. */
+  expectQuit(): void {
+    this.#quitting = true;
+  }
+
   get drained(): boolean {
     return this.#drained;
   }

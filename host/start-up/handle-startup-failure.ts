@@ -28,6 +28,7 @@ export async function handleStartupFailure(host: DesktopHost, reason: unknown): 
     await windows
       .createUpgradeWindow()
       .catch((failure) => console.error('[Desktop Upgrade] no window opened', failure));
+    if (shutdown.quitting) return; // the browser is gone, and the user hears of it already
     // After the other has opened, because the application ends with its last window.
     windows.mainWindow?.destroy();
   }

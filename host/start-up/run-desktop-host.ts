@@ -114,17 +114,19 @@ function tellOfDamagedFiles({ shell, windows }: DesktopHost): void {
 
 function followTheApplicationsEnd({ shell, shutdown, windows, copies }: DesktopHost): void {
   const { application, dialogs } = shell;
-  let explained: Promise<unknown> = Promise.resolve();
-  // Its windows vanish, and the user should hear why.
+  // Its windows vanish, and the user should hear why. One that was about to open would never close.
   application.onChildGone(() => {
+    shutdown.expectQuit();
     const text = (key: 'title' | 'message') => desktopHostCopy(windows.locale, `error.browserGone.${key}`);
-    explained = dialogs.showError(text('title'), text('message')).catch((error) => {
-      console.error('[Windows] the error box did not open', error);
-    });
+    void dialogs
+      .showError(text('title'), text('message'))
+      .catch((error) => console.error('[Windows] the error box did not open', error))
+      .then(() => copies.settled())
+      .then(() => application.quit());
   });
   application.on('all-windows-closed', () => {
     // Whoever opens the application again meanwhile goes on in it.
-    void explained.then(() => copies.settled()).then(() => windows.mainWindow ?? application.quit());
+    void copies.settled().then(() => windows.mainWindow || shutdown.quitting || application.quit());
   });
   application.onBeforeQuit(() => shutdown.allowsQuit());
   // The runtime has ended by then: the updater drains it first.

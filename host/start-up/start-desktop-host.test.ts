@@ -2,8 +2,11 @@ import { once } from 'node:events';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
+import { currentWorkspaceSchemaVersion } from '../../shared/compatibility/workspace-schema-version.js';
 import type { AmbrelDesktop } from '../../shared/contracts/desktop.js';
+import { writeWorkspaceDatabase } from '../upgrade/testing/data-root.js';
 import { createTestApplication } from './testing/application-fixture.js';
+import { killProcess } from './testing/application-processes.js';
 
 declare const ambrelDesktop: AmbrelDesktop;
 
@@ -48,6 +51,24 @@ describe.runIf(process.platform === 'linux')('the application', { timeout: 60_00
     expect(await start.ended).toEqual([0, null]);
     expect(start.errorText()).toContain('Ambrel couldn’t start\nYour local data is ready, but');
     await application.ended();
+  });
+
+  test('ends when its browser dies before there is a window, also where there are data already', async () => {
+    const application = await createTestApplication();
+    const earlier = application.start();
+    await (await application.page()).close();
+    await earlier.ended;
+    const database = join(application.folder, 'data', 'state', 'workspace.sqlite');
+    writeWorkspaceDatabase(database, { schema: currentWorkspaceSchemaVersion });
+
+    for (const part of ['--remote-debugging-pipe', '--type=renderer']) {
+      const start = application.start();
+      await vi.waitFor(() => expect(application.processes(part)).not.toEqual([]), { timeout: 10_000, interval: 1 });
+      // Its own processes have this among their arguments, too, and end with it.
+      for (const id of application.processes('--remote-debugging-pipe')) killProcess(id);
+      expect(await start.ended).toEqual([0, null]);
+      await application.ended();
+    }
   });
 
   test('says in the upgrade window why it does not start, and starts anew from there', async () => {

@@ -140,7 +140,12 @@ export class DesktopWindowManager {
     if (this.upgradeWindow) return;
     const window = this.#create('upgrade');
     this.#keepOnOurPage(window.page);
-    await this.#loadRendererWindow(window, { window: 'upgrade' });
+    try {
+      await this.#loadRendererWindow(window, { window: 'upgrade' });
+    } catch (error) {
+      this.#windows.delete('upgrade'); // nobody would see what it is to tell
+      throw error;
+    }
   }
 
   installApplicationMenu(): void {

@@ -57,7 +57,7 @@ export interface ShellApplication {
   on(event: keyof ApplicationEvents, listener: () => void): () => void;
   /** `false` holds this quit back. */
   onBeforeQuit(listener: () => boolean): () => void;
-  /** The browser ended by itself; its windows close. */
+  /** The browser ended by itself; its windows close, and none opens any more. */
   onChildGone(listener: (details: ProcessGone) => void): () => void;
   quit(): void;
   /** Ends the application without asking `onBeforeQuit`. */

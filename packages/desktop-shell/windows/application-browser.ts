@@ -72,6 +72,8 @@ export class ApplicationBrowser {
 
   async #prepare(start: Promise<Browser>): Promise<Browser> {
     const browser = await start;
+    this.#browser = browser;
+    void browser.ended.then((end) => this.#end(end));
     const { session } = browser;
     session.on('Target.targetCreated', ({ targetInfo }) => this.#welcome(browser, targetInfo));
     session.on('Target.targetDestroyed', ({ targetId }) => this.#forget(targetId));
@@ -89,8 +91,6 @@ export class ApplicationBrowser {
       interceptRequests(browser, (request) => this.#requests.decide(request, this.#tabs.get(request.frameId))),
       session.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     ]);
-    this.#browser = browser;
-    void browser.ended.then((end) => this.#end(end));
     return browser;
   }
 
