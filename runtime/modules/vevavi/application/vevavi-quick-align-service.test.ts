@@ -37,12 +37,12 @@ it('lays content out by dependency, once until something else happens', () => {
     movedNodeIds: ['a', 'b'],
     selectedNodeIds: ['b', 'a'],
     componentCount: 1,
-    bounds: { x: 24, y: 0, width: 496, height: 100 },
+    bounds: { x: 24, y: 0, width: 464, height: 100 },
     direction: 'horizontal',
   });
   expect([placeOf('a'), placeOf('b')]).toEqual([
     [24, 0],
-    [320, 0],
+    [288, 0],
   ]);
   expect(align()).toEqual({ ...aligned, movedNodeIds: [] });
   expect(undoReasons()).toEqual(['Aligned all cards']);
@@ -56,7 +56,7 @@ it('takes in what came without an entry of its own, such as files from the folde
   align();
   addCard('b', 13, 500);
   expect(align().movedNodeIds).toEqual(['b']);
-  expect(placeOf('b')).toEqual([0, 228]);
+  expect(placeOf('b')).toEqual([0, 148]);
   expect(undoReasons()).toHaveLength(2);
 });
 

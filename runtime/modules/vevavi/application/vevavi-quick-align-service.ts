@@ -1,12 +1,9 @@
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
+import { alignAsSeen } from '../layout/align-as-seen.js';
 import { groupsAsBlocks } from '../layout/groups-as-blocks.js';
 import { neededMoves } from '../layout/needed-moves.js';
-import {
-  computeCompactVevaviLayout,
-  type VevaviLayoutOptions,
-  type VevaviLayoutResult,
-} from '../layout/vevavi-layout.js';
+import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
 import type { VevaviDocumentIdentityService } from './vevavi-document-identity-service.js';
 import type { VevaviGeometryMeasurementService } from './vevavi-geometry-measurement-service.js';
 import type { VevaviNodeGeometryMutationService } from './vevavi-node-geometry-mutation-service.js';
@@ -43,7 +40,7 @@ export class VevaviQuickAlignService {
     const content = nodes.filter(({ kind }) => kind !== 'operation');
     const blocks = groupsAsBlocks(content, projectVevaviContentEdges(nodes, edges));
     const measuredSizes = measurements.sizesFor(vevaviId, blocks.nodes);
-    const { positions, ...layout } = computeCompactVevaviLayout({ ...blocks, options, measuredSizes });
+    const { positions, ...layout } = alignAsSeen({ ...blocks, options, measuredSizes });
     const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id);
     const alignment = {
       ...layout,

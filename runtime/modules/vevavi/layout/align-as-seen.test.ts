@@ -1,0 +1,50 @@
+import { expect, it } from 'vitest';
+import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
+import { alignAsSeen } from './align-as-seen.js';
+
+const card = (id: string, x: number, y: number, [width, height]: [number, number]): VevaviNode => ({
+  id,
+  kind: 'instruction',
+  position: { x, y },
+  data: { title: '', width, height },
+});
+const edge = (source: string, target: string) => ({ id: `${source}>${target}`, source, target });
+
+/** The cards as one reads them: a line for each height, and in it the column of each card. */
+function readingOrder(nodes: VevaviNode[], edges = [edge('none', 'none')]): string[] {
+  const { positions } = alignAsSeen({ nodes, edges });
+  const columns = [...new Set(positions.map(({ x }) => x))].sort((one, other) => one - other);
+  const heights = [...new Set(positions.map(({ y }) => y))].sort((one, other) => one - other);
+  return heights.map((height) => {
+    const row = positions.filter(({ y }) => y === height).sort((one, other) => one.x - other.x);
+    return row.map(({ nodeId, x }) => `${columns.indexOf(x)}:${nodeId}`).join(' ');
+  });
+}
+
+it('keeps the rows and columns of a storyboard, whatever its relations are', () => {
+  const shots = [0, 1, 2].flatMap((at) => [
+    card(`text${at}`, at * 262 + (at % 2) * 9, 230 + at * 4, [300, 90]),
+    card(`picture${at}`, at * 262 + 40, 350 - at * 5, [180, 117]),
+  ]);
+  const nodes = [card('look', 0, 0, [220, 112]), ...shots, card('cropped', 310, -190, [155, 117])];
+  const edges = [0, 1, 2].flatMap((at) => [edge(`text${at}`, `picture${at}`), edge('look', `picture${at}`)]);
+  expect(readingOrder(nodes, [...edges, edge('picture1', 'cropped')])).toEqual([
+    '1:cropped',
+    '0:look',
+    '0:text0 1:text1 2:text2',
+    '0:picture0 1:picture1 2:picture2',
+  ]);
+});
+
+it('keeps notes where they stand among pictures of several sizes', () => {
+  const size = (at: number): [number, number] => (at % 3 ? [155, 117] : [117, 155]);
+  const pictures = [0, 1, 2, 3, 4, 5].map((at) => card(`${at}`, (at % 3) * 199, Math.floor(at / 3) * 199, size(at)));
+  const notes = [card('below', 199, 400, [220, 90]), card('high', 640, 0, [220, 360])];
+  expect(readingOrder([...notes, ...pictures])).toEqual(['0:0 1:1 2:2 3:high', '0:3 1:4 2:5', '1:below']);
+});
+
+it('puts cards that lie on one another beside one another, what they were made from first', () => {
+  const small: [number, number] = [200, 100];
+  const nodes = [card('b', 0, 0, small), card('a', 40, 30, small), card('other', 500, 0, small)];
+  expect(readingOrder(nodes, [edge('a', 'b')])).toEqual(['0:a 1:b 2:other']);
+});
