@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileContentIdentity } from '../../project-folder/atomic-files.js';
 import type { PortableVevaviNode } from '../../project-folder/portable-manifests.js';
@@ -15,11 +15,12 @@ export function filesOnTheirWay(
   missing: readonly string[],
   knownPaths: readonly string[],
 ): string[] {
-  const isMissing = new Set(missing);
+  // The place of a renamed file is empty. Where an earlier version stands, the next one will come.
+  const isEmpty = new Set(missing.filter((path) => !existsSync(join(projectRoot, path))));
   const budget = new ReadingBudget();
   const renamed = vevavies.flatMap(({ directory, manifest: { nodes } }) => {
     const placeOf = ({ path, trashedAt }: PortableVevaviNode) => (path && !trashedAt ? `${directory}/${path}` : '');
-    const wanted = nodes.filter((node) => isMissing.has(placeOf(node)));
+    const wanted = nodes.filter((node) => isEmpty.has(placeOf(node)));
     if (wanted.length === 0) return [];
     const known = new Set([...knownPaths, ...nodes.map(placeOf)]);
     const others = filesIn(projectRoot, directory).filter(({ path }) => !known.has(path));
@@ -36,7 +37,10 @@ interface FoundFile {
 }
 
 function filesIn(projectRoot: string, directory: string): FoundFile[] {
-  return readdirSync(join(projectRoot, directory)).flatMap((name) => {
+  const folder = join(projectRoot, directory);
+  // The folder of a new canvas may be on its way, too.
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder).flatMap((name) => {
     const path = `${directory}/${name}`;
     const place = join(projectRoot, path);
     const status = lstatSync(place, { throwIfNoEntry: false });
