@@ -7,6 +7,7 @@ import { appearanceStore } from '../bridge/appearance-store.js';
 import { earlyAuthSnapshot } from '../bridge/early-auth-snapshot.js';
 import { keptTexts } from '../bridge/kept-texts.js';
 import { installRendererErrorLogging } from '../errors/report-client-error.js';
+import { keepWriting } from '../ui/keep-writing.js';
 import { type RendererWindowKind, rendererWindow } from './renderer-window.js';
 
 /** Each window loads its own screens only. */
@@ -26,6 +27,7 @@ export async function bootRenderer(): Promise<void> {
   if (shown.platform) document.documentElement.dataset.platform = shown.platform;
   installRendererErrorLogging(shown.name);
   keepKeysInLists();
+  keepWriting();
   if (shown.kind !== 'upgrade') void earlyAuthSnapshot.ask();
   const [{ mountWindow }, Content] = await Promise.all([
     import('./mount-window.js'),

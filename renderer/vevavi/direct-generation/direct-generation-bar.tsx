@@ -1,5 +1,5 @@
 import './direct-generation.css';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react';
 import { cardsForModel, withoutOrigins } from '../../../shared/generation/cards-for-model.js';
 import type { DirectModel } from '../../../shared/generation/direct-model.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -126,12 +126,6 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
     pointerCapture: true,
   });
   const leaving = useLeaving(() => void props.onEntered());
-  const toggle = (which: OpenPicker, event: MouseEvent) => {
-    // The list gives the focus back to what had it. Whoever uses the mouse goes on writing.
-    const isByMouse = event.detail > 0;
-    if (isByMouse) editor.current?.focus(prompt.caret);
-    setOpen(open === which ? undefined : which);
-  };
   const outlook = generationOutlook({ model, written, parameters, node, references: referenceNodes });
   const isComplete = hasWords || model.promptRequired === false;
   const canGenerate = !isSending && !generationBlocked && !outlook.isRefused && isComplete;
@@ -199,7 +193,13 @@ function GenerationForm(props: GenerationFormProps): ReactNode {
         onUndo={prompt.undo}
         onRedo={prompt.redo}
       />
-      <Foot {...props} open={open} note={noteOf(props, outlook, t)} canGenerate={canGenerate} onToggle={toggle} />
+      <Foot
+        {...props}
+        open={open}
+        note={noteOf(props, outlook, t)}
+        canGenerate={canGenerate}
+        onToggle={(which) => setOpen(open === which ? undefined : which)}
+      />
       <Pickers {...props} open={open} onClose={close} />
       {!picker.expanded && (
         <button
@@ -227,7 +227,7 @@ function Foot({
   open?: OpenPicker;
   note: string;
   canGenerate: boolean;
-  onToggle(picker: OpenPicker, event: MouseEvent): void;
+  onToggle(picker: OpenPicker): void;
 }): ReactNode {
   const { t } = useLocale();
   const submitLabel = t(generationBlocked ? 'directGeneration.waitingForUpstream' : 'directGeneration.submitWithPower');
@@ -238,7 +238,7 @@ function Foot({
           type="button"
           className="btn btn--small"
           aria-expanded={open === 'model'}
-          onClick={(event) => onToggle('model', event)}
+          onClick={() => onToggle('model')}
         >
           <Icon name={model.mediaType ?? 'image'} />
           {model.label}
@@ -248,7 +248,7 @@ function Foot({
           className="btn btn--small"
           aria-expanded={open === 'parameters'}
           disabled={!model.options.length}
-          onClick={(event) => onToggle('parameters', event)}
+          onClick={() => onToggle('parameters')}
         >
           {parameters['aspect-ratio'] && <RatioShape value={parameters['aspect-ratio']} />}
           <ParameterSummary model={model} parameters={parameters} />

@@ -33,14 +33,16 @@ export function useBarPrompt(key: string, input: BarPromptInput) {
   }, [key, ownPrompt, newest]);
 
   const draft = useSyncExternalStore(composerDrafts.subscribe, () => composerDrafts.read(key));
-  const text = replaceReferenceTokens(draft.text, (id, token) => (referenceIds.includes(id) ? token : ''));
+  const shown = (written: string) =>
+    replaceReferenceTokens(written, (id, token) => (referenceIds.includes(id) ? token : ''));
+  const text = shown(draft.text);
   const write = (changed: string, caret = changed.length, typing?: Typing) => {
     composerDrafts.write(key, { text: changed, caret, attachments: [] }, typing);
   };
   return {
     /** The prompt, with a token for each reference that it names. */
     text,
-    caret: draft.caret,
+    caret: shown(draft.text.slice(0, draft.caret)).length,
     write,
     undo: () => composerDrafts.undo(key),
     redo: () => composerDrafts.redo(key),

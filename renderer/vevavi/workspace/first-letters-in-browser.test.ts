@@ -19,9 +19,16 @@ test('what is typed from the choice of a new card on stands there, also by an in
   const text = page.locator('.text-editor textarea');
   const prompt = page.locator('.generation-bar [contenteditable]');
 
+  const passing = await page.evaluateHandle(() => {
+    const found: Element[] = [];
+    const look = () => found.push(...document.querySelectorAll('.generation-bar'));
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+    return found;
+  });
   await choose(page, 'Text');
   await page.keyboard.type('very good view', { delay: 20 });
   await expect.poll(() => text.inputValue(), inTime).toBe('very good view');
+  expect(await passing.evaluate(({ length }) => length)).toBe(0);
   await page.keyboard.press('Escape');
   await text.waitFor({ state: 'detached' });
 
@@ -65,5 +72,26 @@ test('whoever chooses something at a prompt goes on writing there, and gives no 
   await page.locator('.picker > header button').click();
   await page.keyboard.type('over the sea');
   await expect.poll(() => prompt.innerText(), inTime).toContain('over the sea');
+
+  const remove = page.getByRole('button', { name: /^Remove the reference/ });
+  const takeFirst = async () => {
+    await page.getByRole('button', { name: 'Use another card of the canvas as a reference' }).click();
+    await page.locator('.picker .menu__item').first().click();
+    await remove.waitFor();
+  };
+  const cards = page.locator('.react-flow__node');
+  const count = await cards.count();
+  await takeFirst();
+  await page.keyboard.type(', calm');
+  await remove.click();
+  await remove.waitFor({ state: 'detached' });
+  await page.keyboard.type(' and blue');
+  await takeFirst();
+  await remove.press('Enter');
+  await remove.waitFor({ state: 'detached' });
+  await page.keyboard.type('ss');
+  await page.keyboard.press('Backspace');
+  await expect.poll(() => prompt.innerText(), inTime).toContain('over the sea, calm and blues');
+  expect(await cards.count()).toBe(count);
   await page.close();
 });

@@ -1,0 +1,46 @@
+import { isFocusUnclaimed } from './claim-focus.js';
+import { hear } from './hear.js';
+import { isWritable } from './write-ahead.js';
+
+/** What may stay when something in it goes away. */
+const places = 'form, [role="dialog"]';
+const prompt = '.generation-bar :is(textarea, [contenteditable="true"])';
+
+/**
+ * Leaves the keys to whoever is writing. A pressed button takes the focus, and some go away with it or are switched off: the
+ * next letters would be orders to the canvas, where one of them deletes cards.
+ */
+export function keepWriting(): void {
+  let written: Element | undefined;
+  const goOnIn = (place: Element | null | undefined) => {
+    const field = written && place?.contains(written) ? written : (place?.querySelector(prompt) ?? place);
+    if (field instanceof HTMLElement) field.focus({ preventScroll: true });
+  };
+  const focusin = ({ target }: FocusEvent) => {
+    if (target instanceof Element && isWritable(target)) written = target;
+  };
+  const focusout = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget || !(target instanceof Element)) return;
+    const around = placesAround(target);
+    // The element is still there when it loses the focus.
+    queueMicrotask(() => {
+      if (isFocusUnclaimed() && !isUsable(target)) goOnIn(around.find(isUsable));
+    });
+  };
+  hear(document, { focusin, focusout });
+  // Lists give the focus back to what had it when they were opened, so it has to be the prompt before the button is told.
+  const click = ({ target, detail }: MouseEvent) => {
+    const button = detail > 0 && target instanceof Element ? target.closest('.generation-bar button') : null;
+    const bar = button?.closest('.generation-bar');
+    if (bar?.querySelector(prompt)) goOnIn(bar);
+  };
+  hear(document, { click }, { capture: true });
+}
+
+function placesAround(element: Element): Element[] {
+  const place = element.parentElement?.closest(places);
+  return place ? [place, ...placesAround(place)] : [];
+}
+
+const isUsable = (element: Element) =>
+  element.isConnected && !element.matches(':disabled') && !element.closest('[inert]');
