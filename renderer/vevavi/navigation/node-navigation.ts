@@ -129,6 +129,8 @@ export async function createNode(
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
+  // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
+  if (kind === 'text') view.update({ dismissedBarNodeId: nodeId });
   await showCards(context, [nodeId]);
   return nodeId;
 }

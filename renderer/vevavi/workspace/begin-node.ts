@@ -27,6 +27,7 @@ export async function beginNode(context: VevaviContext, kind: NodeTypeKind): Pro
   const written = await ahead.end();
   if (!nodeId) return;
 
+  context.view.update({ dismissedBarNodeId: undefined });
   if (written && hasPrompt) writeInBar(nodeId, written);
   if (written && kind === 'text') unsavedTexts.keep(nodeId, { text: written, over: '' });
   // Whoever has gone on to something else meanwhile is left there.

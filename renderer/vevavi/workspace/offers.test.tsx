@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 
 async function openEmpty() {
@@ -27,10 +27,10 @@ test('files that are put into the folder of the canvas are looked for when the u
 });
 
 test('a new text is written at once', async () => {
-  const { user, sent, settle } = await openEmpty();
+  const { user, sent } = await openEmpty();
   await user.press('Text');
-  await settle();
-  await user.write('Edit Text Node content', 'One jar, three places');
+  // The view goes to the card first.
+  await vi.waitFor(() => user.write('Edit Text Node content', 'One jar, three places'));
   await user.press('Save text');
   expect(sent('vevavi.node.fillText')).toMatchObject([{ nodeId: 'node-new-1', text: 'One jar, three places' }]);
 });
