@@ -39,6 +39,10 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await page.getByRole('button', { name: new RegExp(`^${user.reads('directGeneration.label')}`) }).click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(', with a red sail');
+  await user.press('directGeneration.submitWithPower');
+  await user.press('agent.approval.deny');
+  // The words that were not sent come back, and with them the place where they are undone.
+  await page.locator('.generation-bar [contenteditable]:focus').waitFor();
   await generate();
   await expect.poll(ordered, arrives).toBe(2);
   await application.kill('runtime');

@@ -3,7 +3,7 @@ import { hear } from './hear.js';
 import { isWritable } from './write-ahead.js';
 
 /** What may stay when something in it goes away. */
-const places = 'form, [role="dialog"]';
+const places = 'form, [role="dialog"], [tabindex="-1"], .node-bar';
 const prompt = '.generation-bar :is(textarea, [contenteditable="true"])';
 
 /**
