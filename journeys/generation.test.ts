@@ -37,7 +37,6 @@ test('a picture that was paid for arrives once, whatever crashes, gets better, i
   await picture.click();
   // Its prompt is one line until then. Before the order has settled, a button to close its form has such a name, too.
   await page.getByRole('button', { name: new RegExp(`^${user.reads('directGeneration.label')}`) }).click();
-  await page.keyboard.press('Control+End');
   await page.keyboard.type(', with a red sail');
   await user.press('directGeneration.submitWithPower');
   await user.press('agent.approval.deny');

@@ -82,6 +82,7 @@ const everyKind: Card[] = [
     {
       title: 'Brief',
       contentKind: 'text',
+      prompt: 'What it is about',
       description: 'One jar, three places, one spring.\nThe glaze never changes.',
     },
   ],

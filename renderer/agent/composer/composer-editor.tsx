@@ -57,7 +57,7 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const { text, caret, skill, references, editable } = props;
   const element = useRef<HTMLDivElement>(null);
   const composing = useRef(false);
-  const leftAt = useRef(0);
+  const leftAt = useRef(Number.POSITIVE_INFINITY);
 
   // A card can get another title, and skills have no names before they are read.
   const chips = [skill?.title, ...references.map(({ token, title }) => `${token}\0${title}`)].join('\n');

@@ -13,8 +13,11 @@ const prompt = '.generation-bar :is(textarea, [contenteditable="true"])';
 export function keepWriting(): void {
   let written: Element | undefined;
   const goOnIn = (place: Element | null | undefined) => {
-    const field = written && place?.contains(written) ? written : (place?.querySelector(prompt) ?? place);
+    const isBack = written && place?.contains(written);
+    const field = isBack ? written : (place?.querySelector(prompt) ?? place);
     if (field instanceof HTMLElement) field.focus({ preventScroll: true });
+    // Browsers begin before the text.
+    if (!isBack && field instanceof HTMLTextAreaElement) field.selectionStart = field.value.length;
   };
   const focusin = ({ target }: FocusEvent) => {
     if (target instanceof Element && isWritable(target)) written = target;

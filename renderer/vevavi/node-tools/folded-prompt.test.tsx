@@ -65,12 +65,6 @@ test.each([true, false])(
   },
 );
 
-test('who writes in the moment after pressing the prompt writes there, and gives no orders to the canvas', () => {
-  const { container } = show({ description: 'Open at nine', prompt: 'A note for the door' });
-  act(() => container.querySelector('button')?.click());
-  expect(document.activeElement?.tagName).toBe('TEXTAREA');
-});
-
 test.each([true, false])('the prompt folds when the card is filled, unless somebody writes there: %s', (isWriting) => {
   const { container, text, fill } = show({ draft: { requestedKind: 'text' } });
   if (isWriting) act(() => container.querySelector('textarea')?.focus());

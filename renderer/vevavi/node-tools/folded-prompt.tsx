@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react';
-import { flushSync } from 'react-dom';
 import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
@@ -92,14 +91,7 @@ function FoldedPrompt({
       className="bar folded-prompt"
       aria-expanded={false}
       aria-label={`${t('directGeneration.label')}: ${line}`}
-      onClick={({ currentTarget }) => {
-        const bar = currentTarget.closest('.node-bar');
-        // Whoever writes at once writes the prompt: the keys of the canvas would take the first letters.
-        flushSync(() => setOpenFor(content));
-        bar
-          ?.querySelector<HTMLElement>('.generation-bar :is(textarea, [contenteditable])')
-          ?.focus({ preventScroll: true });
-      }}
+      onClick={() => setOpenFor(content)}
     >
       <Icon name="edit" />
       <span className="cut">{line}</span>

@@ -95,3 +95,21 @@ test('whoever chooses something at a prompt goes on writing there, and gives no 
   expect(await cards.count()).toBe(count);
   await page.close();
 });
+
+test('whoever comes to a prompt that is written already goes on at its end', async () => {
+  const page = await browser.openCanvas('vevavi-cards');
+  await page.getByRole('button', { name: 'Show the whole canvas' }).click();
+  const press = (selector: string, hasText?: string) => page.locator(selector, { hasText }).first().click();
+  await press('.react-flow__node', 'Brief');
+  await press('.folded-prompt');
+  await page.keyboard.type('!');
+  await expect.poll(() => page.locator('.generation-bar textarea').inputValue(), inTime).toBe('What it is about!');
+
+  await press('.react-flow__node', 'Steam rises');
+  await press('.generation-bar__choices button');
+  await press('.picker > header button');
+  await page.keyboard.type('!');
+  const prompt = page.locator('.generation-bar [contenteditable]');
+  await expect.poll(() => prompt.innerText(), inTime).toMatch(/^Steam rises .* window\.!$/);
+  await page.close();
+});
