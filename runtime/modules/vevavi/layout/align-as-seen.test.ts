@@ -43,6 +43,15 @@ it('keeps notes where they stand among pictures of several sizes', () => {
   expect(readingOrder([...notes, ...pictures])).toEqual(['0:0 1:1 2:2 3:high', '0:3 1:4 2:5', '1:below']);
 });
 
+it('keeps cards beside one another that stand below a wide one', () => {
+  const nodes = [
+    card('shots', 0, 0, [1_200, 300]),
+    card('note', 0, 350, [220, 90]),
+    card('film', 260, 350, [700, 400]),
+  ];
+  expect(readingOrder(nodes)).toEqual(['0:shots', '0:note 1:film']);
+});
+
 it('puts cards that lie on one another beside one another, what they were made from first', () => {
   const small: [number, number] = [200, 100];
   const nodes = [card('b', 0, 0, small), card('a', 40, 30, small), card('other', 500, 0, small)];

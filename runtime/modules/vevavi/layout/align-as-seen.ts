@@ -98,17 +98,24 @@ function withOrder(pile: Block, { options, ...canvas }: VevaviLayoutInput): Bloc
   return { ...pile, ...bounds, cards: pile.cards.map((card) => ({ ...card, ...places.get(card.nodeId) })) };
 }
 
-/** Each begins below all that end above it. */
+/** Each begins below those above it in its column, and below everything where a gap goes across the whole canvas. */
 function topsOf(blocks: readonly Block[], gap: number): Map<Block, number> {
   const tops = new Map<Block, number>();
-  const ending = blocks.toSorted((one, other) => one.seen.bottom - other.seen.bottom).values();
-  let above = ending.next();
-  let free = 0;
-  for (const block of blocks.toSorted((one, other) => one.seen.top - other.seen.top)) {
-    for (; !above.done && above.value.seen.bottom <= block.seen.top; above = ending.next()) {
-      free = Math.max(free, tops.get(above.value)! + above.value.height + gap);
+  let band: Block[] = [];
+  let bottom = 0;
+  let next = 0;
+  for (const row of linesOf(blocks, { start: 'top', end: 'bottom' })) {
+    if (band.every(({ seen }) => seen.bottom <= row[0]!.seen.top)) {
+      band = [];
+      bottom = next;
     }
-    tops.set(block, free);
+    const above = band.filter((other) =>
+      row.some((block) => inColumn(block, other) && other.seen.bottom <= block.seen.top),
+    );
+    const top = Math.max(bottom, ...above.map((other) => tops.get(other)! + other.height + gap));
+    for (const block of row) tops.set(block, top);
+    next = Math.max(next, ...row.map(({ height }) => top + height + gap));
+    band.push(...row);
   }
   return tops;
 }
@@ -121,7 +128,7 @@ function leftsOf(
 ): Map<Block, number> {
   const lefts = new Map<Block, number>();
   let free = 0;
-  for (const column of columnsOf(blocks)) {
+  for (const column of linesOf(blocks, { start: 'left', end: 'right' })) {
     for (const block of column) {
       for (const other of rows.get(block)!) {
         const left = other.seen.right <= block.seen.left ? lefts.get(other) : undefined;
@@ -148,15 +155,16 @@ function rowsOf(blocks: readonly Block[], tops: ReadonlyMap<Block, number>, gap:
   return rows;
 }
 
-/** Blocks that begin at nearly the same place, from left to right. */
-function columnsOf(blocks: readonly Block[]): Block[][] {
-  const columns: Block[][] = [];
-  for (const block of blocks.toSorted((one, other) => one.seen.left - other.seen.left)) {
-    const first = columns.at(-1)?.[0];
-    const widthOf = ({ seen: { left, right } }: Block) => right - left;
-    const isBeside = first && block.seen.left - first.seen.left > Math.min(widthOf(first), widthOf(block)) / 3;
-    if (!first || isBeside) columns.push([block]);
-    else columns.at(-1)!.push(block);
+/** Blocks that begin at nearly the same place, in the order of these. */
+function linesOf(blocks: readonly Block[], { start, end }: Record<'start' | 'end', keyof Block['seen']>): Block[][] {
+  const lines: Block[][] = [];
+  const lengthOf = ({ seen }: Block) => seen[end] - seen[start];
+  for (const block of blocks.toSorted((one, other) => one.seen[start] - other.seen[start])) {
+    const line = lines.at(-1);
+    const isNear = (other: Block) =>
+      block.seen[start] - other.seen[start] <= Math.min(lengthOf(block), lengthOf(other)) / 2;
+    if (line?.every(isNear)) line.push(block);
+    else lines.push([block]);
   }
-  return columns;
+  return lines;
 }

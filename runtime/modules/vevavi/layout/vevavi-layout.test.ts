@@ -223,7 +223,7 @@ describe('any canvas', () => {
   const card = fc.record({
     x: coordinate,
     y: coordinate,
-    width: fc.integer({ min: 180, max: 500 }),
+    width: fc.integer({ min: 180, max: 1_500 }),
     height: fc.integer({ min: 96, max: 400 }),
     kind: fc.constantFrom<VevaviNodeKind>('instruction', 'source', 'operation', 'artifact'),
   });
