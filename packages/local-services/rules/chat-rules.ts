@@ -144,6 +144,6 @@ function titleOf({ events, language, about }: Task): string {
   const [words = ''] = wordsIn(events);
   // Small talk is no reason to call a conversation otherwise.
   const goal = goalIn(words, language);
-  const topic = replyTo(words, language) ? about : (goal ? subjectIn : topicIn)(words, language, goal);
+  const topic = replyTo(words, language) ? about : topicIn(words, language, goal);
   return firstWords(topic ? capitalized(topic) : words).replace(/[<>]/g, '');
 }

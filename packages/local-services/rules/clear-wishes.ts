@@ -22,9 +22,6 @@ const forWhom = /^(?:我想)?[给为把将][^，。]+?(?=[做画配拍写讲想�
 const making =
   /\b(?:mak|turn|creat|design|generat|draw|paint|sketch|illustrat|do |add|mach|erstell|gestalt|erzeug|generier|zeichn|mal|fai|cré|génèr|dessin|pein|ha[zc]|crea|genera|dise|dib|pint|writ|compos|collect)|[做变转拍绘画配搞弄整写讲加策]|生成|创建|制作|设计/i;
 
-/** "Draw a cat? No, thanks" */
-const takesBack = /^\W*(?:but )?(?:no|not)\b\P{L}*\P{L}*$/iu;
-
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
   /(?:canvas|vevavi|board|cards?|notes?|nodes?|pictures?|images?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten?|notizen|bilder|alles|diese\p{L}*|canevas|toile|cartes?|tout|lienzo|tarjetas?|todo|est[ao]s?)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
@@ -45,7 +42,7 @@ export function isOrdered(wish: Wish, language: Language): boolean {
   if (goal === 'arrange' || goal === 'summary') {
     // "Tidy up", "整理一下"
     const rest = wantedIn(said, language).replace(language.grammar.asking, '').replace(language.wishes[goal], '');
-    return onCanvas.test(said) || rest.replace(/\P{L}/gu, '').length <= 3;
+    return onCanvas.test(said) || rest.length <= 3;
   }
   if (isGiven || !isWork(goal) || shotNumberIn(said, language)) return true;
   const work = workIn(said, goal, language);
@@ -57,7 +54,7 @@ export function isOrdered(wish: Wish, language: Language): boolean {
  * guesses sells something else than was asked for.
  */
 export function doubtAbout(wishes: readonly Wish[], { language, pictures, about, canvas }: Task): string | undefined {
-  const { say, code, grammar } = language;
+  const { say, code } = language;
   let subject = about;
   for (const wish of wishes) {
     const { goal, said, isGiven } = wish;
@@ -68,21 +65,17 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
     // "Animate this"
     if (goal === 'clip' && !named && canvas.selection.some((card) => card.pictures.length > 0)) continue;
-    if (said.split(clauseEnd).some((clause) => takesBack.test(clause) || language.wishes.stop.test(clause))) {
-      return say.unsure();
-    }
+
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isPlainOrder(clause, work, language));
-    const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?=\\s(?:of|about|for|with|showing)\\s)|${work.source}`;
+    const ofWork = work.source;
     const topic = [subject, goal === 'clip' ? about : '']
       .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
     const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
-    const isWhole = clauses.every(
-      (clause) => orders.includes(clause) || (isTold(clause) && !grammar.question.test(clause)),
-    );
+    const isWhole = clauses.every((clause) => orders.includes(clause) || isTold(clause));
     if (!isWhole || orders.length === 0 || !topic) return say.unsure(part);
     // 再画一张夜晚的 leaves out who is there.
     const isPart = orders.some((clause) => /的\P{L}*$/u.test(clause));
@@ -110,9 +103,7 @@ function partOf(
 
 /** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
 const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegExp =>
-  [wishes[goal], goal === 'film' ? wishes.clip : wishes.drawing, ...writings.map(([kind]) => kind)].find((work) =>
-    work.test(said),
-  ) ?? /^/;
+  [wishes[goal], wishes.clip, wishes.drawing, ...writings.map(([kind]) => kind)].find((work) => work.test(said)) ?? /^/;
 
 const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
 const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
@@ -125,12 +116,10 @@ function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
   const [asked = ''] = grammar.asking.exec(said) ?? [];
   // What is wanted stands before what it is about, but in Chinese behind it.
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
-  if (!work.test(asked + wanted) || grammar.question.test(bare(wanted).replace(grammar.besides, ''))) return undefined;
+  if (!work.test(asked + wanted)) return undefined;
   // "Make the music softer", "A list from this picture", 做好了, 把图打开
-  const isThere = `^(?:.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})|${known}\\s(?:${work.source})\\s\\p{L}|把|[坏完了]|好了)`;
-  // "A film about whales is on tonight" says something of one.
-  const isSaid = !making.test(asked) && / (?:is|are|was|were|has|had) /.test(said);
-  return isSaid || new RegExp(isThere, 'iu').test(wanted) ? undefined : { asked, wanted };
+  const isThere = `^(?:.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source}))`;
+  return new RegExp(isThere, 'iu').test(wanted) ? undefined : { asked, wanted };
 }
 
 /** Tells whether the clause orders what it names, in whatever words. Where that costs nothing, a guess does no harm. */

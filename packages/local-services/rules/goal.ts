@@ -102,7 +102,7 @@ function worksIn(words: string, language: Language): Wish[] {
   for (const part of wantedIn(masked, language).split(language.grammar.next)) {
     const said = `${open} ${part}`.trim();
     // "A boat sinks, then rises" names nothing to be made.
-    const step = (goalOfPart(said, language) || language.wishes.text.test(said)) && goalIn(said, language);
+    const step = goalIn(said, language);
     const before = steps.at(-1);
     // "Draw a cat and make it blue" is one picture, and is paid for once.
     if (step === 'change' && (before?.goal === 'picture' || before?.goal === 'change')) {
@@ -158,7 +158,7 @@ export function goalOfPart(part: string, { wishes, writings }: Language): Goal |
   if ((!work || work === 'picture') && !isOfText && wishes.change.test(words)) return 'change';
   if (work !== 'film' && wishes.drawing.test(words)) return 'picture';
   // "Write an invitation", but not "Draw a card, and write on it"
-  const isWritten = work === 'picture' && /^\P{L}*\p{Script=Latin}/u.test(words) && wishes.text.test(words);
+  const isWritten = work === 'picture' && wishes.text.test(words);
   return isWritten && words.search(wishes.text) < words.search(wishes.picture) ? 'text' : work;
 }
 

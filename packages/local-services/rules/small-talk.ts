@@ -3,7 +3,7 @@ import { goalIn, helpFor, wantedIn } from './goal.js';
 import type { Language, Offer } from './languages/language.js';
 import { choiceIn } from './numbers.js';
 import type { Task } from './task.js';
-import { subjectIn, topicIn } from './topic.js';
+import { topicIn } from './topic.js';
 
 /** "No, thanks" refuses what was offered; more words have more to say. */
 const longestNo = 12;
@@ -45,20 +45,15 @@ export function offerFor(words: string, { language, pictures }: Pick<Task, 'lang
  * be about, wants something new.
  */
 export function chosenOffer(answer: string, words: string, language: Language): Offer | undefined {
-  const { say, film, grammar } = language;
-  if (helpFor(words, language) || words.search(film.shot) >= 0) return undefined;
+  const { say, grammar, wishes } = language;
   const offered = offers.filter((offer) => answer.includes(say.offers[offer]));
   const goal = goalIn(words, language);
   if (!goal) return offered[(choiceIn(wantedIn(words, language)) ?? 0) - 1];
   // "I already have a picture" takes none.
   if (goal === 'change' || !(isOrdered({ goal, said: words }, language) || grammar.pronoun.test(words)))
     return undefined;
-  const { wishes } = language;
-  // "Draw a cat" has no other word for what it wants, "a picture" has.
-  const find = wishes.drawing.test(words) && !wishes.picture.test(words) ? subjectIn : topicIn;
-  const subject = topicIn(words, language, goal) ?? find(words, language);
   // "A logo" is no picture of what was spoken of.
   const isNamed = (offer: Offer) =>
     namesOf[offer].some((wish) => say.offers[offer].includes(wishes[wish].exec(words)?.[0].toLowerCase() ?? '?'));
-  return subject ? undefined : offered.find(isNamed);
+  return topicIn(words, language) ? undefined : offered.find(isNamed);
 }

@@ -25,7 +25,7 @@ import type { Language } from './languages/language.js';
 import { foreignLanguage, languageOf } from './languages/language-of.js';
 import { chosenOffer, replyTo } from './small-talk.js';
 import { isKnownTool, resultsOf, tools } from './tool-results.js';
-import { subjectIn, topicIn } from './topic.js';
+import { subjectIn } from './topic.js';
 
 /** What has happened in the task so far: the user spoke, or a tool was called and answered. */
 export type TaskEvent =
@@ -100,11 +100,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   }
   const task = tasks.pop() ?? emptyExchange();
   const { canvas, circumstances, answer } = task;
-  const isBetween = (event: TaskEvent, said: string) =>
-    event !== task.events[0] && event !== task.events.at(-1) && isAside(said, language);
-  const events = task.events.filter(
-    (event) => !('said' in event && (language.wishes.goOn.test(event.said) || isBetween(event, event.said))),
-  );
+  const events = [...task.events];
   const subject = subjectOf(tasks, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && subject) events[0] = { said: subject, goal };
@@ -190,7 +186,7 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
     if (idea || chosenOffer(task.answer, words, language)) continue;
     if (goal && (!isWork(goal) || goal === 'music' || !isOrdered({ goal, said: words }, language))) continue;
     // "Write the voice-over" goes on with what was there.
-    const find = goal === 'text' ? topicIn : subjectIn;
+    const find = subjectIn;
     if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;
   }
   return subject;
@@ -215,12 +211,10 @@ function goalOfShot(tasks: readonly Exchange[], words: string, language: Languag
  * question that is closed leaves no result.
  */
 function steers({ answer }: Exchange, words: string, before: Exchange | undefined, language: Language): boolean {
-  const { wishes, grammar } = language;
   const latest = before?.events.at(-1);
   const isAtWork = answer === '' && latest !== undefined && 'call' in latest && latest.result !== undefined;
   const isBoard = isAtWork && goalIn(wordsIn(before?.events ?? [])[0] ?? '', language) === 'board';
-  const isAdded = wishes.also.test(words) || grammar.asking.test(words);
-  return isBoard && isAdded && !isAside(words, language) && !goalIn(words, language);
+  return isBoard && !isAside(words, language) && !goalIn(words, language);
 }
 
 const yes =

@@ -119,10 +119,7 @@ function storyIn(sentences: readonly string[], language: Language, works: readon
 export function subjectIn(words: string, language: Language, goal?: Goal): string | undefined {
   const subject =
     objectIn(words, language, goal) ?? bare(saidOf(words, language, goal).replace(language.grammar.asking, ''));
-  const { pronoun, about } = language.grammar;
-  // "A poster of it"
-  const of = about.exec(subject)?.groups?.topic ?? '';
-  return subject && !pronoun.test(subject) && !/^(?:it|this|that|them)$/i.test(of) ? subject : undefined;
+  return subject && !language.grammar.pronoun.test(subject) ? subject : undefined;
 }
 
 /** What the task is about by the latest words that tell it, or by what was spoken of before. */

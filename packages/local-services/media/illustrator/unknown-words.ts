@@ -29,7 +29,6 @@ const nothing = new RegExp(
   String.raw`^\P{L}*(?:(?:an?|the|my|our|your|two|three|four|five|me|short|small|little|nice|simple)\b\s*)*(?:[一两二三四五六七八九十几]+\p{Script=Han})?(?:${posture}|${work.source})?[吧吗啊呀哦]?\P{L}*$`,
   'iu',
 );
-const mostWords = 5;
 /** Whatever lives stands together in the table. */
 const living = nouns.slice(
   nouns.findIndex(({ shape }) => shape === 'astronaut'),
@@ -131,11 +130,6 @@ function isKnown(phrase: string, isFirst: boolean): boolean {
     return false;
   // "One more, in the snow" leaves out who is there.
   if (isFirst && /^在[^的]*的$/.test(phrase)) return false;
-  // Whoever says more tells something.
-  if (phrase.trim().split(' ').length > mostWords) return false;
-  // "Which camera" and "look at the kitten" end in things, too.
-  const others = phrase.replace(understood, ' ').match(/\p{Script=Han}{3,}/gu) ?? [];
-  if (others.some((other) => !phrase.includes(`${other}的`))) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
   // "一只猫|在睡觉" is about a cat.
   return (!isFirst && /^[在正]/.test(phrase)) || (thing.test(phrase) && styleAtEnd.test(phrase));

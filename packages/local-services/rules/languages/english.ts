@@ -130,10 +130,6 @@ export const english: Language = {
   ],
   smallTalk: [
     [
-      /\bhow (?:are you|is it going|do you do)\b/i,
-      'Very well, thank you! I hope you are too. What are you working on?',
-    ],
-    [
       /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
       'How about “a red fox in the snow”, or “a film about a lost umbrella”? Say one of them, and I begin.',
     ],
@@ -148,7 +144,7 @@ export const english: Language = {
     ],
     [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],
     [
-      /^\W*(?:hi|hello|hey|good (?:morning|afternoon|evening))\b/i,
+      /^\W*(?:hi|hello|hey|how (?:are you|is it going)|good (?:morning|afternoon|evening))\b/i,
       'Hello! What shall we make today? I can draw a picture, make a clip, collect ideas or tidy up your cards.',
     ],
   ],

@@ -55,11 +55,6 @@ export const french: Language = {
     ],
   },
   help: [
-    [/^(?:ajoute|mets|fais|écris)\b.*\bsous-titres\b/i, noSubtitles],
-    [
-      /\b(?:tous les|chaque|chacun des) (?:\w+ )?plans?\b/i,
-      "Je fais un plan après l'autre, car chacun coûte des points. Commence par « une image du plan 1 ».",
-    ],
     [
       /^(?:annule|défais|reviens en arrière|rétabli[st])/i,
       'La flèche au-dessus du canevas (Ctrl+Z) annule la dernière étape, même si elle est de moi.',
@@ -83,17 +78,12 @@ export const french: Language = {
     [/^(?:comment|où)\b.*(?:faire|créer|dessiner|générer|écrire|obtenir)/i, abilities],
   ],
   smallTalk: [
-    [/(?:comment|ça) (?:vas|allez|va)\b/i, "Très bien, merci ! J'espère que toi aussi. Sur quoi travailles-tu ?"],
-    [/qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$/i, abilities],
-    [
-      /je m['’]ennuie|surprends-moi/i,
-      'Pourquoi pas « un renard roux dans la neige », ou « un film sur un parapluie perdu » ? Dis l’un des deux, et je commence.',
-    ],
+    [/qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$|je m['’]ennuie/i, abilities],
+    [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
     [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],
     [/^\W*(?:(?:oui|ok|d['’]accord|super|bien|parfait|génial)\W*)+$/i, 'Très bien ! Dis-moi simplement la suite.'],
-    [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
     [
-      /^\W*(?:bonjour|bonsoir|salut|coucou)/i,
+      /^\W*(?:bonjour|bonsoir|salut|coucou|ça va)/i,
       "Bonjour ! Que créons-nous aujourd'hui ? Je peux dessiner une image, faire une vidéo, réunir des idées ou ranger tes cartes.",
     ],
   ],

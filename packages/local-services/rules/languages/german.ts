@@ -57,11 +57,6 @@ export const german: Language = {
     ],
   },
   help: [
-    [/\b(?:mach|schreib|füge?|setze?)\b.*\buntertitel\b/i, noSubtitles],
-    [
-      /\b(?:allen?|jede[rn]?|beiden?) (?:\w+ )?einstellung(?:en)?\b/i,
-      'Ich mache eine Einstellung nach der anderen, weil jede Punkte kostet. Beginne mit „ein Bild von Einstellung 1“.',
-    ],
     [
       /^(?:rückgängig|widerruf|zurück\b|wiederhol\w* den)/i,
       'Der Pfeil über der Leinwand (Strg+Z) nimmt den letzten Schritt zurück, auch einen von mir.',
@@ -86,17 +81,12 @@ export const german: Language = {
   ],
   smallTalk: [
     [/wie geht(?:'|’| e)?s/i, 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?'],
-    [/wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$/i, abilities],
-    [
-      /langweilig|überrasch mich/i,
-      'Wie wäre es mit „ein roter Fuchs im Schnee“ oder „ein Film über einen verlorenen Schirm“? Sag eins davon, und ich fange an.',
-    ],
+    [/wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$|langweilig/i, abilities],
     [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],
     [
       /^\W*(?:(?:ja|ok(?:ay)?|gut|super|toll|prima|perfekt|schön)\W*)+$/i,
       'Alles klar! Sag einfach, wie es weitergeht.',
     ],
-    [/\bwitze?\b/i, 'Warum hängt das Bild an der Wand? Weil es nicht stehen kann.'],
     [
       /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))/i,
       'Hallo! Was machen wir heute? Ich kann ein Bild zeichnen, ein Video machen, Ideen sammeln oder deine Karten aufräumen.',

@@ -54,11 +54,6 @@ export const spanish: Language = {
     ],
   },
   help: [
-    [/^(?:añade|pon|haz|escribe)\b.*\bsubtítulos\b/i, noSubtitles],
-    [
-      /\btodos los (?:\w+ )?planos?\b/i,
-      'Hago un plano tras otro, porque cada uno cuesta puntos. Empieza con «una imagen del plano 1».',
-    ],
     [
       /^(?:deshaz|deshacer|rehaz|rehacer|vuelve atrás)/i,
       'La flecha encima del lienzo (Ctrl+Z) deshace el último paso, también si es mío.',
@@ -82,17 +77,11 @@ export const spanish: Language = {
     [/^(?:cómo|dónde).*(?:hago|hacer|creo|crear|dibuj|gener|escrib)/iu, abilities],
   ],
   smallTalk: [
-    [/cómo est[áa]s|qué tal/i, '¡Muy bien, gracias! Espero que tú también. ¿En qué estás trabajando?'],
-    [/quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$/i, abilities],
-    [
-      /me aburro|sorpréndeme/iu,
-      'Por ejemplo «un zorro rojo en la nieve», o «una película sobre un paraguas perdido». Di una de las dos y empiezo.',
-    ],
+    [/quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$|me aburro/i, abilities],
     [/gracias/i, '¡De nada! Dime qué viene ahora.'],
     [/^\P{L}*(?:(?:sí|ok|vale|bien|perfecto|genial|bueno)\P{L}*)+$/iu, '¡Muy bien! Dime qué viene ahora.'],
-    [/chiste/i, '¿Qué le dice un lienzo a otro? «Te veo muy pintado hoy».'],
     [
-      /^\W*(?:hola|buen[oa]s)/i,
+      /^\W*(?:hola|buen[oa]s|qué tal|cómo est)/i,
       '¡Hola! ¿Qué creamos hoy? Puedo dibujar una imagen, hacer un vídeo, reunir ideas u ordenar tus tarjetas.',
     ],
   ],
