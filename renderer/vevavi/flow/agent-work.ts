@@ -1,4 +1,5 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
+import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 
 /** A canvas as it was when somebody last looked, and what the agent was doing then. */
 export interface SeenVevavi {
@@ -75,10 +76,5 @@ function hasNewItem(before: VevaviNode | undefined, { data, file }: VevaviNode):
 }
 
 function isArranged({ position, data }: VevaviNode, node: VevaviNode): boolean {
-  return (
-    position.x !== node.position.x ||
-    position.y !== node.position.y ||
-    data.width !== node.data.width ||
-    data.height !== node.data.height
-  );
+  return !isSame([position, data.width, data.height], [node.position, node.data.width, node.data.height]);
 }

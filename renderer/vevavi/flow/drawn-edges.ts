@@ -2,6 +2,7 @@ import type { DrawnEdge } from '../context/projected-node.js';
 import { vevaviHandleIds } from '../node/node-handles.js';
 import type { DisplayEdge } from '../rules/collapsed-group-proxy-edges.js';
 import { withoutEnglishRole } from '../rules/without-english-role.js';
+import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { keepList } from './keep-list.js';
 
 /**
@@ -33,18 +34,7 @@ export function drawnEdges(
       data: { originalEdgeIds },
     };
     const before = known.get(id);
-    return before && isSameEdge(before, next) ? before : next;
+    return before && isSame(before, next) ? before : next;
   });
   return keepList(drawn, previous);
-}
-
-function isSameEdge(one: DrawnEdge, other: DrawnEdge): boolean {
-  return (
-    one.source === other.source &&
-    one.target === other.target &&
-    one.selected === other.selected &&
-    one.className === other.className &&
-    one.ariaLabel === other.ariaLabel &&
-    one.data?.originalEdgeIds.join() === other.data?.originalEdgeIds.join()
-  );
 }

@@ -92,7 +92,7 @@ const draftGenerations: Readonly<Partial<Record<NodeTypeKind, VevaviNodeGenerati
   video: { kind: 'video', model: 'kling-3-0' },
 };
 
-/** Without a position the runtime finds a free place beside the sources. */
+/** The runtime finds a free place beside the sources where no position is given. */
 export function draftNodeCreateCommand({
   sessionId,
   kind,
@@ -241,12 +241,7 @@ export async function restoreNode(context: VevaviContext, nodeId: string): Promi
   returningNodeId = undefined;
   if (!restored?.nodeIds?.includes(nodeId)) return;
   view.update({ trashOpen: false, recentlyRestoredNodeId: nodeId });
-  setTimeout(
-    () =>
-      view.update(({ recentlyRestoredNodeId }) =>
-        recentlyRestoredNodeId === nodeId ? { recentlyRestoredNodeId: undefined } : {},
-      ),
-    restoredNodeHighlightMs,
-  );
+  const isLast = () => view.getState().recentlyRestoredNodeId === nodeId;
+  setTimeout(() => isLast() && view.update({ recentlyRestoredNodeId: undefined }), restoredNodeHighlightMs);
   await goOnWithCards(context, [nodeId], undefined, true);
 }

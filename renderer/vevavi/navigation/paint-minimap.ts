@@ -23,7 +23,12 @@ export function paintMinimap(
   const styles = getComputedStyle(canvas);
   const color = (name: keyof typeof vevaviColors) => paintColor(styles, vevaviColors[name]);
   const colors = { instruction: color('minimapInstruction'), other: color('minimapNode') };
-  const placeOf = (place: Rectangle) => placeOnMinimap(area, place);
+  const placeOf = (place: Rectangle): Rectangle => ({
+    x: (place.x - area.x) / area.unit,
+    y: (place.y - area.y) / area.unit,
+    width: place.width / area.unit,
+    height: place.height / area.unit,
+  });
 
   const selected = new Set(shown.selectedNodeIds);
   const outlined: Rectangle[] = [];
@@ -48,13 +53,4 @@ export function paintMinimap(
   surface.fill('evenodd');
   surface.strokeStyle = color('minimapMaskStroke');
   surface.strokeRect(view.x, view.y, view.width, view.height);
-}
-
-function placeOnMinimap({ x, y, unit }: MinimapArea, place: Rectangle): Rectangle {
-  return {
-    x: (place.x - x) / unit,
-    y: (place.y - y) / unit,
-    width: place.width / unit,
-    height: place.height / unit,
-  };
 }

@@ -1,4 +1,5 @@
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import { coveredShare, overlaps } from '../rules/rectangles.js';
 
 export const barDistance = 16;
 /** The distance from the sides of a card, where its grips are. */
@@ -12,6 +13,8 @@ const margins = { top: 64, bottom: 72, side: 8 };
 /** The controls of the view, in the lower left corner, with the room around them. */
 const viewControls = { width: 270, bottom: 16 };
 
+type WeighedCard = Rectangle & { weight?: number };
+
 export interface BarPlace {
   /** Where the card lies on the screen. All of these are places and sizes there. */
   card: Rectangle;
@@ -22,10 +25,8 @@ export interface BarPlace {
   above?: number;
   /** Where another bar stands. */
   taken?: Rectangle;
-  /** The cards from which this one is made: who works on it looks at them, too. */
-  sources?: readonly Rectangle[];
-  /** The other cards in view: the next click may be for any of them. */
-  others?: readonly Rectangle[];
+  /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
+  others?: readonly WeighedCard[];
   /** Which place the bar has: one that grows must not leave it under the hand. */
   stays?: number;
   /** Where the bar stands: at its card it goes on standing there as long as that covers nothing. */
@@ -37,7 +38,7 @@ export interface BarPlace {
  * any. `choice` says which of its places it has got.
  */
 export function placeBar(wish: BarPlace): Point & { choice: number } {
-  const { card, bar, stage, side, above = 0, taken, sources = [], others = [], stays, stood = -1 } = wish;
+  const { card, bar, stage, side, above = 0, taken, others = [], stays, stood = -1 } = wish;
   const over = {
     x: card.x + card.width / 2 - bar.width / 2,
     y: card.y - titleHeight - barDistance - above - bar.height,
@@ -45,7 +46,7 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   const under = { ...over, y: card.y + card.height + barDistance };
   const [usual, opposite] = side === 'top' ? [over, under] : [under, over];
   // A bar that is wider than its card would look in from the side where the card has gone.
-  if (isApart(card, { x: 0, y: 0, ...stage })) return { x: -bar.width, y: usual.y, choice: 0 };
+  if (!overlaps(card, { x: 0, y: 0, ...stage })) return { x: -bar.width, y: usual.y, choice: 0 };
 
   const middle = card.y + card.height / 2 - bar.height / 2;
   const beside = [card.x + card.width + sideDistance, card.x - sideDistance - bar.width].map((x) => ({ x, y: middle }));
@@ -60,21 +61,16 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   if (stays !== undefined && kept) return { ...kept, choice: stays };
 
   const wholeCard = {
+    weight: 3,
     x: card.x - handlesWidth,
     y: card.y - titleHeight - above,
     width: card.width + 2 * handlesWidth,
     height: card.height + titleHeight + above,
   };
-  const inTheWay = [
-    { weight: 3, cards: [wholeCard] },
-    { weight: 2, cards: sources.map(withTitle) },
-    { weight: 1, cards: [...others.map(withTitle), ...(taken ? [taken] : [])] },
-  ];
+  const inTheWay: WeighedCard[] = [wholeCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
   const covered = places.map((place) => {
-    const shares = inTheWay.flatMap(({ weight, cards }) =>
-      cards.map((card) => weight * coveredShare(card, { ...place, ...bar })),
-    );
-    // A card that can still be seen and pressed is better than a hidden one, and of two hidden ones one is enough.
+    const shares = inTheWay.map((card) => (card.weight ?? 1) * coveredShare(card, { ...place, ...bar }));
+    // Of two hidden cards one is enough.
     return Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
   });
   const free = stood < atCard.length && covered[stood] === 0 ? stood : covered.indexOf(0);
@@ -92,29 +88,18 @@ function edgePlaces({ bar, stage, taken }: BarPlace): Point[] {
   const left = isWide ? viewControls.width : margins.side;
   const lowest = stage.height - bar.height - (isWide ? viewControls.bottom : margins.bottom);
   const middle = between((stage.width - bar.width) / 2, left, right);
-  const places = [middle, left, right].map((x) => ({ x, y: lowest }));
-  const onTopOf = (other: Rectangle) => other.y - margins.side - bar.height;
-  const isFree = (place: Point) => !taken || isApart({ ...place, ...bar }, taken);
-  return [
-    ...places.map((place) => (taken && !isFree(place) ? { ...place, y: onTopOf(taken) } : place)),
-    { x: middle, y: margins.top },
-  ];
+  const lowerEdge = [middle, left, right].map((x) => {
+    const isTaken = taken && overlaps({ x, y: lowest, ...bar }, taken);
+    return { x, y: isTaken ? taken.y - margins.side - bar.height : lowest };
+  });
+  return [...lowerEdge, { x: middle, y: margins.top }];
 }
 
-const withTitle = (card: Rectangle): Rectangle => ({
+const withTitle = (card: WeighedCard): WeighedCard => ({
   ...card,
   y: card.y - titleHeight,
   height: card.height + titleHeight,
 });
-
-const isApart = (one: Rectangle, other: Rectangle): boolean => coveredShare(one, other) === 0;
-
-/** How much of the first lies under the other. */
-function coveredShare(one: Rectangle, other: Rectangle): number {
-  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
-  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
-  return width > 0 && height > 0 ? (width * height) / (one.width * one.height) : 0;
-}
 
 /** The widest that a bar may be. */
 export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * margins.side);

@@ -18,3 +18,10 @@ export function overlaps(one: Rectangle, other: Rectangle, gap = 0): boolean {
     other.y < one.y + one.height + gap
   );
 }
+
+/** How much of the first lies under the other, from 0 to 1. */
+export function coveredShare(one: Rectangle, other: Rectangle): number {
+  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
+  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
+  return (Math.max(0, width) * Math.max(0, height)) / (one.width * one.height || 1);
+}

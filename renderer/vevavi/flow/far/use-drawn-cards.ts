@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import { whenViewRests } from '../../node/when-view-rests.js';
+import { coveredShare } from '../../rules/rectangles.js';
 import { copyShownPictures } from './card-pictures.js';
 import { type DrawnCards, isFarView, noCards, withPaintedCards, withPaintedEdges } from './far-view.js';
 import { type FlowStores, isCard, placedIn, vevaviArea } from './placed-cards.js';
@@ -59,17 +59,10 @@ function rushOf(stores: FlowStores): () => boolean {
   return () => {
     const now = { at: performance.now(), area: vevaviArea(stores) };
     const passed = Math.min(longestFrameMs, Math.max(1, now.at - last.at));
-    const newPart = 1 - sharedPart(now.area, last.area);
+    const newPart = 1 - coveredShare(now.area, last.area);
     // Moves come unevenly: half of what counts is how it went before.
     pace = (pace + (newPart / passed) * 1_000) / 2;
     last = now;
     return pace > leastRush;
   };
-}
-
-/** How much of the first area lies in the other one, from 0 to 1. */
-function sharedPart(one: Rectangle, other: Rectangle): number {
-  const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
-  const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);
-  return (Math.max(0, width) * Math.max(0, height)) / (one.width * one.height || 1);
 }
