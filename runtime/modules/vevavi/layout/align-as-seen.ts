@@ -78,7 +78,7 @@ function pilesOf(cards: readonly VevaviCard[]): Block[] {
 
 function piledUp(blocks: readonly Block[]): Block[] {
   const piled: Block[] = [];
-  /** Those that reach as far down as the next one. */
+  /** Blocks that reach as far down as the next one. */
   let open: Block[] = [];
   for (const block of blocks.toSorted((one, other) => one.seen.top - other.seen.top)) {
     const under = open.filter((other) => inRow(block, other) && inColumn(block, other));
