@@ -1,6 +1,7 @@
 import {
   type InternalNode,
   NodeToolbar,
+  type ReactFlowStoreApi,
   useInternalNode,
   useReactFlowStoreApi,
   useViewport,
@@ -11,6 +12,7 @@ import type { Point, Rectangle, Size } from '../../../shared/contracts/foundatio
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { overlaps } from '../rules/rectangles.js';
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
@@ -122,7 +124,7 @@ function useBarPlace(
             stays,
             stood: chosen.current?.nodeId === nodeId ? chosen.current.choice : undefined,
             card: onScreen(node, viewport),
-            ...otherCardsInView(stores, { nodeId, viewport, stage: sizes.stage }),
+            others: othersInView(stores, { nodeId, viewport, stage: sizes.stage }),
           },
           barBelow,
         )
@@ -141,8 +143,7 @@ function useBarPlace(
   return { place: isDragged ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
 }
 
-type FlowStores = ReturnType<typeof useReactFlowStoreApi<ProjectedNode, DrawnEdge>>;
-type ViewportStore = FlowStores['viewportStore'];
+type ViewportStore = ReactFlowStoreApi['viewportStore'];
 
 const viewKey = ({ x, y, zoom }: Viewport) => `${x} ${y} ${zoom}`;
 const viewOf = (viewportStore: ViewportStore) => viewportStore.getState().transform.join(' ');
@@ -166,24 +167,21 @@ const lineHeight = 40;
 /** What a frame around cards shows of itself: its name. */
 const groupName: Size = { width: 200, height: 24 };
 
-/** Where the user may look or click next. */
-function otherCardsInView(
-  { nodesStore, edgesStore }: FlowStores,
+/** Where the user may click next. From its sources a card is made, so they are looked at with it. */
+function othersInView(
+  { nodesStore, edgesStore }: ReactFlowStoreApi<ProjectedNode, DrawnEdge>,
   { nodeId, viewport, stage }: { nodeId: string; viewport: Viewport; stage: Size },
-): Required<Pick<BarPlace, 'sources' | 'others'>> {
+): BarPlace['others'] {
   const nodes = nodesStore.getState().nodeLookup;
   const lines = edgesStore.getState().edges.filter(({ target }) => target === nodeId);
-  const sourceIds = new Set(lines.map(({ source }) => source));
-  const cards = { sources: [] as Rectangle[], others: [] as Rectangle[] };
-  for (const node of nodes.values()) {
-    if (node.id === nodeId || nodes.get(node.parentId ?? '')?.data.collapsed) continue;
+  return [...nodes.values()].flatMap((node) => {
     const place = onScreen(node, viewport);
-    const { x, y, width, height } = place;
-    if (x > stage.width || y > stage.height || x + width < 0 || y + height < 0) continue;
+    const isHidden = node.id === nodeId || nodes.get(node.parentId ?? '')?.data.collapsed;
+    if (isHidden || !overlaps(place, { x: 0, y: 0, ...stage })) return [];
     const isFrame = node.data.kind === 'group' && !node.data.collapsed;
-    cards[sourceIds.has(node.id) ? 'sources' : 'others'].push(isFrame ? { ...place, ...groupName } : place);
-  }
-  return cards;
+    const weight = lines.some(({ source }) => source === node.id) ? 2 : 1;
+    return { ...place, ...(isFrame && groupName), weight };
+  });
 }
 
 const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement): Size => ({ width, height });

@@ -39,8 +39,10 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     'over other cards before it hides those from which its own is made',
     {
       card: at(400, 300),
-      others: [at(100, 90), at(290, 90), at(510, 90), at(710, 90), at(20, 300), at(640, 300)],
-      sources: [at(200, 580), at(480, 580), at(760, 580)],
+      others: [
+        ...[at(100, 90), at(290, 90), at(510, 90), at(710, 90), at(20, 300), at(640, 300)],
+        ...[at(200, 580), at(480, 580), at(760, 580)].map((source) => ({ ...source, weight: 2 })),
+      ],
     },
     { x: 290, y: 64 },
   ],
