@@ -1,5 +1,5 @@
 import { madeCards } from './card-text.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import { choiceIn } from './numbers.js';
 import type { TaskEvent } from './task.js';
 import { blankIn } from './topic.js';

@@ -1,6 +1,6 @@
 import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, isWork, type Wish, type Work, wantedIn } from './goal.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import { numeral } from './numbers.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';

@@ -2,7 +2,7 @@ import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { secondsIn, shotsIn } from './goal.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import { cornerFor, type Frame } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';

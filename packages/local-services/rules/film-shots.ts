@@ -3,7 +3,7 @@ import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { type CardText, madeCards } from './card-text.js';
 import { contentIn } from './goal.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import { numberOf, ordinalOf } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';

@@ -1,6 +1,6 @@
 import { namesChange } from '../media/illustrator/unknown-words.js';
+import type { Language } from './languages/english.js';
 import { company, music, spokenOrWritten } from './languages/film-company.js';
-import type { Language } from './languages/language.js';
 import { numberOf, numeral } from './numbers.js';
 import type { Task } from './task.js';
 import { resultsOf, tools } from './tool-results.js';

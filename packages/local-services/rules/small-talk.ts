@@ -1,6 +1,6 @@
 import { isOrdered } from './clear-wishes.js';
 import { goalIn, helpFor, wantedIn } from './goal.js';
-import type { Language, Offer } from './languages/language.js';
+import type { Language, Offer } from './languages/english.js';
 import { choiceIn } from './numbers.js';
 import type { Task } from './task.js';
 import { topicIn } from './topic.js';

@@ -2,7 +2,7 @@ import { records } from '../chat/chat-request.js';
 import { textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { firstWords, madeCards } from './card-text.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';

@@ -1,6 +1,6 @@
 import type { ChatPart } from '../service-script.js';
 import { type LibraryView, type Material, materialKinds } from './application-blocks.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';

@@ -1,5 +1,5 @@
 import { contentIn, endOfLast, type Goal, shotCount, wantedIn } from './goal.js';
-import type { Language } from './languages/language.js';
+import type { Language } from './languages/english.js';
 import type { Task } from './task.js';
 
 /** How long, how wide and where a film is, and of how many shots, says nothing about what is in it. */

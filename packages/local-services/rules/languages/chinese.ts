@@ -1,5 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './language.js';
+import type { Language } from './english.js';
 
 const abilities =
   '我按几条简单的规则工作，让你不用账号也能试用这里的一切。比如可以说：\n\n- 画一座夜晚的灯塔\n- 做一段海浪的视频\n- 做一个关于夏日派对的创意板\n- 写一首关于秋天的诗\n- 整理画布\n- 把选中的内容做成网页';

@@ -1,5 +1,4 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './language.js';
 
 const abilities =
   'I follow a few simple rules, so that you can try everything here without an account. Say for example:\n\n- Draw a lighthouse at night\n- Make a clip of waves on a beach\n- Make a board of ideas for a summer party\n- Write a poem about autumn\n- Tidy up the canvas\n- Make a web page of the selection';
@@ -10,13 +9,22 @@ const writing = String.raw`(?:the|this|that|these|my|our|your) (?:[\w’']+ ){0,
 const noSubtitles =
   'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
 
-export const english: Language = {
+type Answer = [question: RegExp, answer: string];
+
+/** What the rules understand and say in a language. The others have the same. */
+export type Language = typeof english;
+export type Offer = keyof Language['say']['offers'];
+
+export const english = {
   code: 'en',
   colon: ': ',
+  /** Words that tell the language from the others; each match counts. */
   marks:
     /\b(?:i|it|that|this|to|about|have|but|not|the|an?|is|are|and|for|with|of|my|your|you|what|how|please|make|add|draw|hi|hello|hey|thanks?|ideas?|up|cards?|stop)\b/gi,
+  /** What can be wanted. Of the works that a sentence names, the last one counts: a film poster is a poster. */
   wishes: {
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
+    /** What cannot be one clip. */
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
     clip: /\banimate (?:the|this|that|my) (?:\w+ )?(?:picture|image|photo|drawing|painting|illustration|poster|logo)\b|\b(?:films?|movies?|vid(?:eo)?s?|clips?|commercials?|ads?|adverts?|promos?|loops?|documentar(?:y|ies)|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
     picture:
@@ -24,6 +32,7 @@ export const english: Language = {
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music: /\b(?:music|soundtrack)\b|^(?:add|use|put|set it to) (?:some )?(?:\w+ )?(?:piano|guitar|violin)\W*$/i,
+    /** Wishes to write something, whatever it is. */
     text: /\b(?:write|compose|fill in)\b/i,
     summary:
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
@@ -32,35 +41,44 @@ export const english: Language = {
     drawing: /\b(?:draw|paint(?! (?:the|my|our|your|it|him|her)\b)|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
+    /** Wishes to change words that are there. A title may also stand in a picture. */
     rewrite: new RegExp(
       String.raw`^(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
       'i',
     ),
+    /** Wishes in the material library, and the next three. */
     stock:
       /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
     materials:
       /^.*\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
     place: /\b(?:put|place|add|move|lay|drag|bring)\b.*\b(?:canvas|board)\b/i,
+    /** One more thing, in the middle of a task. */
     also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
+    /** Nothing new: what was interrupted. */
     goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,
   },
   grammar: {
     refusal:
       /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
+    /** What ends a wish without changing it: "please", or the music of a film. */
     besides:
       /(?<=\S)(?:,?\s*(?:with (?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?))+(?=[\s.!?]*(?:$|,))/i,
+    /** What stands between the first thing to be done and the next. */
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
+    /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
     about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|try|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|have|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
+    /** Some of the cards, in contrast to all: "these two". */
     someCards:
       /\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
   },
+  /** Where the group `topic` says what the work is about. The first that fits counts, `told` before all others. */
   topics: {
     told: [/^\W*(?:about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i],
     film: [/\banimate\s+(?<topic>.+)/i],
@@ -68,7 +86,8 @@ export const english: Language = {
       /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
     ],
     any: [/\bfor\s+(?<topic>.+)/i],
-  },
+  } as Partial<Record<'told' | 'picture' | 'film' | 'board' | 'any', RegExp[]>>,
+  /** Questions about the application, which count before any wish in them. */
   help: [
     [
       /^(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:pictures?|images?|photos?|clips?|videos?|films?|files?|cards?)(?: (?:is|are|has|have|just))* (?:gone|disappeared|vanished|missing|lost)\W*$|^(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
@@ -127,7 +146,7 @@ export const english: Language = {
       /^(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^(?:can|do) you (?:draw|paint|write|make \w+s)\W*$|\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
       abilities,
     ],
-  ],
+  ] as Answer[],
   smallTalk: [
     [
       /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
@@ -147,8 +166,8 @@ export const english: Language = {
       /^\W*(?:hi|hello|hey|how (?:are you|is it going)|good (?:morning|afternoon|evening))\b/i,
       'Hello! What shall we make today? I can draw a picture, make a clip, collect ideas or tidy up your cards.',
     ],
-  ],
-  ideas: (topic) => [
+  ] as Answer[],
+  ideas: (topic: string): [title: string, text: string][] => [
     ['Who it is for', `Picture one person who will love this: ${topic}. What do they need most?`],
     ['The mood', `Three words for how it should feel. Which colours and sounds say the same?`],
     ['The opening', `The very first thing that people see of it. What makes them stay?`],
@@ -156,6 +175,7 @@ export const english: Language = {
     ['The opposite', `What would the dullest version look like? Turn each point around.`],
     ['A small start', `What could be ready by tomorrow? Make that, show it to someone, then go on.`],
   ],
+  /** What can be written without knowing anything: "{topic}", or "{Topic}" where a sentence begins. The last one introduces something. */
   writings: [
     [
       /\b(?:poems?|haikus?|verses?|rhymes?|songs?|lyrics)\b/i,
@@ -173,14 +193,15 @@ export const english: Language = {
       /\b(?:posts?|captions?)\b/i,
       'Something new: {topic}.\n\nWe have worked on it for a while, and now it is yours.\n\nCome by, try it, and tell us what you think.\n\nWhoever brings a friend makes us twice as happy.',
     ],
-  ],
+  ] as Answer[],
+  /** What anything else begins with that could be written. */
   outline: '**{Topic}**\n\n- In one sentence:\n- What matters most:\n- What should happen next:',
   film: {
     look: 'Look',
-    lookText: (topic) =>
+    lookText: (topic: string) =>
       `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** soft and low\n- **Colours:** three at most, one of them bright`,
     script: 'Script',
-    shots: (topic, known = topic.replace(/^an? /, 'the ')) => [
+    shots: (topic: string, known = topic.replace(/^an? /, 'the ')) => [
       `The place | Nobody there yet. One thing tells already: this is about ${topic}. | Wide, still · only the wind · 4 s`,
       `A detail | Very close, a first detail of ${topic}. We do not see the whole yet. | Close, from above · small sounds · 3 s`,
       `First sight | Now we see ${topic}, whole and quiet. | Medium, slow push in · a breath · 4 s`,
@@ -194,32 +215,37 @@ export const english: Language = {
       `The faces | One face after the other, all turned to ${known}. | Close, slow pan · full music · 3 s`,
       `The last look | The same place as at first, now with ${known}. Nothing is as it was. | Wide, still · the wind again · 4 s`,
     ],
+    /** Begins a story with whom it is about: "a paper boat | drifts through the rain". */
     hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)[\w'-]+)+?)(?= (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)(?:\w+ (?:an?|the|his|her|its|their|my|our|off|out|up|to|how|into|through)\b|(?<=^an? .*)\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
+    /** Where the same one does the next thing: "and comes to rest". */
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)|\b(?<ordinal>\w+)(?= shot\b)/gi,
     instead: /\bshot\b[^:]*?\s(?:with|by)\b:?\s*(?<seen>.+)/i,
-    done: (count, seconds) =>
+    done: (count: number, seconds: number) =>
       `The film is on the canvas as a plan: a storyboard of ${count} shots in ${seconds} seconds. Change what you like, then ask me for a picture or a clip of shot 1.`,
   },
   say: {
     offers: { picture: 'make a picture of it', board: 'collect ideas for it', film: 'plan a film about it' },
-    offer: (offers) => `I can ${offers}. Which one would you like?`,
+    offer: (offers: string) => `I can ${offers}. Which one would you like?`,
     aboutWhat: 'What should the film be about? One sentence is enough, such as “a paper boat drifts through the rain”.',
     keepsPicture:
       'I cannot make that change. In my own pictures I can change things, colours, light, weather, season and background: “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
-    noShape: (words) => `I know no shape for “${words}”, so a picture would not show it.`,
-    drawKnown: (known) => `Shall I draw what I know: ${known.join(', ')}?`,
-    cannotSet: (setting) => `This cannot be ordered: ${setting}`,
+    noShape: (words: string) => `I know no shape for “${words}”, so a picture would not show it.`,
+    drawKnown: ((known: readonly string[]) => `Shall I draw what I know: ${known.join(', ')}?`) as
+      | ((known: readonly string[]) => string)
+      | undefined,
+    cannotSet: (setting: string) => `This cannot be ordered: ${setting}`,
     cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',
     unsure: (next = 'Tell me one thing at a time, such as “Draw a lighthouse at night”.') =>
       `I am not sure what you mean, because only a few simple rules are at work here. ${next}`,
     noAnswer: 'I cannot answer that, because only a few simple rules are at work here.',
     anyTopic: 'something new',
     topic: 'Topic',
-    ideasAbout: (topic) => `Ideas: ${topic}`,
+    ideasAbout: (topic: string) => `Ideas: ${topic}`,
     howMany: 'How many ideas?',
-    boardDone: (count) => `The board is ready, with ${count} ideas. Which one shall we follow?`,
-    cardsDone: (count) => (count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`),
+    boardDone: (count: number) => `The board is ready, with ${count} ideas. Which one shall we follow?`,
+    cardsDone: (count: number) =>
+      count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`,
     textDone: 'A few lines to begin with are on the canvas. Change what you like.',
     keepsText: 'I cannot rewrite a text, but you can: double-click its card.',
     newCard: 'New card',
@@ -229,11 +255,11 @@ export const english: Language = {
     mediaReady: 'The card is ready. Press Generate on it when you like.',
     mediaDone: { image: 'Your picture is on the canvas.', video: 'Your clip is on the canvas.' },
     selectPicture: 'Select the picture on the canvas first, then tell me again what to change.',
-    noShot: (number) =>
+    noShot: (number: number) =>
       `I find no shot ${number} on this canvas. Tell me what it shows, or ask me for a storyboard first.`,
     keepsPage:
       'I cannot change a page. Right-click it and choose “Reveal in folder”: what you change in its file shows at once.',
-    placed: (title) => `“${title}” is on the canvas.`,
+    placed: (title: string) => `“${title}” is on the canvas.`,
     noSubtitles,
     noMusic:
       'There is no music here yet. Download it in the [music settings](#ambrel-settings-music-package), then ask again.',
@@ -241,13 +267,13 @@ export const english: Language = {
     tooBusy: 'The service is too busy, so nothing was made. Press Generate on the card in a few minutes.',
     newSkill: 'New skill',
     skillIdea: 'What should it do for you? One sentence is enough.',
-    skillDone: (name) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
+    skillDone: (name: string) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
     whichCards: 'Which cards? Select them and ask me again, or say “Tidy up the canvas” for all of them.',
-    arranged: (count) => (count === 1 ? 'The card is in its place.' : `${count} cards are in order now.`),
-    summary: (count) => (count === 1 ? 'In short:' : `${count} cards in short:`),
+    arranged: (count: number) => (count === 1 ? 'The card is in its place.' : `${count} cards are in order now.`),
+    summary: (count: number) => (count === 1 ? 'In short:' : `${count} cards in short:`),
     nextStep: 'Next, you could select some cards and ask me for a web page, or for a picture of one.',
     emptyCanvas: 'The canvas is still empty. Tell me what to begin with.',
-    materials: (count) => (count === 1 ? 'I looked at one material.' : `I looked at ${count} materials.`),
+    materials: (count: number) => (count === 1 ? 'I looked at one material.' : `I looked at ${count} materials.`),
     kinds: { image: 'Pictures', video: 'Videos', audio: 'Audio', html: 'Web pages', file: 'Other files' },
     favorites: 'Favorites',
     uncollected: 'In no collection',
@@ -261,6 +287,6 @@ export const english: Language = {
     choose: 'Because this costs points, please choose with one of the buttons.',
     done: 'That is done.',
     stopped: 'I have stopped. What is done so far stays on the canvas.',
-    failed: (reason) => `That did not work: ${reason}`,
+    failed: (reason?: string) => `That did not work: ${reason}`,
   },
 };

@@ -1,5 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './language.js';
+import type { Language } from './english.js';
 
 const abilities =
   'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Dessine un phare la nuit\n- Fais une vidéo de vagues sur la plage\n- Réunis des idées pour une fête d’été\n- Écris un poème sur l’automne\n- Range les cartes\n- Fais une page web de la sélection';
@@ -149,6 +149,7 @@ export const french: Language = {
       'Je ne peux pas changer cela. Les images d’ici ne comprennent que l’anglais et le chinois : « Make it night ».',
     noShape: () =>
       'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
+    drawKnown: undefined,
     cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,
     cannotSee: 'Je suis des règles simples et je ne vois pas les images : je ne peux donc pas décrire celle-ci.',
     unsure: (next = 'Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».') =>

@@ -1,5 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './language.js';
+import type { Language } from './english.js';
 
 const abilities =
   'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Zeichne einen Leuchtturm bei Nacht\n- Mach ein Video von Wellen am Strand\n- Sammle Ideen für ein Sommerfest\n- Schreib ein Gedicht über den Herbst\n- Räum die Karten auf\n- Mach eine Webseite aus der Auswahl';
@@ -153,6 +153,7 @@ export const german: Language = {
     keepsPicture:
       'Das kann ich nicht ändern. Die Bilder hier verstehen nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
     noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
+    drawKnown: undefined,
     cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
     cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',
     unsure: (next = 'Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.') =>

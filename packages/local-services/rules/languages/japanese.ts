@@ -1,5 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './language.js';
+import type { Language } from './english.js';
 
 const abilities =
   'アカウントがなくてもここを試せるように、いくつかの簡単なルールで動いています。たとえば：\n\n- 夜の灯台を描いて\n- 海の動画を作って\n- 夏のパーティーのアイデアを出して\n- 秋についての詩を書いて\n- カードを整理して\n- 選んだものでウェブページを作って';
@@ -138,6 +138,7 @@ export const japanese: Language = {
     aboutWhat: 'どんな内容の映画にしますか？「紙の船が雨の中を流れていく」のように、一文で十分です。',
     keepsPicture: 'その変更はできません。ここの画像は英語と中国語しか分かりません。例：「Make it night」',
     noShape: () => 'ここの画像は英語と中国語しか分からないので、この言葉では色紙だけの絵になります。',
+    drawKnown: undefined,
     cannotSet: (setting) => `これは指定できません：${setting}`,
     cannotSee: '簡単なルールで動いていて画像を見られないので、この画像を言葉にはできません。',
     unsure: (next = '「夜の灯台を描いて」のように、一つずつ教えてください。') =>

@@ -1,9 +1,8 @@
 import { chinese } from './chinese.js';
-import { english } from './english.js';
+import { english, type Language } from './english.js';
 import { french } from './french.js';
 import { german } from './german.js';
 import { japanese } from './japanese.js';
-import type { Language } from './language.js';
 import { spanish } from './spanish.js';
 
 const languages: readonly Language[] = [english, chinese, japanese, german, french, spanish];

@@ -1,5 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './language.js';
+import type { Language } from './english.js';
 
 const abilities =
   'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Dibuja un faro de noche\n- Haz un vídeo de olas en la playa\n- Reúne ideas para una fiesta de verano\n- Escribe un poema sobre el otoño\n- Ordena las tarjetas\n- Haz una página web de la selección';
@@ -147,6 +147,7 @@ export const spanish: Language = {
       'No puedo hacer ese cambio. Las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
     noShape: () =>
       'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
+    drawKnown: undefined,
     cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
     cannotSee: 'Sigo reglas sencillas y no veo las imágenes, así que no puedo describir esta.',
     unsure: (next = 'Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».') =>
