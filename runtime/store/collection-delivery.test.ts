@@ -136,11 +136,24 @@ it('leaves to the user what can be redone, and thirty steps to take back, whatev
   while (place() !== before) expect(services.vevaviRevisions.restoreLatest(vevaviId, 'undo').restored).toBe(true);
 });
 
-it('does not take a new card away with the picture that was paid for', async () => {
-  const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
-  await deliver([picture('one')], { targetNodeId: draft });
+it('does not take a new card away with the picture that was paid for, nor the others of the same order', async () => {
+  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+  services.vevaviRelations.connect(vevaviId, [{ source: note, target: draft }]);
+  const position = { x: 700, y: 300 };
+  services.vevaviNodeGeometryMutations.move({
+    sessionOrVevaviId: vevaviId,
+    positions: [{ nodeId: note, ...position }],
+  });
+  const pictures = ['one', 'two', 'three'].map(picture);
+  const { nodeIds } = await deliver(pictures, { targetNodeId: draft, sourceNodeIds: [note] });
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect(canvas().nodes.find(({ id }) => id === draft)?.data.items).toHaveLength(1);
+  expect(canvas().nodes.find(({ id }) => id === note)?.position).not.toEqual(position);
+  expect(canvas().edges.map(({ target }) => target)).toEqual(nodeIds);
+  expect(
+    canvas()
+      .nodes.filter(({ data }) => data.items)
+      .map(({ id }) => id),
+  ).toEqual(nodeIds);
 });
 
 it('gives everything cards of their own when the one that asked is gone', async () => {

@@ -39,15 +39,27 @@ export function takeHistoryStep(
     const presentNode = present.nodes.get(node.id);
     nodes.set(node.id, presentNode ? restoredNode(presentNode, node, step.rewrittenTexts, options) : node);
   }
+  // Several pictures of one order stay together, also those that have got cards of their own.
+  const staying = new Set(step.nodes.some((node) => keepsContent(node, nodes, step)) ? step.addedNodeIds : []);
   for (const id of step.addedNodeIds) {
     const node = nodes.get(id);
-    if (node && !node.trashedAt) nodes.set(id, { ...node, trashedAt: options.timestamp });
+    if (node && !node.trashedAt && !staying.has(id)) nodes.set(id, { ...node, trashedAt: options.timestamp });
   }
   const edges = new Map(present.edges);
-  for (const id of step.addedEdgeIds) edges.delete(id);
+  for (const id of step.addedEdgeIds) if (!staying.has(edges.get(id)?.target ?? '')) edges.delete(id);
   for (const edge of step.edges) edges.set(edge.id, edge);
   const next = { nodes, edges };
   return { next, back: historyDifference(present, next) };
+}
+
+/** Whether the step has filled the card, and undo leaves it so. */
+function keepsContent(
+  { id, currentRevisionId }: VevaviHistoryNode,
+  nodes: VevaviRows['nodes'],
+  { rewrittenTexts }: Pick<VevaviHistoryDifference, 'rewrittenTexts'>,
+): boolean {
+  const node = nodes.get(id);
+  return !currentRevisionId && Boolean(rewrittenTexts[id] && node?.currentRevisionId && !node.trashedAt);
 }
 
 interface HistoryStepOptions {
