@@ -152,16 +152,36 @@ export const steps = {
     });
     work.set(title, description);
   }),
-  /** Every version of a card can be brought back. */
+  /** The agent writes what a card says. */
+  fill: onText(({ me, vevaviId, nodeId, title, work, name }) => {
+    const text = `# ${name('Scene')}\n\n${name('Dawn')}`;
+    me.app.services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId, text });
+    work.set(title, text);
+  }),
+  /** Every version of a card can be brought back, and says what was written: nothing above that, and nothing less. */
   goBack: onCanvas(({ me, vevaviId, sessionId, number }) => {
     const { vevaviDocuments, vevaviNodeCurrentRevisions } = me.app.services;
     const nodeId = pick(me.cardsOf(vevaviId), number)?.id;
     if (!nodeId) return;
     const revisionId = vevaviDocuments.findDocumentNode(vevaviId, nodeId)!.currentRevisionId!;
     for (const { id } of vevaviDocuments.listNodeRevisions([nodeId]).get(nodeId) ?? []) {
-      if (id !== revisionId) vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId: id });
+      if (id === revisionId) continue;
+      vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId: id });
+      const { description = '' } = vevaviDocuments.findDocumentNode(vevaviId, nodeId)!.data;
+      expect(/^# (?!Scene)|^Dawn/.exec(description)?.input).toEqual(undefined);
     }
     vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId });
+  }),
+  /** A copy of a card, under a name of its own. */
+  duplicate: onCanvas((turn) => {
+    const { me, vevaviId, sessionId, number } = turn;
+    const { vevaviClipboard } = me.app.services;
+    const card = pick(me.cardsOf(vevaviId), number);
+    if (!card) return;
+    const clipboardId = crypto.randomUUID();
+    vevaviClipboard.copy(sessionId, [card.id], clipboardId);
+    const point = { x: 5_000, y: 5_000 };
+    return make(turn, () => vevaviClipboard.paste(sessionId, clipboardId, { type: 'point', point }));
   }),
   /** A card that follows from another. */
   connect: onCanvas(({ me, vevaviId, work, number, name }) => {
@@ -290,7 +310,9 @@ export const steps = {
   archive: onCanvas(({ me, vevaviId }) => me.app.services.workspaceCatalogLifecycle.archiveVevavi(vevaviId)),
   takeOut: inProject(({ me, project, number }) => {
     const vevaviId = pick(me.archivedIn(project.id), number);
-    if (vevaviId) me.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
+    if (!vevaviId) return;
+    me.app.services.workspaceCatalogLifecycle.restoreVevavi(vevaviId);
+    me.changed.add(project.id);
   }),
   deleteCanvas: onCanvas(async ({ me, project, vevaviId, work, number }) => {
     const deleted = me.lookAt(vevaviId);
@@ -502,7 +524,9 @@ export const contentSteps = [
     'say',
     'think',
     'rewrite',
+    'fill',
     'goBack',
+    'duplicate',
     'connect',
     'trash',
     'group',
