@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ImageView, imageViewerZoom } from './image-viewer-zoom.js';
 
-const { initial, effectiveScale, zoom, move, centre, rotate } = imageViewerZoom;
+const { initial, effectiveScale, zoom, move, moveToEdge, centre, rotate } = imageViewerZoom;
 const large = { width: 4_000, height: 3_000, stageWidth: 1_048, stageHeight: 848 };
 const turned = rotate(initial);
 
@@ -29,6 +29,20 @@ test('zooming keeps what lies under the pointer there', () => {
   expect(after[0]).toBeCloseTo(before[0]!);
   expect(after[1]).toBeCloseTo(before[1]!);
   expect(view.scale).toBeCloseTo(0.25 * 1.2 * 3 * 0.4 * 1.01);
+});
+
+test('steps go as far as the picture is out of sight, and bring back what was drawn away', () => {
+  const steps = (view: ImageView, x: number, y: number) => {
+    for (let count = 0; count < 40; count += 1) view = moveToEdge(view, large, { x, y });
+    return [view.offsetX, view.offsetY];
+  };
+  expect(moveToEdge(initial, large, { x: 80, y: -80 })).toBe(initial);
+  const own = centre(initial, 'actual');
+  expect(steps(own, 80, -80)).toEqual([(4_000 - 1_048) / 2, -(3_000 - 848) / 2]);
+  expect(steps(centre(turned, 'actual'), -80, 0)).toEqual([-(3_000 - 1_048) / 2, 0]);
+  const drawnAway = move(initial, large, { x: 500, y: 0 });
+  expect(moveToEdge(drawnAway, large, { x: 80, y: 0 })).toBe(drawnAway);
+  expect(moveToEdge(drawnAway, large, { x: -80, y: 0 }).offsetX).toBe(420);
 });
 
 test.each([

@@ -25,10 +25,14 @@ const stageMargin = 48;
 
 const withinLimits = (scale: number) => Math.min(8, Math.max(0.05, scale));
 
+const turnedSize = ({ width, height }: ImageViewSizes, rotation: number) =>
+  rotation % 180 === 0 ? ([width, height] as const) : ([height, width] as const);
+
 /** The scale at which the whole picture can be seen. It is at most its own size: a small picture is not blown up. */
-function fitScale({ width, height, stageWidth, stageHeight }: ImageViewSizes, rotation: number): number {
+function fitScale(sizes: ImageViewSizes, rotation: number): number {
+  const { width, height, stageWidth, stageHeight } = sizes;
   if (Math.min(width, height, stageWidth, stageHeight) <= 0) return 1;
-  const [across, down] = rotation % 180 === 0 ? [width, height] : [height, width];
+  const [across, down] = turnedSize(sizes, rotation);
   const room = (stage: number) => Math.max(1, stage - stageMargin);
   return withinLimits(Math.min(1, room(stageWidth) / across, room(stageHeight) / down));
 }
@@ -64,6 +68,19 @@ function move(view: ImageView, sizes: ImageViewSizes, travel: Point): ImageView 
   };
 }
 
+/** Moves the picture as `move` does, but brings no edge of it further in than to that of the stage. */
+function moveToEdge(view: ImageView, sizes: ImageViewSizes, travel: Point): ImageView {
+  const [across, down] = turnedSize(sizes, view.rotation).map((side) => side * effectiveScale(view, sizes));
+  const x = travelToEdge(travel.x, view.offsetX, across! - sizes.stageWidth);
+  const y = travelToEdge(travel.y, view.offsetY, down! - sizes.stageHeight);
+  return x || y ? move(view, sizes, { x, y }) : view;
+}
+
+function travelToEdge(travel: number, offset: number, outOfSight: number): number {
+  const room = Math.max(0, outOfSight / 2 - Math.sign(travel) * offset);
+  return Math.sign(travel) * Math.min(Math.abs(travel), room);
+}
+
 /** The picture in the middle, as large as the window allows or in its own size. */
 function centre(view: ImageView, mode: 'fit' | 'actual'): ImageView {
   return { ...view, mode, offsetX: 0, offsetY: 0 };
@@ -73,4 +90,4 @@ function rotate(view: ImageView): ImageView {
   return { ...initial, rotation: ((view.rotation + 90) % 360) as ImageView['rotation'] };
 }
 
-export const imageViewerZoom = { initial, effectiveScale, zoom, move, centre, rotate };
+export const imageViewerZoom = { initial, effectiveScale, zoom, move, moveToEdge, centre, rotate };

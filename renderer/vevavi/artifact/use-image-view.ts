@@ -8,7 +8,7 @@ import { isBareKey } from './viewer-keys.js';
 
 type ViewChange = (view: ImageView, sizes: ImageViewSizes) => ImageView;
 
-const { zoom, move, centre, rotate } = imageViewerZoom;
+const { zoom, move, moveToEdge, centre, rotate } = imageViewerZoom;
 const zoomStep = 1.2;
 /** How far an arrow key moves the picture, in pixels. */
 const keyTravel = 80;
@@ -16,7 +16,7 @@ const keyTravel = 80;
 const moveBy =
   (x: number, y: number): ViewChange =>
   (view, sizes) =>
-    move(view, sizes, { x: x * keyTravel, y: y * keyTravel });
+    moveToEdge(view, sizes, { x: x * keyTravel, y: y * keyTravel });
 
 /** What can be done in one step, by a button or a key. */
 export const viewSteps = {
