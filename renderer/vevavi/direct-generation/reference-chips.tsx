@@ -1,7 +1,8 @@
-import { type DragEvent, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type DragEvent, type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ReferencePicture } from '../../agent/references/reference-picture.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { hear } from '../../app/ui/hear.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { useContainerOutsideDismiss } from '../../app/ui/use-outside-dismiss.js';
 import type { ReferenceInput } from '../context/node-bar-inputs.js';
@@ -29,6 +30,19 @@ export function References(props: ReferencesProps): ReactNode {
   const area = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState(false);
   const close = () => setOpen(false);
+  const choose = (nodeId: string) => {
+    onAddReference(nodeId);
+    close();
+  };
+  const press = useEffectEvent((event: MouseEvent) => {
+    const card = (event.target as Element).closest<HTMLElement>('.react-flow__node')?.dataset.id;
+    if (event.button !== 0 || !referenceCandidates.some(({ id }) => id === card)) return;
+    // The canvas would select the card, and the prompt would go away.
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type === 'click') choose(card!);
+  });
+  useEffect(() => (open ? hear(window, { pointerdown: press, click: press }, { capture: true }) : undefined), [open]);
   useContainerOutsideDismiss({ enabled: open, containerRef: area, onOutsideDismiss: close, pointerCapture: true });
   return (
     <div ref={area} className="note row generation-bar__references">
@@ -55,15 +69,7 @@ export function References(props: ReferencesProps): ReactNode {
       >
         {() =>
           referenceCandidates.map((node) => (
-            <button
-              key={node.id}
-              type="button"
-              className="menu__item"
-              onClick={() => {
-                onAddReference(node.id);
-                close();
-              }}
-            >
+            <button key={node.id} type="button" className="menu__item" onClick={() => choose(node.id)}>
               <ReferencePicture reference={pictureOf(node)} />
               <span className="cut">{referenceDisplayTitle(node, t)}</span>
             </button>

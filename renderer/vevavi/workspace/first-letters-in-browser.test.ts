@@ -74,19 +74,19 @@ test('whoever chooses something at a prompt goes on writing there, and gives no 
   await expect.poll(() => prompt.innerText(), inTime).toContain('over the sea');
 
   const remove = page.getByRole('button', { name: /^Remove the reference/ });
-  const takeFirst = async () => {
+  const take = async (choice: string) => {
     await page.getByRole('button', { name: 'Use another card of the canvas as a reference' }).click();
-    await page.locator('.picker .menu__item').first().click();
+    await page.locator(choice).first().click();
     await remove.waitFor();
   };
   const cards = page.locator('.react-flow__node');
   const count = await cards.count();
-  await takeFirst();
+  await take('.picker .menu__item');
   await page.keyboard.type(', calm');
   await remove.click();
   await remove.waitFor({ state: 'detached' });
   await page.keyboard.type(' and blue');
-  await takeFirst();
+  await take('.react-flow__node:has(img)');
   await remove.press('Enter');
   await remove.waitFor({ state: 'detached' });
   await page.keyboard.type('ss');
