@@ -37,7 +37,7 @@ it('takes back what an edit changed, in the file too, and loses no text', () => 
   expect(look()).toEqual(['Idea', 'Two', two]);
 });
 
-it('takes back each text that the user has saved, and leaves alone what the agent has written since', () => {
+it('takes back each text that the user has saved, and what the agent has written in its place', () => {
   const { fillText, services, vevaviId, nodeId, undo, redo, look } = openEditedText();
   fillText(nodeId, 'Three');
   fillText(nodeId, 'Four');
@@ -54,8 +54,11 @@ it('takes back each text that the user has saved, and leaves alone what the agen
   expect(texts(3, undo)).toEqual([three, two, one]);
   expect(texts(3, redo)).toEqual([two, three, ['Four', 'Four\n']]);
   services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId, text: 'Five', agentRunId: 'run' });
-  undo();
-  expect(look()).toEqual(['Plan', 'Five', 'Five\n']);
+  const [four, five] = [
+    ['Four', 'Four\n'],
+    ['Five', 'Five\n'],
+  ];
+  expect([...texts(2, undo), ...texts(2, redo)]).toEqual([four, three, four, five]);
 });
 
 it('gives back the room that a longer text has taken, from other cards only for the agent', async () => {

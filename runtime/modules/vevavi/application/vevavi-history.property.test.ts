@@ -50,7 +50,7 @@ const changes = {
   addDraft: ({ creations, vevaviId }: Canvas) => creations.addDraft({ sessionOrVevaviId: vevaviId }),
   writePrompt: ({ content, vevaviId }: Canvas, { draft, text }: Choice) =>
     draft && content.updateDraftIntent(vevaviId, { nodeId: draft.id, prompt: text }),
-  /** Leaves no undo entry: the text cannot be taken back. */
+  /** The first text of a draft leaves no undo entry: it cannot be taken back. */
   fill: ({ fill }: Canvas, { draft, first, number, text }: Choice) => {
     const card = number % 3 === 0 ? first : draft;
     return card && fill(card.id, text);
@@ -104,10 +104,14 @@ function choose({ stored }: Canvas, first: number, second: number, step: number)
   };
 }
 
-/** All that a person sees of a canvas, whatever its files are called. Fails when one is missing. */
+/**
+ * All that a person sees of a canvas, whatever its files are called. Fails when one is missing. A draft shows no file, and has
+ * one only after a text that has taken the place of its own was undone.
+ */
 function look({ stored, textOf }: Canvas) {
   const { nodes, edges } = stored();
-  return { nodes: nodes.map(({ file, ...node }) => ({ ...node, text: file && textOf(node.id) })), edges };
+  const fileText = ({ id, file, data }: VevaviNode) => (file && !data.draft ? textOf(id) : undefined);
+  return { nodes: nodes.map(({ file, ...node }) => ({ ...node, text: fileText({ file, ...node }) })), edges };
 }
 type Sight = ReturnType<typeof look>;
 

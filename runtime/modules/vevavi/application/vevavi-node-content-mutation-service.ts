@@ -129,20 +129,19 @@ export class VevaviNodeContentMutationService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
     const isDraft = node?.data.draft !== undefined;
-    // What the agent replaces, the file keeps as revisions. Without a folder there is none, and only undo can bring it back.
-    const isKept = host.vevaviWorkspace(vevaviId) !== undefined;
     // The first text of a card goes with it.
+    const canUndo = node !== undefined && (!isDraft || hasText(node));
     let pushedAway: VevaviNodeMove[] = [];
-    const canUndo = node !== undefined && (isDraft ? hasText(node) && !isKept : !agentRunId || !isKept);
     mutateVevavi({
       vevaviId,
       read: () => ({ nodes: node ? [node] : [] }),
       plan: (document) => document.materializeText(nodeId, { text, title, prompt }),
       reason: canUndo ? host.copy(isDraft ? 'vevavi.reason.fillDraft' : 'vevavi.reason.reviseText') : undefined,
+      // Undo can only lead back to a text that is in a file.
+      prepare: (_plan, { fileJournal }) => this.#keepText(vevaviId, node!, fileJournal),
       write: ({ change }, { fileJournal }) => {
         documents.updateNodeDocument(vevaviId, nodeId, change);
         this.#growWithText(vevaviId, node!, { id: nodeId, ...change });
-        this.#keepText(vevaviId, node!, fileJournal);
         host.bindTextNodeFile({
           vevaviId,
           nodeId,

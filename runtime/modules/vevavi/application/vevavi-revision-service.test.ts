@@ -121,18 +121,16 @@ function undoTo({ revisions, vevaviId }: ReturnType<typeof openVevaviContent>, s
 }
 
 describe('undo of a card with a file', () => {
-  it('brings back its size, but leaves its content to the history of the file', () => {
+  it('brings back its size, but leaves the first text of a draft', () => {
     const canvas = openVevaviContent();
     const { addNodes, content, vevaviId, textOf, node } = canvas;
     const geometry = new VevaviNodeGeometryMutationService(canvas);
-    const items = [{ id: 'item', name: 'Sky', kind: 'image' as const }];
-    addNodes({ id: 'a', text: 'One', data: { items, width: 200, height: 100 } });
+    addNodes({ id: 'a', kind: 'instruction', data: { draft: {}, width: 200, height: 100 } });
     geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'a', width: 400, height: 300 });
-    geometry.setResizeMode(vevaviId, 'a', 'free');
     content.fillText(vevaviId, { nodeId: 'a', text: 'Two', agentRunId: 'run' });
-    const { width, height, resizeMode, ...written } = node('a').data;
-    expect([width, height, resizeMode]).toEqual([400, 300, 'free']);
-    undoTo(canvas, 2);
+    const { width, height, ...written } = node('a').data;
+    expect([width, height]).toEqual([400, 300]);
+    undoTo(canvas, 1);
     expect(node('a')).toMatchObject({ kind: 'instruction', size: { width: 200, height: 100 } });
     expect(node('a').data).toEqual({ ...written, width: 200, height: 100 });
     expect(textOf('a')).toBe('Two\n');
