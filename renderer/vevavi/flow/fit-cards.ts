@@ -1,6 +1,6 @@
 import { getViewportForBounds } from '@xyflow/react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import { overlaps } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
@@ -96,29 +96,32 @@ export async function bringIntoView(
   if (!move.x && !move.y && zoom === before.zoom) return;
   // On the usual way it would go back and come closer again, also where it only moves aside.
   const after = { x: x + move.x, y: y + move.y, zoom };
-  const isTakenBack = () => !nodeIds.some((id) => flow.getNode(id));
-  await goAfter(flow, isTakenBack, () => flow.setViewport(after, { duration, interpolate: 'linear' }));
+  const back = { by: 'undo', isDone: () => !nodeIds.some((id) => flow.getNode(id)) } as const;
+  await goAfter(flow, back, () => flow.setViewport(after, { duration, interpolate: 'linear' }));
 }
 
-/** How the view has gone after cards, the newest last, and whether that is taken back for which these have changed. */
-let pursuits: { from: VevaviViewport; to: VevaviViewport; isTakenBack(): boolean }[] = [];
+/** The step that takes back the change for which the view goes after cards, and whether it has. */
+interface Return {
+  by: VevaviHistoryEntry['direction'];
+  isDone(): boolean;
+}
+
+/** How a view has gone after cards, the newest last. */
+const pursuits = new WeakMap<FlowControl, (Return & { from: VevaviViewport; to: VevaviViewport })[]>();
 const mostPursuits = 60;
 
 /** Goes after cards, so that the view can come back with them. */
-export async function goAfter(
-  flow: FlowControl,
-  isTakenBack: () => boolean,
-  go: () => Promise<unknown>,
-): Promise<void> {
+export async function goAfter(flow: FlowControl, back: Return, go: () => Promise<unknown>): Promise<void> {
   const from = flow.getViewport();
   await go();
-  pursuits = [...pursuits.slice(-mostPursuits), { from, to: flow.getViewport(), isTakenBack }];
+  const earlier = pursuits.get(flow)?.slice(-mostPursuits) ?? [];
+  pursuits.set(flow, [...earlier, { ...back, from, to: flow.getViewport() }]);
 }
 
-/** Called before a change. Answers how to learn after it where the view was before it went after what is taken back. */
-export function earlierView(flow: FlowControl): () => VevaviViewport | undefined {
-  const open = pursuits.filter(({ isTakenBack }) => !isTakenBack());
-  return () => open.findLast(({ to, isTakenBack }) => isSame(to, flow.getViewport()) && isTakenBack())?.from;
+/** Called before a step. Answers how to learn after it where the view was before it went after what is taken back. */
+export function earlierView(flow: FlowControl, step?: Return['by']): () => VevaviViewport | undefined {
+  const open = pursuits.get(flow)?.filter(({ by, isDone }) => by === step && !isDone());
+  return () => open?.findLast(({ to, isDone }) => isSame(to, flow.getViewport()) && isDone())?.from;
 }
 
 /** Whether one of them is a draft that needs room for its prompt, and grows when somebody writes in it. */

@@ -1,6 +1,6 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
@@ -37,42 +37,36 @@ export async function focusNode({ view, flow }: VevaviContext, nodeId: string): 
   await giveFocus(shownId);
 }
 
-export function zoomIn({ flow }: VevaviContext): void {
-  void flow?.zoomIn({ duration: 180 });
-}
-
-export function zoomOut({ flow }: VevaviContext): void {
-  void flow?.zoomOut({ duration: 180 });
-}
-
-export function fitView({ flow }: VevaviContext): void {
-  if (flow) void fitVevavi(flow, { ...wholeZoom, duration: 260 });
-}
+export const zoomIn = ({ flow }: VevaviContext) => void flow?.zoomIn({ duration: 180 });
+export const zoomOut = ({ flow }: VevaviContext) => void flow?.zoomOut({ duration: 180 });
+export const fitView = ({ flow }: VevaviContext) => void (flow && fitVevavi(flow, { ...wholeZoom, duration: 260 }));
 
 /**
  * Goes after the cards that the user sees when `change` takes most of them elsewhere, and comes back when it takes back what
  * the view went after, unless the user has moved it since.
  */
-export async function keepInView({ flow, stage }: VevaviContext, change: () => Promise<void>): Promise<void> {
+export async function keepInView(
+  { flow, stage }: VevaviContext,
+  change: () => Promise<unknown>,
+  step?: VevaviHistoryEntry['direction'],
+): Promise<void> {
   const changed = change();
-  if (!flow || !stage.current) return changed;
+  if (!flow || !stage.current) return void (await changed);
   // The graph view still has the old places: even what this window changes by itself is drawn after this.
   const shown = flow.getNodes().flatMap((node) => (isTuckedAway(node) ? [] : node.id));
   const seen = cardsInView(flow, stage.current, shown);
   const places = () => seen.map((id) => flow.getInternalNode(id)?.internals.positionAbsolute);
   const before = places();
-  const isTakenBack = () => isSame(places(), before);
-  const findEarlierView = earlierView(flow);
+  const back = { by: step === 'undo' ? 'redo' : 'undo', isDone: () => isSame(places(), before) } as const;
+  const findEarlierView = earlierView(flow, step);
   await changed;
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
   const earlier = findEarlierView();
   const left = seen.filter((id) => flow.getNode(id));
-  if (earlier) await goAfter(flow, isTakenBack, () => flow.setViewport(earlier, { duration: 240 }));
+  if (earlier) await goAfter(flow, back, () => flow.setViewport(earlier, { duration: 240 }));
   else if (stage.current && cardsInView(flow, stage.current, left).length * 2 < left.length) {
-    await goAfter(flow, isTakenBack, () =>
-      fitCards(flow, left, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 }),
-    );
+    await goAfter(flow, back, () => fitCards(flow, left, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 }));
   }
 }
 

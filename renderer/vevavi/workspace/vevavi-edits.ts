@@ -49,37 +49,32 @@ async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<
 
 /** Cards that were moved in this window are back at once, all others when the runtime has answered. */
 async function restore(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
-  const { conversation, geometry, ownMoves } = context;
-  const move = ownMoves.next(direction);
-  if (!conversation || !move) return rearrange(context, { type: `vevavi.${direction}` });
+  const { conversation, geometry, invoke, ownMoves } = context;
+  if (!conversation) return;
   const command = { type: `vevavi.${direction}`, sessionId: conversation.id } as const;
+  const move = ownMoves.next(direction);
   const takenBackBy = direction === 'undo' ? 'redo' : 'undo';
-  await keepInView(context, () => ownMoves.make(move, takenBackBy, () => geometry.send([command], move.to)));
+  const change = move && (() => ownMoves.make(move, takenBackBy, () => geometry.send([command], move.to)));
+  await keepInView(context, change ?? (() => invoke(command)), direction);
 }
 
 /** Undoes or redoes this change with all that come before it on the way. */
-export function goThroughHistory(context: VevaviContext, { id, direction }: VevaviHistoryEntry): Promise<void> {
-  return rearrange(context, { type: 'vevavi.history.restore', revisionId: id, direction });
-}
-
-export function quickAlign(context: VevaviContext): Promise<void> {
-  return rearrange(context, { type: 'vevavi.autoLayout' });
-}
-
-/**
- * Rearranges cards after every move that is still on its way: what it does must not overtake them. It may move the
- * whole canvas.
- */
-async function rearrange(
-  context: VevaviContext,
-  command:
-    | { type: 'vevavi.undo' | 'vevavi.redo' | 'vevavi.autoLayout' }
-    | { type: 'vevavi.history.restore'; revisionId: string; direction: 'undo' | 'redo' },
-): Promise<void> {
+export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
   const { conversation, geometry, invoke } = context;
   if (!conversation) return;
+  const { id: revisionId, direction } = entry;
+  const command = { type: 'vevavi.history.restore', sessionId: conversation.id, revisionId, direction } as const;
+  // It must not overtake a move that is still on its way.
   await geometry.settled();
-  await keepInView(context, async () => void (await invoke({ ...command, sessionId: conversation.id })));
+  await keepInView(context, () => invoke(command), direction);
+}
+
+export async function quickAlign(context: VevaviContext): Promise<void> {
+  const { conversation, geometry, invoke } = context;
+  await geometry.settled();
+  if (conversation) {
+    await keepInView(context, () => invoke({ type: 'vevavi.autoLayout', sessionId: conversation.id }));
+  }
 }
 
 export function selectAll({ conversation, view, flow, stage }: VevaviContext): void {
@@ -169,15 +164,9 @@ export async function createGroup(
     setError(t('vevavi.groupTooLarge', { count: commandLimits.groupMembers }));
     return false;
   }
-  const title = t('vevavi.untitledGroup');
-  const created = await invoke({
-    type: 'vevavi.group.create',
-    sessionId: conversation.id,
-    title,
-    nodeIds,
-    ...(position && { position }),
-  });
-  return Boolean(created);
+  const { id: sessionId } = conversation;
+  const group = { title: t('vevavi.untitledGroup'), nodeIds, ...(position && { position }) };
+  return Boolean(await invoke({ type: 'vevavi.group.create', sessionId, ...group }));
 }
 
 /** Shows the folder of the project, in which that of the canvas lies. */
