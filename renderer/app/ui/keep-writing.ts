@@ -3,7 +3,7 @@ import { hear } from './hear.js';
 import { isWritable } from './write-ahead.js';
 
 /** What may stay when something in it goes away. */
-const places = 'form, [role="dialog"], [tabindex="-1"], .node-bar';
+const places = 'form, [role="dialog"], [tabindex="-1"], .node-bar, .agent-panel';
 const prompt = '.generation-bar :is(textarea, [contenteditable="true"])';
 
 /**
@@ -20,7 +20,10 @@ export function keepWriting(): void {
     if (!isBack && field instanceof HTMLTextAreaElement) field.selectionStart = field.value.length;
   };
   const focusin = ({ target }: FocusEvent) => {
-    if (target instanceof Element && isWritable(target)) written = target;
+    if (!(target instanceof Element)) return;
+    if (isWritable(target)) written = target;
+    // Whoever has gone to a card since goes on there.
+    else if (!placesAround(target).some((place) => written && place.contains(written))) written = undefined;
   };
   const focusout = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
