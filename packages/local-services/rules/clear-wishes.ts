@@ -20,11 +20,11 @@ const forWhom = /^(?:我想)?[给为把将][^，。]+?(?=[做画配拍写讲想�
  * How verbs of making begin. Whoever only wants to see, find or get a picture may mean one that is there, unless it is "a" picture.
  */
 const making =
-  /\b(?:mak|turn|creat|design|generat|draw|paint|sketch|illustrat|do |add|mach|erstell|gestalt|erzeug|generier|zeichn|mal|fai|cré|génèr|dessin|pein|ha[zc]|crea|genera|dise|dib|pint|writ|compos|collect)|[做变转拍绘画配搞弄整写讲加策]|生成|创建|制作|设计/i;
+  /\b(?:mak|turn|design|gener|draw|paint|sketch|illustrat|do |add|mach|erstell|gestalt|erzeug|zeichn|mal|fai|cr[eé]|génèr|dessin|pein|ha[zc]|dise|dib|pint|writ|compos|collect)|[做变转拍绘画配搞弄整写讲加策生创制设]/i;
 
 /** What can be put in order and summed up. "Organize my life" means nothing on the canvas. */
 const onCanvas =
-  /(?:canvas|vevavi|board|cards?|notes?|nodes?|pictures?|images?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten?|notizen|bilder|alles|diese\p{L}*|canevas|toile|cartes?|tout|lienzo|tarjetas?|todo|est[ao]s?)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
+  /(?:canvas|vevavi|board|(?:card|note|node|picture|image)s?|it|this|th[eo]se|them|everything|all|selection|leinwand|karten|alles|diese|canevas|cartes|tout|lienzo|tarjetas|todo|est[ao]s)(?!\p{L})|画布|节点|卡片|图|这|它|选中|全部|キャンバス|カード|これ/iu;
 
 /** The clauses of a wish but for those that only greet or thank. */
 const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>

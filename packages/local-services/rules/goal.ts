@@ -168,8 +168,7 @@ export function endOfLast(pattern: RegExp, words: string): number {
 }
 
 /** "No picture but a poem" has two, too. */
-const clauses =
-  /(?<=[,;.!?，；。！？、])|(?=\s(?:but|just|only|aber|nur|sondern|mais|juste|pero|sino|solo)\s)|(?=只要|而是|但)/;
+const clauses = /(?<=[,;.!?，；。！？、])|(?=\s(?:but|just|only|aber|nur|mais|juste|pero|solo)\s)|(?=只要|而是|但)/;
 
 const refusesWork = (words: string, language: Language): boolean =>
   words.split(clauses).some((clause) => language.grammar.refusal.test(clause) && goalOfPart(clause, language));

@@ -194,7 +194,7 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
 
 /** What may stand beside the number of a shot where nothing else is said of it. */
 const besideShot =
-  /^(?:\P{L}|and|now|then|the|same|also|for|of|too|please|do|make|next|und|auch|jetzt|et|aussi|y|también|再|也|还|要|请|来|一张|同样|一样|的|给|为|接着|然后|做|画|吧|も)*$/iu;
+  /^(?:\P{L}|and|now|then|the|same|also|for|of|too|please|do|make|next|und|auch|et|aussi|y|también|再|也|还|[要请来的给为做画吧也]|一张|[同一]样|接着|然后|も)*$/iu;
 
 /** "The same for shot 3", or just "shot 3", wants what was last made of another one. */
 function goalOfShot(tasks: readonly Exchange[], words: string, language: Language): Goal | undefined {
@@ -218,7 +218,7 @@ function steers({ answer }: Exchange, words: string, before: Exchange | undefine
 }
 
 const yes =
-  /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|cool|nice|great|good|perfect|lovely|please|go ahead|(?:do|draw|paint|make) (?:it|that|so))\b\W*)+$|^(?:(?:好[的滴]?|行|可以|嗯|对|是的?|要|ok|yes|很好|太好了|没问题|那?就?[画做]|画出来)[吧啊呀哦]*[，。！!～~]*)+$/i;
+  /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|great|good|perfect|please|go ahead|(?:do|draw|make) (?:it|that|so))\b\W*)+$|^(?:(?:好[的滴]?|行|可以|嗯|对|是的?|要|ok|yes|很好|太好了|没问题|那?就?[画做]|画出来)[吧啊呀哦]*[，。！!～~]*)+$/i;
 
 /** Tells whether the words are a yes to what can be drawn of an order. */
 const agreesToPart = ({ answer }: Exchange, words: string, { say: { drawKnown } }: Language): boolean =>

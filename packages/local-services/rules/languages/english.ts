@@ -26,21 +26,21 @@ export const english = {
     page: /\b(?:web ?(?:page|site)|(?:landing|home) ?page)s?\b/i,
     /** What cannot be one clip. */
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
-    clip: /\banimate (?:the|this|that|my) (?:\w+ )?(?:picture|image|photo|drawing|painting|illustration|poster|logo)\b|\b(?:films?|movies?|vid(?:eo)?s?|clips?|commercials?|ads?|adverts?|promos?|loops?|documentar(?:y|ies)|trailers?|animations?|animate|reels?|tiktoks?)\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:ad|advert|spot|teaser)\w*/i,
+    clip: /\banimate .*|\b(?:film|movie|vid(?:eo)?|clip|commercial|ad|advert|promo|loop|documentary|trailer|animation|animate|reel|tiktok)s?\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:spot|teaser)/i,
     picture:
-      /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?|portraits?|logos?|icons?|posters?|flyers?|banners?|invitations?|comics?(?: strips?)?|cartoons?|stickers?|wallpapers?|avatars?|covers?|thumbnails?|key visuals?|mock-?ups?|variations?|billboards?|patterns?|infographics?|watercolou?rs?|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)cards?|cards? for\b.*\b(?:birthday|wedding|anniversary|christmas))\b/i,
+      /\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic(?: strip)?|cartoon|sticker|wallpaper|avatar|cover|thumbnail|key visual|mock-?up|variation|billboard|pattern|infographic|watercolou?r|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)card)s?\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
-    music: /\b(?:music|soundtrack)\b|^(?:add|use|put|set it to) (?:some )?(?:\w+ )?(?:piano|guitar|violin)\W*$/i,
+    music: /\b(?:music|soundtrack)\b|^(?:add|use|put|set it to) .*(?:piano|guitar|violin)\W*$/i,
     /** Wishes to write something, whatever it is. */
     text: /\b(?:write|compose|fill in)\b/i,
     summary:
-      /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e\b.*\b(?:canvas|vevavi|board|selection|cards))\b/i,
+      /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e)\b/i,
     arrange:
-      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^(?:line up|(?:put|place|lay) .*\b(?:in|into) (?:\w+ )?(?:rows?|columns?|lines?|order))\b/i,
+      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^(?:line up|(?:put|place|lay) .*\bin(?:to)? (?:\w+ )?(?:row|column|line|order)s?)\b/i,
     drawing: /\b(?:draw|paint(?! (?:the|my|our|your|it|him|her)\b)|sketch|illustrate)\b/i,
     change:
-      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|(?:him|her|them)) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve|replace)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^(?:(?:the|it|and|but|now|please|a bit|a little|slightly|much) )*(?:same|bigger|smaller|larger|darker|brighter|lighter|warmer|colder|cooler|softer|closer|older|younger|calmer|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:pictures?|images?|photos?|drawings?|posters?|logos?) (?:is|are|looks?|has|have)\b|^(?:combine|merge|put (?:(?:my|the|this|these) (?:\w+ )?(?:logo|picture|image|photo)s?|.+ on (?:the|this|my) (?:picture|image|photo)))\b/i,
+      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|him|her|them) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^(?:(?:the|it|a bit|a little|slightly|much) )*(?:same|(?:bigg|small|larg|dark|bright|light|warm|cold|cool|soft|clos|old|young|calm)er|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:picture|image|photo|drawing|poster|logo)s? (?:is|are|looks?|has|have)\b|^(?:combine|merge|put .*(?:logo|picture|image|photo)s?)\b/i,
     /** Wishes to change words that are there. A title may also stand in a picture. */
     rewrite: new RegExp(
       String.raw`^(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
@@ -61,40 +61,38 @@ export const english = {
   },
   grammar: {
     refusal:
-      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t|do not|can(?:['’]?t|not)|no(?!,? i (?:mean|meant|want|wanted|said)\b)|not|without|never|instead of|nothing)\b/i,
+      /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t|do not|can['’]?(?:t|not)|no(?!,? i (?:mean|want))|not|without|never|instead of|nothing)\b/i,
     /** What ends a wish without changing it: "please", or the music of a film. */
     besides:
-      /(?<=\S)(?:,?\s*(?:with (?:music|sound|a soundtrack)|(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|for me|please|(?:can|could) you help(?: me)?))+(?=[\s.!?]*(?:$|,))/i,
+      /(?<=\S)(?:,?\s*(?:(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|with music|for me|please|(?:can|could) you help(?: me)?))+(?=[\s.!?]*(?:$|,))/i,
     /** What stands between the first thing to be done and the next. */
-    next: /[,;.]?\s+(?:and\s+)?(?:then|after that|afterwards)\b[,:]?\s+|,?\s+and\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b)|,\s+(?=(?:draw|paint|illustrate)\b)|,?\s+and\s+(?=(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
+    next: /[,;.]?\s+(?:and\s+)?(?:then|after that)\b[,:]?\s+|(?:,|,?\s+and)\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b|(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
-    about: /\s(?:about|for(?!.*\b(?:birthday|wedding|anniversary|christmas)\b)|of|with|on|showing)\s(?<topic>.+)/is,
+    about: /\s(?:about|for|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|try|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|(?:i|we)(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me with|help me|have|just|only|add|put|compose|brainstorm|do(?! (?:you|i|we|they)\b)|collect|make|turn(?=.*\binto\b)|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
+      /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|i(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me(?: with)?|have|just|only|add|put|compose|do|collect|make|turn|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
-      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variations?|versions?|alternatives?)|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip|story|poem|text)s?|(?:an?|the|some|another|two|three|five) (?:\w+ )?(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
+      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variation|version|alternative)s?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip)s?|(?:\w+ ){1,2}(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
     /** Some of the cards, in contrast to all: "these two". */
     someCards:
-      /\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:cards|notes|pictures|images|photos|nodes|shots))\b/i,
+      /\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:card|note|picture|image|photo|node)s)\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
   },
   /** Where the group `topic` says what the work is about. The first that fits counts, `told` before all others. */
   topics: {
     told: [/^\W*(?:about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i],
     film: [/\banimate\s+(?<topic>.+)/i],
-    picture: [
-      /\b(?:pic(?:ture)?s?|images?|photos?|illustrations?|drawings?|paintings?) (?:of|with|showing)\s+(?<topic>.+)/i,
-    ],
+    picture: [/\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting)s? (?:of|with|showing)\s+(?<topic>.+)/i],
     any: [/\bfor\s+(?<topic>.+)/i],
   } as Partial<Record<'told' | 'picture' | 'film' | 'board' | 'any', RegExp[]>>,
   /** Questions about the application, which count before any wish in them. */
   help: [
     [
-      /^(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:pictures?|images?|photos?|clips?|videos?|films?|files?|cards?)(?: (?:is|are|has|have|just))* (?:gone|disappeared|vanished|missing|lost)\W*$|^(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
+      /^(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:picture|image|photo|clip|video|film|file|card)s?(?: \w+)* (?:gone|disappeared|vanished|missing|lost)\W*$|^(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
       'Everything lies on the canvas: “Show the whole canvas”, at the bottom left, brings it into view. The files are in the folder of your project.',
     ],
     [
-      /\b(?:open|go to|change|where|switch|turn|set)\b.*\b(?:settings|(?:dark|light) (?:mode|theme)|the language)\b/i,
+      /\b(?:open|go to|change|where|switch|turn|set)\b.*\b(?:settings|(?:dark|light) mode|the language)\b/i,
       'Click your account at the bottom left and choose “Settings”: the language is there, and light or dark.',
     ],
     [/^(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
@@ -107,19 +105,19 @@ export const english = {
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
     ],
     [
-      /^(?:group|connect|select|zoom|move)\b|\b(?:pictures?|images?|photos?|cards?|it|this|they)(?:['’]s|['’]re| is| are| looks?) too (?:big|large|small|tiny)\b/i,
+      /^(?:group|connect|select|zoom|move)\b|\btoo (?:big|large|small|tiny)\b/i,
       'That is quicker by hand. Drag a corner of a card to resize it, click cards with Shift to group them, drag from the circle beside a card to connect it, and turn the wheel to zoom.',
     ],
     [
-      /^.*\b(?:all|each|every|both)(?: of)?(?: the| these| my)? (?:\d+ |eight )?shots?\b/i,
+      /\b(?:all|each|every|both)\b.* shots?\b/i,
       'I make one shot after the other, because each costs points. Begin with “a picture of shot 1”.',
     ],
     [
-      /^(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down) (?:the|this|that|my) (?:clip|video|film|movie)(?: (?:slow|fast|short|long)er)?\W*$/i,
+      /^(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down) (?:the|this|that|my) (?:clip|video|film|movie)(?: \w+er)?\W*$/i,
       'I cannot change a clip, but I can make another: tell me what it shows, and how long it lasts.',
     ],
     [
-      /^(?:(?:make|create|open|start|add) (?:an?|another) (?:new )?(?:canvas|project)|rename (?:the|this|my) (?:canvas|project))\W*$/i,
+      /^(?:make|create|open|start|add|rename) \w+ (?:new )?(?:canvas|project)\W*$/i,
       'Canvases are listed on the left: the plus makes a new one, and the menu of each renames it. The name above them leads to all projects.',
     ],
     [
@@ -135,21 +133,21 @@ export const english = {
       `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time. Everything else costs a point or two.`,
     ],
     [
-      /^(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:pictures?|images?|photos?|files?|logo)\b|^(?:upload|import|(?:add|use) my) (?:\w+ )?(?:pictures?|images?|photos?|files?)\W*$/i,
+      /^(?:how|where|(?:can|may) i)\b.*\b(?:add|import|upload|insert|put|use|open)\b.*\b(?:picture|image|photo|file|logo)s?\b|^(?:upload|import|(?:add|use) my) (?:\w+ )?(?:picture|image|photo|file)s?\W*$/i,
       'Drag the file onto the canvas, or copy it and paste it there.',
     ],
     [
-      /^(?:(?:how|where|please|can you|could you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last|music|sound)\b/i,
+      /^(?:(?:how|where|can you)\b.*)?\b(?:delete|remove|erase|clear)\b(?!.*\b(?:from|in|background)\b).*\b(?:everything|all|cards?|notes?|canvas|it|this|that|them|pictures?|clips?|shots?|last|music|sound)\b/i,
       'I delete nothing on my own. Select what you no longer need and press Delete. Ctrl+Z brings it back.',
     ],
     [
-      /^(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write)\b|^(?:can|do) you (?:draw|paint|write|make \w+s)\W*$|\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^help\W*$|\b(?:where|how) (?:do|should|can) i (?:start|begin)\b|\bhow does (?:this|it) work\b|^i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
+      /^(?:how|where) (?:do|can|to|could|should)\b.*\b(?:make|create|draw|generate|get|write|start|begin)\b|^(?:can|do) you (?:draw|paint|write|make \w+s)\W*$|\b(?:who are you|what (?:can|do) you do|what is this(?: \w+)?\W*$|help me\W*$)|^help\W*$|\bhow does (?:this|it) work\b|^i (?:don['’]?t|do not) know (?:what|how|where) to \w+\W*$/i,
       abilities,
     ],
   ] as Answer[],
   smallTalk: [
     [
-      /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\b(?:surprise|inspire) me\b/i,
+      /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\bsurprise me\b/i,
       'How about “a red fox in the snow”, or “a film about a lost umbrella”? Say one of them, and I begin.',
     ],
     [/\b(?:thanks|thank you|thx)\b/i, 'You are welcome! Just say what comes next.'],
@@ -158,7 +156,7 @@ export const english = {
       'All right! Just say what comes next.',
     ],
     [
-      /^\W*(?:(?:i (?:do not|don['’]?t) like|i hate) (?:it|this|that|them)|(?:that|this|it)(?:['’]?s| is| looks) (?:\w+ )?(?:ugly|bad|wrong|awful|terrible)|(?:try )?again|another one|onc?e more)\b.{0,20}$/i,
+      /^\W*(?:i (?:don['’]?t like|hate) (?:it|this|that)|(?:that|this|it)\b.* (?:ugly|bad|wrong|awful|terrible)|(?:try )?again|another one|onc?e more)\b.{0,20}$/i,
       'Tell me what should be different, for example “Make the sky red”. For another try with the same words, select the card and press Generate.',
     ],
     [/\bjokes?\b/i, 'Why did the picture go to prison? It was framed.'],
@@ -216,7 +214,7 @@ export const english = {
       `The last look | The same place as at first, now with ${known}. Nothing is as it was. | Wide, still · the wind again · 4 s`,
     ],
     /** Begins a story with whom it is about: "a paper boat | drifts through the rain". */
-    hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)[\w'-]+)+?)(?= (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)(?:\w+ (?:an?|the|his|her|its|their|my|our|off|out|up|to|how|into|through)\b|(?<=^an? .*)\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
+    hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)[\w'-]+)+?)(?= (?:\w+ (?:an?|the|his|her|its|their|my|our|off|out|up|to|how|into|through)\b|\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
     /** Where the same one does the next thing: "and comes to rest". */
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)|\b(?<ordinal>\w+)(?= shot\b)/gi,

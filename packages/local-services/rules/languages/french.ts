@@ -15,7 +15,7 @@ export const french: Language = {
   wishes: {
     page: /(?:page|site) (?:web|internet)/i,
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
-    clip: /\banime (?:l['’]|la |le |cette |ce |ma |mon )(?:image|photo|dessin|affiche|logo)|\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
+    clip: /\banime .*|\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
     picture:
       /images?|photos?|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|sticker|fond d['’]écran|avatar|couverture|cartes? (?:d['’]anniversaire|de vœux|de visite|postale)/i,
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)/i,
@@ -25,10 +25,9 @@ export const french: Language = {
     summary: /résum/i,
     arrange: /\brange|\barrange|aligne|\btrie|mets de l['’]ordre/i,
     drawing: /\b(?:dessine|peins|peindre|dessiner|illustre)/i,
-    change:
-      /\b(?:transforme|change|remplace|convertis)\b.*(?:\ben\b|\bpar\b|fond|couleur|ciel|photo|image)|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )/i,
+    change: /\b(?:transforme|change|remplace|enlève)\b|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )/i,
     rewrite:
-      /^(?:(?:s['’]il te plaît|peux-tu|maintenant|et|puis),? )*(?:(?:tradui|réécri|reformul|corrig|raccourci|rallong|abrège)\p{L}*|(?:rends|change|modifie|remplace|améliore|continue|termine)\p{L}* (?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe|mots))/iu,
+      /^(?:tradui|réécri|reformul|corrig|raccourci|rallong)|^\p{L}+ (?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe)/iu,
     stock: /inventaire|aperçu|combien (?:de |d')(?:matériaux|fichiers|images|vidéos)/i,
     duplicates: /doublon|en double/i,
     materials: /^.*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
@@ -68,7 +67,7 @@ export const french: Language = {
       `Une image coûte ${pointsPerResult.image} points et une vidéo ${pointsPerResult.video}. On te le demande chaque fois. Tout le reste coûte un point ou deux.`,
     ],
     [
-      /^(?:comment|où|puis-je|est-ce que je peux|je peux).*(?:ajoute|importe|mettre|insére|ouvr|charge|utilise).*(?:image|photo|fichier|logo)/iu,
+      /^(?:comment|où|puis-je|est-ce que).*(?:ajoute|importe|mettre|utilise).*(?:image|photo|fichier|logo)/iu,
       'Fais glisser le fichier sur le canevas, ou copie-le et colle-le là.',
     ],
     [
@@ -133,7 +132,7 @@ export const french: Language = {
       `Les visages | ${topic} : un visage après l'autre se tourne. | Gros plan, lent panoramique · toute la musique · 3 s`,
       `Le dernier regard | ${topic} : le même lieu qu'au début, et rien n'est plus pareil. | Plan large, fixe · le vent revient · 4 s`,
     ],
-    hero: /^(?<hero>(?:une?|le|la|deux|trois|mon|ma) (?:(?:petite?|vieux|vieille|jeune|grande?)s? )?\p{L}+(?: (?:en|de|à) \p{L}+)?)(?= \p{L}+ (?:une?|le|la|les|sa|son|ses|sur|sous|dans|par|vers|à) )/iu,
+    hero: /^(?<hero>(?:une?|le|la|deux|trois|mon|ma) (?:\p{L}+ )?\p{L}+(?: (?:en|de|à) \p{L}+)?)(?= \p{L}+ (?:une?|le|la|les|sa|son|ses|sur|sous|dans) )/iu,
     next: /,?\s+(?:et|puis)\s+(?=s['’]|se |\p{L}+ (?:une?|le|la|les|sur|sous|dans|par|vers|à) )/iu,
     shot: /\bplan (?:numéro )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plan\b)/giu,
     instead: /\bplan\b[^:]*?\spar\b ?:?\s*(?<seen>.+)/i,

@@ -26,9 +26,9 @@ export const german: Language = {
     arrange: /\b(?:an)?ordne|aufräum|räum.*auf|anordn|sortier|ausricht/i,
     drawing: /\b(?:zeichne?|male|skizzier\w*|illustrier\w*)\b/iu,
     change:
-      /\b(?:mach|färb|verwandle?|änder|tausch|ersetz)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|\bzu[mr]?\b|durch|größer|kleiner|heller|dunkler|wärmer|kälter)|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben|ändern|ersetzen|entfernen|tauschen)\b|(?:entfern|änder|unschärf|aufhell)\w*.*(?:hintergrund|farben?|himmel|foto|bild)/i,
+      /\b(?:mach|färb)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|(?:größ|klein|hell|dunkl|wärm|kält)er)|verwandl|änder|tausch|ersetz|entfern|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben)\b/i,
     rewrite:
-      /^(?:(?:übersetz|kürz|verlänger|korrigier|überarbeit|verbesser|umschreib|umformulier|formulier)\p{L}*|(?:mach|schreib|änder|ersetz|setz)\p{L}* (?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz|wörter|wortlaut)(?:.* (?:um|fort|weiter|kürzer|länger|besser|lustiger|einfacher|spannender)\W*$| (?:zu|in|durch) ))/iu,
+      /^(?:übersetz|kürz|korrigier|verbesser|formulier)|^\p{L}+ (?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz)(?!\p{L})/iu,
     stock: /bestand|inventur|übersicht|überblick|wie viele (?:materialien|dateien|bilder|videos)/i,
     duplicates: /doppelt|duplikat|dublette/i,
     materials: /^.*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
@@ -41,19 +41,18 @@ export const german: Language = {
     refusal:
       /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
     besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
-    next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)|,?\s+und\s+(?=mach\w*\s+dann\b)/i,
+    next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)/i,
     about: /\s(?:über|fürs?|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon))$/i,
-    someCards:
-      /\bdiese\b|\b(?:beiden?|ausgewählten?|(?:ersten|letzten|anderen|zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
+    someCards: /\bdiese\b|\b(?:beiden?|ausgewählten?|(?:zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
   },
   topics: {
     told: [/^\W*(?:es (?:geht|soll) um|über|(?:der held|die heldin|das thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
     picture: [
-      /(?:bild(?:er)?|fotos?|illustration(?:en)?|zeichnung(?:en)?)\s+(?:von|vom|mit|einer|eines)\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
+      /(?:bild(?:er)?|fotos?|zeichnung(?:en)?)\s+(?:vo[nm]|mit|eine[rs])\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
     ],
   },
   help: [
@@ -70,7 +69,7 @@ export const german: Language = {
       `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt. Alles andere kostet ein oder zwei Punkte.`,
     ],
     [
-      /^(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|einfüg|ein|öffn|benutz|verwend|nutz)/i,
+      /^(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|ein|öffn|nutz|verwend)/i,
       'Zieh die Datei auf die Leinwand, oder kopiere sie und füge sie dort ein.',
     ],
     [

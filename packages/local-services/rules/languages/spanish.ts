@@ -15,7 +15,7 @@ export const spanish: Language = {
   wishes: {
     page: /(?:página|sitio) web/i,
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
-    clip: /\banima (?:la|el|esta|este|mi) (?:imagen|foto|dibujo|cartel|logo)|película|cortometraje|\bun corto\b|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
+    clip: /\banima .*|película|cortometraje|\bun corto\b|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
     picture:
       /imagen|imágenes|\bfotos?\b|ilustraci[oó]n|dibujos?\b|pintura|retrato|logo|icono|cartel|póster|volante|folleto|invitaci[oó]n|cómic|historieta|pegatina|sticker|fondo de pantalla|avatar|portada|tarjetas? (?:de cumpleaños|de felicitaci[oó]n|de visita|postal)/i,
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
@@ -26,9 +26,9 @@ export const spanish: Language = {
     arrange: /\b(?:ordena|organiza|coloca|alinea)r?\b(?! (?:una?|mi) )/i,
     drawing: /\b(?:dib[uú]j[ae]|pint[ae]|ilustr[ae])/i,
     change:
-      /\b(?:cambi|convi[eé]rt|convert|transform|reemplaz|sustitu)\p{L}*.*\s(?:a|en|por)\s|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b|\b(?:quita|elimina|difumina|aclara|oscurece|cambia)\b.*(?:fondo|color|cielo|foto|imagen)/iu,
+      /\b(?:cambia|convierte|transforma|reemplaza|sustituye|quita|elimina)\b|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b/i,
     rewrite:
-      /^(?:(?:por favor|puedes|podrías|ahora|y|luego),? )*(?:(?:tradu[cz]|reescrib|reformul|corrig|corrij|acort|alarg)\p{L}*|(?:haz|cambia|modifica|mejora|continúa|termina|sustituye) (?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo|palabras))/iu,
+      /^(?:tradu[cz]|reescrib|corrig|corrij|acort|alarg)|^\p{L}+ (?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo)/iu,
     stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
     duplicates: /duplicad|repetid/i,
     materials: /^.*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
@@ -131,7 +131,7 @@ export const spanish: Language = {
       `Los rostros | ${topic}: un rostro tras otro se vuelve a mirar. | Primer plano, barrido lento · toda la música · 3 s`,
       `La última mirada | ${topic}: el mismo lugar del principio, y nada es igual. | Plano general, fijo · otra vez el viento · 4 s`,
     ],
-    hero: /^(?<hero>(?:una?|el|la|dos|tres|mi) (?:(?:pequeñ[oa]|viej[oa]|joven|gran)s? )?\p{L}+(?: de \p{L}+)?)(?= \p{L}+ (?:una?|el|la|los|las|su|sus|a|en|bajo|por|hacia|sobre) )/iu,
+    hero: /^(?<hero>(?:una?|el|la|dos|tres|mi) (?:\p{L}+ )?\p{L}+(?: de \p{L}+)?)(?= \p{L}+ (?:una?|el|la|los|las|su|sus|a|en|bajo|por|hacia|sobre) )/iu,
     next: /,?\s+(?:y|luego)\s+(?=se |\p{L}+ (?:una?|el|la|los|las|en|bajo|por|hacia|sobre) )/iu,
     shot: /\bplano (?:número )?(?<number>\w+)|(?<ordinal>\p{L}+)(?= plano\b)/giu,
     instead: /\bplano\b[^:]*?\spor\b:?\s*(?<seen>.+)/i,
