@@ -120,8 +120,9 @@ export async function goAfter(flow: FlowControl, back: Return, go: () => Promise
 
 /** Called before a step. Answers how to learn after it where the view was before it went after what is taken back. */
 export function earlierView(flow: FlowControl, step?: Return['by']): () => VevaviViewport | undefined {
-  const open = pursuits.get(flow)?.filter(({ by, isDone }) => by === step && !isDone());
-  return () => open?.findLast(({ to, isDone }) => isSame(to, flow.getViewport()) && isDone())?.from;
+  const isHere = ({ to }: { to: VevaviViewport }) => isSame(to, flow.getViewport());
+  const open = pursuits.get(flow)?.filter((pursuit) => pursuit.by === step && isHere(pursuit) && !pursuit.isDone());
+  return () => open?.findLast((pursuit) => isHere(pursuit) && pursuit.isDone())?.from;
 }
 
 /** Whether one of them is a draft that needs room for its prompt, and grows when somebody writes in it. */

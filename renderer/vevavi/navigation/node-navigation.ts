@@ -55,7 +55,8 @@ export async function keepInView(
   // The graph view still has the old places: even what this window changes by itself is drawn after this.
   const shown = flow.getNodes().flatMap((node) => (isTuckedAway(node) ? [] : node.id));
   const seen = cardsInView(flow, stage.current, shown);
-  const places = () => seen.map((id) => flow.getInternalNode(id)?.internals.positionAbsolute);
+  const placeOf = (id: string) => flow.getInternalNode(id)?.internals.positionAbsolute;
+  const places = () => Object.fromEntries(flow.getNodes().map(({ id }) => [id, placeOf(id)]));
   const before = places();
   const back = { by: step === 'undo' ? 'redo' : 'undo', isDone: () => isSame(places(), before) } as const;
   const findEarlierView = earlierView(flow, step);
