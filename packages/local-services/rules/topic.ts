@@ -1,5 +1,6 @@
 import { contentIn, endOfLast, type Goal, shotCount, wantedIn } from './goal.js';
 import type { Language } from './languages/english.js';
+import { numeral } from './numbers.js';
 import type { Task } from './task.js';
 
 /** How long, how wide and where a film is, and of how many shots, says nothing about what is in it. */
@@ -10,7 +11,10 @@ const form = new RegExp(
       'u',
     ),
     /\s*(?:大概|大约|时长)?(?:\d+|[一两二三四五六七八九十半]+) ?(?:分[钟半]|秒钟?|分)(?:左右|くらい[で。]*)?[的の]?\s*/u,
-    /\s*(?:\b(?:about|environ|etwa|unos) )?(?:\b(?:of|von|de|d['’]) ?)?(?<![\p{L}\d])(?:\d{1,3}[\s-]*(?:s|sec|min)|(?:\d{1,3}|an?|one|two|ten|fifteen|twenty|thirty|forty-five|sixty|ninety|une?|deux|dos|ein(?:e[nrm]?)?|zwei)[\s-]*(?:seconds?|minutes?|sekunden?|minuten?|(?:sekünd|minüt)ig\p{L}*|secondes?|segundos?|minutos?))(?!\p{L})(?: lang\p{L}*)?-?\s*/u,
+    new RegExp(
+      String.raw`\s*(?:\b(?:about|environ|etwa|unos) )?(?:\b(?:of|von|de|d['’]) ?)?(?:${numeral}|(?<!\p{L})(?:an?|un|dos))[\s-]*(?:s|min|sec|(?:min[uü]t|se[ck]on|se[gk][uü]n)\p{L}*)(?!\p{L})(?: lang\p{L}*)?-?\s*`,
+      'u',
+    ),
     /(?:\s*(?:[竖横][屏版]|縦型|横型|\bformato?))?\s*\d+:\d+的?\s*/u,
     /\s*\b(?:for|on|für|auf|pour|sur|para|en) (?:instagram|tiktok|youtube|facebook)\b/u,
     /[发放][在到](?:抖音|小红书|朋友圈|视频号)上?|(?:抖音|小红书|朋友圈)(?=的?(?:短?视频|短片|广告))/u,

@@ -12,12 +12,10 @@ const things = [
   ...nounWords.map(({ pattern }) => pattern.source),
   patternsOf(({ kind, name }) => ['place', 'time', 'weather', 'season'].includes(kind) && !backgrounds.includes(name)),
 ].join('|');
-const thing = new RegExp(things, 'i');
 /** A phrase ends in what it names: "a house plan" is no house. */
 const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧吗啊呀哦坐站躺趴睡跑飞走游停]*[\\s\\d'()-]*$`, 'i');
-const styleAtEnd = new RegExp(`[\\u4e00-\\u9fff](?:${patternsOf(({ kind }) => kind === 'finish')})$`, 'i');
 const look = new RegExp(
-  patternsOf(({ kind, name }) => kind !== 'number' && name !== 'studio'),
+  patternsOf(({ kind }) => kind !== 'number'),
   'i',
 );
 const work =
@@ -124,13 +122,12 @@ function isKnown(phrase: string, isFirst: boolean): boolean {
   if (
     /["“«「『《他她像昨]|去年|上次|没有|不[是要带]|或|把.*成|[变换改]成|\b(?:last|yesterday|without|no|not|never|or|into|like|than)\b/i.test(
       phrase,
-    ) ||
-    / (?:is|are|was|were) /.test(phrase)
+    )
   )
     return false;
   // "One more, in the snow" leaves out who is there.
   if (isFirst && /^在[^的]*的$/.test(phrase)) return false;
   if (thingAtEnd.test(phrase) || (!isFirst && look.test(phrase))) return true;
   // "一只猫|在睡觉" is about a cat.
-  return (!isFirst && /^[在正]/.test(phrase)) || (thing.test(phrase) && styleAtEnd.test(phrase));
+  return !isFirst && /^[在正]/.test(phrase);
 }
