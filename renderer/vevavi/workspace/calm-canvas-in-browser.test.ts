@@ -84,32 +84,39 @@ test('fingers that double their distance on a touchpad double the zoom', async (
   await page.close();
 });
 
-test.each(['card', 'tool'])('the held space bar moves the view, also after a %s was pressed', async (pressed) => {
-  const page = await openWhole('vevavi');
-  const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
-  await card.click();
-  const focused = pressed === 'card' ? card : page.getByRole('button', { name: 'More image tools' });
-  if (pressed === 'tool') {
-    await focused.click();
-    await page.keyboard.press('Escape');
-  }
-  const place = await card.getAttribute('style');
-  const before = await readView(page);
-  await page.keyboard.down(' ');
-  await page.locator('.react-flow__pane.draggable').waitFor();
-  const { x, y, width, height } = (await card.boundingBox())!;
-  await page.mouse.move(x + width / 2, y + height / 2);
-  await page.mouse.down();
-  await page.mouse.move(x + width / 2 + 50, y + height / 2 + 30, { steps: 4 });
-  await page.mouse.up();
-  await page.keyboard.up(' ');
-  await expect.poll(() => readView(page), inTime).toEqual({ ...before, x: before.x + 50, y: before.y + 30 });
-  expect(await card.getAttribute('style')).toBe(place);
-  // Keys go on with it.
-  expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
-  expect(await page.getByRole('dialog').or(page.getByRole('menu')).count()).toBe(0);
-  await page.close();
-});
+test.each(['card', 'tool', 'Split', 'Resize'])(
+  'the held space bar moves the view, also after a press on %s',
+  async (pressed) => {
+    const page = await openWhole('vevavi');
+    const card = page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first();
+    await card.click();
+    const tools = page.getByRole('button', { name: 'More image tools' });
+    if (pressed !== 'card') await tools.click();
+    if (pressed === 'tool') await page.keyboard.press('Escape');
+    const field = page.locator('.tool-bar__fields :is(input, select)').first();
+    const focused = { card, tool: tools }[pressed] ?? field;
+    if (focused === field) {
+      await page.getByRole('menuitem', { name: pressed }).click();
+      await field.focus();
+    }
+    const place = await card.getAttribute('style');
+    const before = await readView(page);
+    await page.keyboard.down(' ');
+    await page.locator('.react-flow__pane.draggable').waitFor();
+    const { x, y, width, height } = (await card.boundingBox())!;
+    await page.mouse.move(x + width / 2, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + width / 2 + 50, y + height / 2 + 30, { steps: 4 });
+    await page.mouse.up();
+    await page.keyboard.up(' ');
+    await expect.poll(() => readView(page), inTime).toEqual({ ...before, x: before.x + 50, y: before.y + 30 });
+    expect(await card.getAttribute('style')).toBe(place);
+    // Keys go on with it.
+    expect(await focused.evaluate((element) => element === document.activeElement)).toBe(true);
+    expect(await page.getByRole('dialog').or(page.getByRole('menu')).count()).toBe(0);
+    await page.close();
+  },
+);
 
 test('the held space bar moves the view also right after a line was drawn', async () => {
   const page = await openWhole('vevavi');

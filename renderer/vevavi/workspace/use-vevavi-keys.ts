@@ -26,9 +26,14 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
   useEffect(() => {
     let selectedBefore: string[] = [];
     // The graph view selects a focused card on Enter and Space; the same press must not open a card as well.
-    const onKeyDownCapture = ({ repeat }: KeyboardEvent) => {
+    const onKeyDownCapture = (event: KeyboardEvent) => {
+      const { target, repeat } = event;
       selectedBefore = context.view.getState().selectedNodeIds;
       if (!repeat) hasMovedView.current = false;
+      if (!isBareSpace(event) || !(target instanceof Element) || !target.matches(choices)) return;
+      // The graph view takes no note of keys in fields.
+      window.dispatchEvent(new KeyboardEvent('keydown', { code: 'Space', repeat }));
+      if (target.matches('select, [inputmode]')) event.preventDefault();
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isForVevavi(context, event)) return;
@@ -44,6 +49,7 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       if (event.key !== ' ') return;
       // It would press the button that was used last.
       if (hasMovedView.current) event.preventDefault();
+      else if (event.target instanceof HTMLSelectElement) event.target.showPicker();
       const { conversation, view } = context;
       const { selectedNodeIds, preview } = view.getState();
       const node = conversation?.nodes.find(({ id }) => id === openingNodeId.current);
@@ -109,6 +115,8 @@ function undoesCard(target: Element, event: KeyboardEvent): boolean {
 }
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
+/** Fields in which nobody writes, so that a held space bar moves the view. */
+const choices = 'select, input:is([inputmode], [type]:not([type="search"]))';
 /** Elements that have no use for shortcuts: whoever has just pressed one and undoes a step means the canvas. */
 const buttons = 'button, [role="button"]';
 
