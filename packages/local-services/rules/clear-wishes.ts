@@ -1,3 +1,4 @@
+import { knownIn } from '../media/illustrator/unknown-words.js';
 import { shotNumberIn } from './film-shots.js';
 import { type Goal, goalIn, isWork, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/english.js';
@@ -65,17 +66,17 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
     // "Animate this"
     if (goal === 'clip' && !named && canvas.selection.some((card) => card.pictures.length > 0)) continue;
-
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isPlainOrder(clause, work, language));
-    const ofWork = work.source;
     const topic = [subject, goal === 'clip' ? about : '']
-      .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
+      .map((text = '') => text.replace(new RegExp(work, 'i'), blankIn(language)))
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
     const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
-    const isWhole = clauses.every((clause) => orders.includes(clause) || isTold(clause));
+    const isWhole = clauses.every(
+      (clause) => orders.includes(clause) || (isTold(clause) && !language.grammar.question.test(clause)),
+    );
     if (!isWhole || orders.length === 0 || !topic) return say.unsure(part);
     // 再画一张夜晚的 leaves out who is there.
     const isPart = orders.some((clause) => /的\P{L}*$/u.test(clause));
@@ -84,6 +85,10 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
       return [say.noShape(unknown.replace(/ {2,}/g, ' … ')), part ?? offerFor(said, { language, pictures })].join(
         blankIn(language),
       );
+    // A model draws everything, but "Draw a line under it" wants no picture, and 来一张发票 neither.
+    const isUnnamed =
+      work === language.wishes.drawing || /^[^画]+[张幅]$/.test(said.match(new RegExp(work, 'gi'))?.at(-1) ?? '');
+    if (isUnnamed && /en|zh/.test(code) && knownIn(topic).length === 0) return say.unsure(part);
   }
   return undefined;
 }
@@ -106,9 +111,9 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
   [wishes[goal], wishes.clip, wishes.drawing, ...writings.map(([kind]) => kind)].find((work) => work.test(said)) ?? /^/;
 
 const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
-const japaneseWish = /(?:[てで]|ください|下さい|たい|しい|お願い(?:します)?)\P{L}*$/u;
+const japaneseWish = /[作描書考]|デザイン|生成|出して|[欲ほ]し|追加|(?<!送って)ください$/;
 /** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
-const drawable = new RegExp(`^(?:${article}|(?:${known}|me|it)(?!\\p{L}))`, 'iu');
+const drawable = new RegExp(`^(?:${article}|(?:the|my|our|me|it)(?!\\p{L}))`, 'iu');
 
 /** A clause in parts, "Can you make me | a poster | for a tea house", unless it speaks of something that is there: "My cat's photo". */
 function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
@@ -117,15 +122,16 @@ function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
   // What is wanted stands before what it is about, but in Chinese behind it.
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
   if (!work.test(asked + wanted)) return undefined;
-  // "Make the music softer", "A list from this picture", 做好了, 把图打开
-  const isThere = `^(?:.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source}))`;
-  return new RegExp(isThere, 'iu').test(wanted) ? undefined : { asked, wanted };
+  // "A list from this picture"
+  const isThere = new RegExp(`^.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})`, 'iu');
+  return isThere.test(wanted) ? undefined : { asked, wanted };
 }
 
 /** Tells whether the clause orders what it names, in whatever words. Where that costs nothing, a guess does no harm. */
 function isOrder(clause: string, work: RegExp, language: Language): boolean {
-  const { asked, wanted } = partsOf(clause, work, language) ?? {};
-  if (asked === undefined || wanted === undefined) return false;
+  const parts = partsOf(clause, work, language);
+  if (!parts) return false;
+  const { asked, wanted } = parts;
   if (language.code === 'ja') return isJapaneseOrder(clause, work, language);
   return (
     making.test(asked) ||
@@ -137,10 +143,12 @@ function isOrder(clause: string, work: RegExp, language: Language): boolean {
 
 /** Tells whether the clause is an order and nothing else: a thing to be drawn, "画一只猫", or a work by its name, "a poster | for a tea house". */
 function isPlainOrder(clause: string, work: RegExp, language: Language): boolean {
-  const { asked, wanted } = partsOf(clause, work, language) ?? {};
-  // "Let's draw a line under it" is said to everybody.
-  if (asked === undefined || wanted === undefined || /\blet/i.test(asked)) return false;
+  const parts = partsOf(clause, work, language);
+  if (!parts) return false;
+  const { asked, wanted } = parts;
   const { code, wishes } = language;
+  // "A poster is fine, too" says something of one.
+  if (!making.test(asked) && / (?:is|are|was|were|would) /.test(clause)) return false;
   if (code === 'ja') return isJapaneseOrder(clause, work, language);
   if (!blankIn({ code })) {
     const endsInWork = new RegExp(`(?:${work.source})(?:出来|[吗吧])?\\P{L}*$`, 'iu');

@@ -461,6 +461,8 @@ it.each([
   'Draw conclusions',
   "Let's draw a line under it",
   'A video game for my son',
+  'An icon for my desktop is missing',
+  '来一张发票',
   '画风突变，笑死',
   '配个轻松点的背景音乐，做早餐vlog用',
 ])('opens no form that costs points for making alone, whatever could be drawn: %s', (sentence) => {

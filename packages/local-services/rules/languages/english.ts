@@ -28,7 +28,7 @@ export const english = {
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
     clip: /\banimate .*|\b(?:film|movie|vid(?:eo)?|clip|commercial|ad|advert|promo|loop|documentary|trailer|animation|animate|reel|tiktok)s?\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:spot|teaser)/i,
     picture:
-      /\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic(?: strip)?|cartoon|sticker|wallpaper|avatar|cover|thumbnail|key visual|mock-?up|variation|billboard|pattern|infographic|watercolou?r|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)card)s?\b/i,
+      /\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic(?: strip)?|cartoon|sticker|wallpaper|avatar|(?:album|book) cover|thumbnail|key visual|mock-?up|variation|billboard|pattern|infographic|watercolou?r|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)card)s?\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music: /\b(?:music|soundtrack)\b|^(?:add|use|put|set it to) .*(?:piano|guitar|violin)\W*$/i,
