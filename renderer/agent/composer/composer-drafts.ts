@@ -114,13 +114,19 @@ export class ComposerDrafts {
     this.write(key, { ...this.read(key), text, caret: text.length });
   }
 
+  /** Begins anew once the words are sent: undo brings none of them back. */
+  clear(key: string): void {
+    this.write(key, emptyDraft);
+    this.#history(key).past = [];
+  }
+
   /** Answers whether there was anything to undo. */
   undo(key: string): boolean {
     return this.#step(key, 'past', 'future');
   }
 
-  redo(key: string): void {
-    this.#step(key, 'future', 'past');
+  redo(key: string): boolean {
+    return this.#step(key, 'future', 'past');
   }
 
   /**

@@ -45,9 +45,9 @@ export interface ComposerEditorProps {
   onChange(text: string, caret: number, typing: Typing): void;
   /** Something pasted, dropped or a line break, in place of what is selected. */
   onInsert(inserted: string, place: { start: number; end: number }): void;
-  /** Answers whether there was anything to undo: the key is left to others if not. */
+  /** Both answer whether there was such a step: the key is left to others if not. */
   onUndo(): boolean;
-  onRedo(): void;
+  onRedo(): boolean;
   /** Keys that do not belong to an input method. */
   onKeyDown?(event: KeyboardEvent): void;
 }
@@ -113,13 +113,9 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
     // The Enter that takes over a word of an input method belongs to that word.
     if (event.isComposing || event.keyCode === 229) return;
     const command = (event.ctrlKey || event.metaKey) && !event.altKey ? pressedKey(event) : '';
-    if (command === 'y' || (command === 'z' && event.shiftKey)) {
-      event.preventDefault();
-      props.onRedo();
-      return;
-    }
-    if (command === 'z') {
-      if (props.onUndo()) event.preventDefault();
+    if (command === 'y' || command === 'z') {
+      const step = command === 'y' || event.shiftKey ? props.onRedo : props.onUndo;
+      if (step()) event.preventDefault();
       return;
     }
     if (event.key === 'Backspace' && element.current) tidyComposer(element.current);

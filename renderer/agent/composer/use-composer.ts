@@ -99,7 +99,7 @@ export function useComposer(input: {
       if (!text) return undefined;
       const gone = written.attachments.filter(isGone).map(({ title }) => title);
       const sent = sentMessages.add(draftKey, text, withoutPreviews(written));
-      composerDrafts.write(draftKey, { text: '', caret: 0, attachments: [] });
+      composerDrafts.clear(draftKey);
       if (gone.length) {
         // Sending begins without the errors from before.
         setTimeout(() => replica.setError(t('agent.composer.missingCards', { names: gone.join(', ') })));

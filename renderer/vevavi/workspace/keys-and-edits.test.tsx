@@ -172,10 +172,34 @@ test('keys write in the prompt of a card, but an undo with nothing written there
   await page.settle();
   page.container.querySelector<HTMLElement>('.generation-bar [contenteditable]')!.focus();
   await page.key('Backspace');
-  await page.key('y', ctrl);
   expect(page.news()).toEqual([]);
   await page.key('z', ctrl);
   expect(page.news()).toEqual([{ type: 'vevavi.undo', sessionId }]);
+});
+
+test('undo brings no sent message back, but takes back the last step on the canvas', async () => {
+  const page = await open();
+  const message = page.container.querySelector<HTMLElement>('.agent-column [role=textbox]')!;
+  const write = async (text: string) => {
+    message.focus();
+    message.textContent = text;
+    await act(async () => void message.dispatchEvent(new InputEvent('input', { bubbles: true })));
+  };
+  await write('Hello');
+  await page.key('Enter');
+  const sent = page.news().length;
+  await page.key('z', ctrl);
+  await page.key('y', ctrl);
+  expect(message.textContent).toBe('');
+  const steps = [
+    { type: 'vevavi.undo', sessionId },
+    { type: 'vevavi.redo', sessionId },
+  ];
+  expect(page.news().slice(sent)).toEqual(steps);
+  await write('Tea');
+  await page.key('y', ctrl);
+  await page.key('z', ctrl);
+  expect([message.textContent, page.news().slice(sent)]).toEqual(['', steps]);
 });
 
 test('what is clicked in a bar is not the card: shift keeps the selection, and a closed bar stays closed', async () => {

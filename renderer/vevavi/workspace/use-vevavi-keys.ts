@@ -93,7 +93,7 @@ function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEv
   // Somebody else has used the key, but for the space bar, of which the graph view takes note at every press.
   if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
-  if (target?.closest(fields) && !undoesCard(target, event)) return false;
+  if (target?.closest(fields) && !stepsCanvas(target, event)) return false;
   if (target?.closest(buttons) && !hasPrimary(event)) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
@@ -108,10 +108,11 @@ function unmarkText(): void {
   if (selection && !selection.isCollapsed) selection.collapseToEnd();
 }
 
-/** A new card has the focus in its prompt. Whoever undoes a step before writing there means the card. */
-function undoesCard(target: Element, event: KeyboardEvent): boolean {
-  const isUndo = isKey(event, 'z') && hasPrimary(event) && !event.shiftKey && !event.altKey;
-  return isUndo && !event.repeat && target.matches('.generation-bar [contenteditable]');
+/** Whoever undoes or redoes a step in an empty message or prompt means the canvas; an undo also in a prompt as it began. */
+function stepsCanvas(target: Element, event: KeyboardEvent): boolean {
+  const isStep = hasPrimary(event) && !event.altKey && !event.repeat && ['z', 'y'].includes(pressedKey(event));
+  if (!isStep || !target.matches('.composer__editor')) return false;
+  return !target.textContent || (isKey(event, 'z') && !event.shiftKey && target.matches('.generation-bar *'));
 }
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
