@@ -183,7 +183,7 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
           language,
         );
     if (idea) subject = idea;
-    if (idea || chosenOffer(task.answer, words, language)) continue;
+    if (idea) continue;
     if (goal && (!isWork(goal) || goal === 'music' || !isOrdered({ goal, said: words }, language))) continue;
     // "Write the voice-over" goes on with what was there.
     const find = subjectIn;

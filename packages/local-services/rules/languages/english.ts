@@ -40,18 +40,17 @@ export const english = {
       /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^(?:line up|(?:put|place|lay) .*\bin(?:to)? (?:\w+ )?(?:row|column|line|order)s?)\b/i,
     drawing: /\b(?:draw|paint(?! (?:the|my|our|your|it|him|her)\b)|sketch|illustrate)\b/i,
     change:
-      /\b(?:turn|change|replace|swap|convert)\b.*\b(?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|him|her|them) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve)\b.*\b(?:background|colou?rs?|sky|photo|picture|image)\b|^(?:(?:the|it|a bit|a little|slightly|much) )*(?:same|(?:bigg|small|larg|dark|bright|light|warm|cold|cool|soft|clos|old|young|calm)er|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:picture|image|photo|drawing|poster|logo)s? (?:is|are|looks?|has|have)\b|^(?:combine|merge|put .*(?:logo|picture|image|photo)s?)\b/i,
+      /\b(?:turn|change|replace|swap|convert)\b.* (?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|him|her|them) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve) .*(?:background|colou?r|sky|photo|picture|image)|^(?:it |a bit |a little |much )?(?:same|(?:bigg|small|larg|dark|bright|light|warm|cold|cool|soft|clos|old|young|calm)er|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:picture|image|photo|drawing|poster|logo)s? (?:is|are|looks?|has|have)\b|^(?:combine|merge|put .*(?:logo|picture|image|photo)s?)\b/i,
     /** Wishes to change words that are there. A title may also stand in a picture. */
     rewrite: new RegExp(
       String.raw`^(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
       'i',
     ),
     /** Wishes in the material library, and the next three. */
-    stock:
-      /\b(?:inventory|take stock|overview|review (?:the|these|this|my)|how many (?:materials|files|pictures|images|videos))\b/i,
+    stock: /\b(?:inventory|take stock|overview|review|how many)\b/i,
     duplicates: /\bduplicat|\btwice\b/i,
     materials:
-      /^.*\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collections?|favou?rites?)\b/is,
+      /\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collection|favou?rite)/i,
     place: /\b(?:put|place|add|move|lay|drag|bring)\b.*\b(?:canvas|board)\b/i,
     /** One more thing, in the middle of a task. */
     also: /\b(?:add|also|plus|too)\b/i,
@@ -80,7 +79,7 @@ export const english = {
   },
   /** Where the group `topic` says what the work is about. The first that fits counts, `told` before all others. */
   topics: {
-    told: [/^\W*(?:about|the (?:hero|heroine|subject|topic|theme) (?:is|should be))\s+(?<topic>.+)/i],
+    told: [/^\W*(?:about|the (?:hero|heroine|subject|topic|theme) is)\s+(?<topic>.+)/i],
     film: [/\banimate\s+(?<topic>.+)/i],
     picture: [/\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting)s? (?:of|with|showing)\s+(?<topic>.+)/i],
     any: [/\bfor\s+(?<topic>.+)/i],
@@ -88,7 +87,7 @@ export const english = {
   /** Questions about the application, which count before any wish in them. */
   help: [
     [
-      /^(?:(?:all|but) )*(?:my|the) (?:\w+ )?(?:picture|image|photo|clip|video|film|file|card)s?(?: \w+)* (?:gone|disappeared|vanished|missing|lost)\W*$|^(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
+      /^(?:my|the) (?:\w+ )?(?:picture|image|photo|clip|video|film|file|card)s?(?: \w+)* (?:gone|disappeared|vanished|missing|lost)\W*$|^(?:where(?:['’]s| is| are)|i (?:can['’]?t|cannot) (?:see|find)) (?:my|the)\b/i,
       'Everything lies on the canvas: “Show the whole canvas”, at the bottom left, brings it into view. The files are in the folder of your project.',
     ],
     [
@@ -97,7 +96,7 @@ export const english = {
     ],
     [/^(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
     [
-      /^(?:add|insert) (?:(?:an?|one|two|three|another|some|more|\d+) )+shots?\b/i,
+      /^(?:add|insert) .*\bshots?\b/i,
       'The shots are yours to change: double-click one to rewrite it, or say “Replace shot 3 with …”.',
     ],
     [
@@ -113,7 +112,7 @@ export const english = {
       'I make one shot after the other, because each costs points. Begin with “a picture of shot 1”.',
     ],
     [
-      /^(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down) (?:the|this|that|my) (?:clip|video|film|movie)(?: \w+er)?\W*$/i,
+      /^(?:make(?=.*er\W*$)|cut|trim|shorten|lengthen|speed up|slow down) \w+ (?:clip|video|film|movie)\b/i,
       'I cannot change a clip, but I can make another: tell me what it shows, and how long it lasts.',
     ],
     [
@@ -121,7 +120,7 @@ export const english = {
       'Canvases are listed on the left: the plus makes a new one, and the menu of each renames it. The name above them leads to all projects.',
     ],
     [
-      /^(?:undo|redo|revert|(?:take|bring) (?:it|that|this) back|go back\b)/i,
+      /^(?:undo|redo|revert|(?:take|bring) \w+ back|go back\b)/i,
       'The arrow above the canvas (Ctrl+Z) takes back the last step, also one of mine.',
     ],
     [
@@ -129,7 +128,7 @@ export const english = {
       'Everything is saved by itself, in the folder of your project. For a copy elsewhere, right-click it on the canvas and choose “Save as”.',
     ],
     [
-      /^(?:how much\b|what\b.*\b(?:costs?|price)\b|(?:is|are) (?:it|this|that|they)\b.*\bfree\b|do (?:i|we) (?:have|need) to pay\b)/i,
+      /^(?:how much|what\b.*\b(?:costs?|price)|(?:is|are) \w+ free|do i (?:have|need) to pay)\b/i,
       `A picture costs ${pointsPerResult.image} points and a clip ${pointsPerResult.video}. You are asked each time. Everything else costs a point or two.`,
     ],
     [
@@ -147,7 +146,7 @@ export const english = {
   ] as Answer[],
   smallTalk: [
     [
-      /\bbored\b|\bwhat (?:should|could|shall|can) (?:i|we) (?:make|do|draw|create)\b|\bsurprise me\b/i,
+      /\bbored\b|\bwhat (?:should|could|can) i \w+(?: here)?\W*$|\bsurprise me\b/i,
       'How about “a red fox in the snow”, or “a film about a lost umbrella”? Say one of them, and I begin.',
     ],
     [/\b(?:thanks|thank you|thx)\b/i, 'You are welcome! Just say what comes next.'],
@@ -214,7 +213,7 @@ export const english = {
       `The last look | The same place as at first, now with ${known}. Nothing is as it was. | Wide, still · the wind again · 4 s`,
     ],
     /** Begins a story with whom it is about: "a paper boat | drifts through the rain". */
-    hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|by|for|to|and|or|about|the)\b)[\w'-]+)+?)(?= (?:\w+ (?:an?|the|his|her|its|their|my|our|off|out|up|to|how|into|through)\b|\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
+    hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|for|to|and)\b)[\w'-]+)+?)(?= (?:\w+ (?:an?|the|his|her|its|their|off|out|up|to|into|through)\b|\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
     /** Where the same one does the next thing: "and comes to rest". */
     next: /,?\s+(?:and|then)\s+(?:then\s+)?(?=\w*[^s\W]s\b)/i,
     shot: /\bshot (?:no\.? |number )?(?<number>\w+)|\b(?<ordinal>\w+)(?= shot\b)/gi,

@@ -28,7 +28,7 @@ export const french: Language = {
     change: /\b(?:transforme|change|remplace|enlève)\b|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )/i,
     rewrite:
       /^(?:tradui|réécri|reformul|corrig|raccourci|rallong)|^\p{L}+ (?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe)/iu,
-    stock: /inventaire|aperçu|combien (?:de |d')(?:matériaux|fichiers|images|vidéos)/i,
+    stock: /inventaire|aperçu|combien d/i,
     duplicates: /doublon|en double/i,
     materials: /^.*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
     place: /\b(?:mets|mettre|pose|place|ajoute).*\bcanevas/i,

@@ -28,8 +28,8 @@ export const german: Language = {
     change:
       /\b(?:mach|färb)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|(?:größ|klein|hell|dunkl|wärm|kält)er)|verwandl|änder|tausch|ersetz|entfern|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben)\b/i,
     rewrite:
-      /^(?:übersetz|kürz|korrigier|verbesser|formulier)|^\p{L}+ (?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz)(?!\p{L})/iu,
-    stock: /bestand|inventur|übersicht|überblick|wie viele (?:materialien|dateien|bilder|videos)/i,
+      /^(?:übersetz|kürz|korrigier|verbesser|formulier)|^\p{L}+ (?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz)/iu,
+    stock: /bestand|inventur|übersicht|überblick|wie viele/i,
     duplicates: /doppelt|duplikat|dublette/i,
     materials: /^.*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
     place: /^.*\bauf (?:die|meine) leinwand/i,

@@ -29,7 +29,7 @@ export const spanish: Language = {
       /\b(?:cambia|convierte|transforma|reemplaza|sustituye|quita|elimina)\b|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b/i,
     rewrite:
       /^(?:tradu[cz]|reescrib|corrig|corrij|acort|alarg)|^\p{L}+ (?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo)/iu,
-    stock: /inventario|recuento|cuánt[oa]s (?:materiales|archivos|imágenes|fotos|v[ií]deos)/i,
+    stock: /inventario|recuento|cuánt[oa]s/i,
     duplicates: /duplicad|repetid/i,
     materials: /^.*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
     place: /\b(?:pon|coloca|añade|agrega|mueve).*\blienzo/i,
