@@ -1,7 +1,8 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { collapsedGroupProxyMembers } from '../node/collapsed-group-members.js';
+import { groupsFromBelow } from '../rules/group-assignment.js';
 
-/** The groups of a canvas, by id. */
+/** The groups of a canvas, by id, the upper ones last. */
 export interface GroupIndex {
   groups: ReadonlyMap<string, VevaviNode>;
   /** The first members of each. */
@@ -16,7 +17,7 @@ const known = new WeakMap<readonly VevaviNode[], GroupIndex>();
 export function groupIndex(nodes: VevaviNode[]): GroupIndex {
   const made = known.get(nodes);
   if (made) return made;
-  const groups = new Map(nodes.filter(({ kind }) => kind === 'group').map((group) => [group.id, group]));
+  const groups = new Map(groupsFromBelow(nodes).map((group) => [group.id, group]));
   const referenceCounts = new Map<string, number>();
   for (const { groupId, kind } of nodes) {
     if (groupId && kind !== 'group') referenceCounts.set(groupId, (referenceCounts.get(groupId) ?? 0) + 1);

@@ -1,12 +1,13 @@
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
-import { COLLAPSED_VEVAVI_GROUP_SIZE, shapedVevaviNodeSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
+import { shapedVevaviNodeSize } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { type Translate, translate } from '../../app/locale/translate.js';
 import { isEqualSlice } from '../../app/replica/use-slice.js';
 import type { CardWork, CreativeNodeData } from '../context/creative-node-data.js';
 import type { ProjectedNode } from '../context/projected-node.js';
 import type { VevaviViewState } from '../context/vevavi-view.js';
 import { entryFinder } from '../flow/entry-finder.js';
+import { groupSize } from '../rules/group-assignment.js';
 import { nodeListLabel } from '../rules/node-kind-label.js';
 import { nodeTitle } from '../rules/node-title.js';
 import { withoutEnglishRole } from '../rules/without-english-role.js';
@@ -49,7 +50,7 @@ export function projectNodes(input: NodeProjectionInput, known: KnownProjections
     selected: new Set(input.view.selectedNodeIds),
   };
   const isGroup = ({ kind }: VevaviNode) => kind === 'group';
-  const ordered = [...input.nodes.filter(isGroup), ...input.nodes.filter((node) => !isGroup(node))];
+  const ordered = [...scene.groups.values(), ...input.nodes.filter((node) => !isGroup(node))];
   const { cards: before = [], input: lastInput } = known;
   const findBefore = entryFinder(before);
   const haveOnlyNodesChanged = lastInput !== undefined && isSameRecord({ ...lastInput, nodes: input.nodes }, input);
@@ -108,20 +109,11 @@ function placeOf(
   };
 }
 
-const newGroupSize = { width: 420, height: 220 };
-
-type ShownSize = Pick<ProjectedNode, 'width' | 'height'>;
-
-function groupSize({ data }: VevaviNode): ShownSize {
-  if (data.collapsed) return COLLAPSED_VEVAVI_GROUP_SIZE;
-  return { width: data.width ?? newGroupSize.width, height: data.height ?? newGroupSize.height };
-}
-
 /**
  * The size of a card; without one it is as large as its content. The keys stay, so that the view forgets an earlier
  * size.
  */
-function cardSize({ kind, data }: VevaviNode): ShownSize {
+function cardSize({ kind, data }: VevaviNode): Pick<ProjectedNode, 'width' | 'height'> {
   const { width, height } = data;
   if (data.draft || !Number.isFinite(width) || !Number.isFinite(height)) return { width: undefined, height: undefined };
   return shapedVevaviNodeSize({ kind, data }, { width: width ?? 0, height: height ?? 0 }) ?? { width, height };

@@ -1,7 +1,8 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
-import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNode, VevaviNodeMove } from '../../../shared/contracts/vevavi.js';
+import { COLLAPSED_VEVAVI_GROUP_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { isInside } from './rectangles.js';
 
 /** A card as the graph view reports it: members are placed relative to their group. */
@@ -15,7 +16,7 @@ export interface GroupAssignmentIndex {
   assignableNodeIds: ReadonlySet<string>;
   groupByNodeId: ReadonlyMap<string, string | undefined>;
   positionByNodeId: ReadonlyMap<string, Point>;
-  /** Expanded groups. The last one lies above all others. */
+  /** Expanded groups, the upper ones last. */
   targets: ({ id: string } & Rectangle)[];
 }
 
@@ -31,7 +32,6 @@ export interface GroupDropPreview {
   mode: 'entering' | 'leaving';
 }
 
-const defaultGroupSize = { width: 420, height: 220 };
 /** About the middle of a card's title, which is what people aim with. */
 const probeOffset = { x: 90, y: 48 };
 
@@ -43,12 +43,20 @@ export function groupAssignmentIndex(nodes: VevaviNode[], draggedNodes: DraggedN
     assignableNodeIds: new Set(nodes.filter(isAssignable).map(({ id }) => id)),
     groupByNodeId: new Map(nodes.map(({ id, groupId }) => [id, groupId])),
     positionByNodeId: new Map(nodes.map(({ id, position }) => [id, position])),
-    targets: nodes.flatMap(({ id, kind, position, data }) => {
-      if (kind !== 'group' || data.collapsed || draggedIds.has(id)) return [];
-      const { width = defaultGroupSize.width, height = defaultGroupSize.height } = data;
-      return { id, ...position, width, height };
-    }),
+    targets: groupsFromBelow(nodes)
+      .filter(({ id, data }) => !data.collapsed && !draggedIds.has(id))
+      .map((group) => ({ id: group.id, ...group.position, ...groupSize(group) })),
   };
+}
+
+export function groupSize({ data: { collapsed, width = 420, height = 220 } }: VevaviNode): Size {
+  return collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : { width, height };
+}
+
+/** A group within another one lies above it. */
+export function groupsFromBelow(nodes: readonly VevaviNode[]): VevaviNode[] {
+  const area = (group: VevaviNode) => groupSize(group).width * groupSize(group).height;
+  return nodes.filter(({ kind }) => kind === 'group').sort((one, other) => area(other) - area(one));
 }
 
 /** The group that the card would go into, or nothing when the drop would not change its group. */
@@ -59,8 +67,14 @@ export function groupDropTarget(
 ): GroupDropAssignment | undefined {
   if (!index.assignableNodeIds.has(node.id)) return undefined;
   const currentGroupId = index.groupByNodeId.get(node.id);
-  const probe = probePoint ?? add(canvasPosition(index.positionByNodeId, currentGroupId, node.position), probeOffset);
-  const groupId = index.targets.findLast((target) => isInside(target, probe))?.id;
+  const place = canvasPosition(index.positionByNodeId, currentGroupId, node.position);
+  const probe = probePoint ?? add(place, probeOffset);
+  const { x, y } = index.positionByNodeId.get(node.id) ?? place;
+  const probeBefore = add(probe, { x: x - place.x, y: y - place.y });
+  const under = index.targets.filter((target) => isInside(target, probe));
+  // Within its own group, a card goes into no other one in which it has lain all along.
+  const own = under.find(({ id }) => id === currentGroupId);
+  const groupId = under.findLast((target) => !own || target === own || !isInside(target, probeBefore))?.id;
   return groupId === currentGroupId ? undefined : { nodeId: node.id, groupId };
 }
 

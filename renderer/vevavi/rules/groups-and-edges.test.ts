@@ -58,6 +58,34 @@ test.each([
   },
 );
 
+test('a card stays in its group, also where another one lies, until it is taken into that or out of its own', () => {
+  const sized = (id: string, x: number, width: number) => {
+    const { data, ...node } = group(id, { x, y: 0 });
+    return { ...node, data: { ...data, width, height: 500 } };
+  };
+  const nodes = [
+    sized('inner', 400, 400),
+    sized('outer', 0, 1_000),
+    sized('beside', 700, 600),
+    card('a', { x: 450, y: 100 }, 'inner'),
+    card('b', { x: 50, y: 100 }, 'outer'),
+    card('c', { x: 800, y: 100 }, 'outer'),
+  ];
+  const index = groupAssignmentIndex(nodes);
+  expect(index.targets.map(({ id }) => id)).toEqual(['outer', 'beside', 'inner']);
+  const positions = new Map(nodes.map(({ id, position, groupId }) => [id, { position, groupId }]));
+  /** Where a card comes that is moved to the right. */
+  const groupAfter = (id: string, by: number) => {
+    const { position, groupId } = positions.get(id)!;
+    const x = position.x + by - positions.get(groupId!)!.position.x;
+    const drop = groupDropTarget(index, { id, position: { x, y: position.y } });
+    return drop ? drop.groupId : groupId;
+  };
+  expect([groupAfter('a', 12), groupAfter('a', -200), groupAfter('a', 5_000)]).toEqual(['inner', 'outer', undefined]);
+  expect([groupAfter('b', 12), groupAfter('b', 300)]).toEqual(['outer', 'inner']);
+  expect([groupAfter('c', 12), groupAfter('c', 300)]).toEqual(['outer', 'beside']);
+});
+
 test('a group that is dragged too keeps its members and takes in no other card', () => {
   const index = groupAssignmentIndex(canvas, [canvas[0]!, canvas[3]!]);
   expect(groupDropTarget(index, { id: 'free', position: { x: 0, y: 0 } }, { x: 100, y: 100 })).toBeUndefined();
