@@ -44,17 +44,18 @@ export interface NodeBarsScene
     Pick<AppSnapshot, 'providers' | 'activeAgentNodeIds'> {
   sessionId: string;
   balance?: number;
-  view: Pick<
-    VevaviViewState,
-    | 'selectedNodeIds'
-    | 'rubberBandActive'
-    | 'rubberBandSelectionKey'
-    | 'preview'
-    | 'dismissedBarNodeId'
-    | 'openTool'
-    | 'workedForNodeId'
-  >;
+  view: Pick<VevaviViewState, keyof ReturnType<typeof viewForBars>>;
 }
+
+export const viewForBars = (state: VevaviViewState) => ({
+  selectedNodeIds: state.selectedNodeIds,
+  rubberBandActive: state.rubberBandActive,
+  rubberBandSelectionKey: state.rubberBandSelectionKey,
+  preview: state.preview,
+  dismissedBarNodeId: state.dismissedBarNodeId,
+  openTool: state.openTool,
+  workedForNodeId: state.workedForNodeId,
+});
 
 export interface NodeBarsInput {
   /** What the bars read when the user does something with them. */
@@ -67,11 +68,7 @@ type Card = NodeBarsInput & { callbacks: ReturnType<typeof barCallbacks> };
 
 /** A card selected alone, but not by a rubber band: that selects to move or group, not to work on one card. */
 export function isBarEligible(nodeId: string, selectedNodeIds: string[], rubberBandSelectionKey?: string): boolean {
-  return (
-    selectedNodeIds.length === 1 &&
-    selectedNodeIds[0] === nodeId &&
-    selectionKey(selectedNodeIds) !== rubberBandSelectionKey
-  );
+  return selectionKey(selectedNodeIds) === nodeId && nodeId !== rubberBandSelectionKey;
 }
 
 /** The bars of the one selected card. Each shows while its input is there. */

@@ -4,7 +4,7 @@ import { useActiveSession, useActiveVevavi, useProviders, useWorkspace } from '.
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { CardBars } from '../node/card-bars.js';
-import { nodeBars } from './node-bars.js';
+import { nodeBars, viewForBars } from './node-bars.js';
 
 /** The bars of the one selected card. They lie beside the cards, none of which is drawn when they change. */
 export function SelectedCardBars({ context }: { context: VevaviContext }): ReactNode {
@@ -13,15 +13,7 @@ export function SelectedCardBars({ context }: { context: VevaviContext }): React
   const providers = useProviders();
   const balance = useWorkspace(({ authSnapshot }) => authSnapshot.account?.powerBalanceAmount ?? undefined);
   const activeAgentNodeIds = useWorkspace(({ snapshot }) => snapshot?.activeAgentNodeIds);
-  const view = useVevaviView((state) => ({
-    selectedNodeIds: state.selectedNodeIds,
-    rubberBandActive: state.rubberBandActive,
-    rubberBandSelectionKey: state.rubberBandSelectionKey,
-    preview: state.preview,
-    dismissedBarNodeId: state.dismissedBarNodeId,
-    openTool: state.openTool,
-    workedForNodeId: state.workedForNodeId,
-  }));
+  const view = useVevaviView(viewForBars);
   const [nodeId = '', ...others] = view.selectedNodeIds;
   const isDrawn = useNodesStore(({ nodeLookup }) => nodeLookup.has(nodeId));
   const node = isDrawn && !others.length && nodes.find(({ id }) => id === nodeId);

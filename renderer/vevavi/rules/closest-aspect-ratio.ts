@@ -14,11 +14,9 @@ export function closestAspectRatio<Ratio extends string>(
   // "auto" is no shape.
   const shapes = offered.filter((ratio) => ratio.includes(':'));
   if (!width || !height || !shapes.length) return undefined;
-  const distance = (ratio: Ratio) => Math.abs(Math.log((width / height) * heightForWidth(ratio)));
+  const distance = (ratio: Ratio) => {
+    const [wide = 1, high = 1] = ratio.split(':').map(Number);
+    return Math.abs(Math.log((width / height) * (high / wide)));
+  };
   return shapes.reduce((closest, ratio) => (distance(ratio) < distance(closest) ? ratio : closest));
-}
-
-function heightForWidth(ratio: string): number {
-  const [wide, high] = ratio.split(':').map(Number) as [number, number];
-  return high / wide;
 }

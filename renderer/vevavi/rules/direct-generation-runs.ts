@@ -10,14 +10,9 @@ const callIdPrefix = 'direct-image-';
 /** Stored in the language that the runtime spoke when the run began. */
 const directRunTitles: ReadonlySet<string> = new Set(
   supportedLocales.flatMap((locale) =>
-    (
-      [
-        'run.directGenerateImage.title',
-        'run.directGenerateVideo.title',
-        'run.directRemoveBackground.title',
-        'run.directExpandImage.title',
-      ] as const
-    ).map((key) => persistedWorkspaceCopy(locale, key)),
+    (['GenerateImage', 'GenerateVideo', 'RemoveBackground', 'ExpandImage'] as const).map((work) =>
+      persistedWorkspaceCopy(locale, `run.direct${work}.title`),
+    ),
   ),
 );
 
