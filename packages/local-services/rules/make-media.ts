@@ -121,7 +121,8 @@ function isAboutText(task: Task): boolean {
   const { wishes, writings } = language;
   const wish = wishOf(task, 'edit');
   if (!wishes.rewrite.test(plainly(wish)) || wishes.picture.test(wish) || canvas.target?.wantsPicture) return false;
-  if (writings.some(([kind]) => kind.test(wish))) return true;
+  // Whether a picture can be changed so is known in two languages only.
+  if (!/en|zh/.test(language.code) || writings.some(([kind]) => kind.test(wish))) return true;
   if (canvas.selection.length > 0) return canvas.selection.every(({ pictures }) => pictures.length === 0);
   return resultsOf({ events: history }, tools.createCard).at(-1)?.arguments.requestedKind === undefined;
 }

@@ -73,7 +73,7 @@ export const german: Language = {
       'Zieh die Datei auf die Leinwand, oder kopiere sie und füge sie dort ein.',
     ],
     [
-      /^(?:(?:wie|wo|bitte|kannst du)\b.*)?\b(?:lösch|leere?|entfern)\p{L}*/iu,
+      /\blösch\p{L}*|^(?:leere?|entfern)\p{L}*/iu,
       'Von mir aus lösche ich nichts. Wähle aus, was du nicht mehr brauchst, und drücke Entf. Strg+Z holt es zurück.',
     ],
     [/^(?:wie|wo)\b.*\b(?:mach|erstell|zeichn|erzeug|schreib|bekomm)/i, abilities],
