@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { FoldersToAsk } from './ask-folders.js';
 
 // Hears of folders, and tells of each when that has answered, be it with an error, on which drive it lies, and where that begins.
 
@@ -8,8 +9,8 @@ const tell = (message: [folder: string, drive: number, top: string] | null) =>
 
 // An orderly end would wait for the questions.
 process.once('disconnect', () => process.kill(process.pid, 'SIGKILL'));
-process.on('message', (folders: string[]) => {
-  tell(null);
+process.on('message', ({ folders, patienceMs }: FoldersToAsk) => {
+  if (patienceMs !== undefined) setTimeout(tell, patienceMs, null);
   for (const folder of folders) void ask(folder);
 });
 

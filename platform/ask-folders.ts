@@ -23,40 +23,38 @@ export async function askFolders(
 ): Promise<void> {
   const waiting = new Set(folders);
   if (waiting.size === 0) return;
-  let isOver = false;
   await new Promise<void>((resolve) => {
-    // These timers keep the process alive: it may have nothing else to do yet.
-    let timer = setTimeout(resolve, startLimitMs);
+    // This timer keeps the process alive: it may have nothing else to do yet. Where it was busy, the answers are there already.
+    const timer = setTimeout(() => setImmediate(resolve), startLimitMs + patienceMs);
+    const end = () => {
+      clearTimeout(timer);
+      resolve();
+    };
     ask(waiting, {
-      onBegin() {
-        clearTimeout(timer);
-        if (!isOver) timer = setTimeout(resolve, patienceMs);
-      },
+      patienceMs,
+      onPatienceOver: end,
       onAnswer(folder) {
         if (listSilentFolders().includes(folder)) {
           setSilent(folder, false);
           onReturn(folder);
         }
-        if (waiting.size === 0) {
-          clearTimeout(timer);
-          resolve();
-        }
+        if (waiting.size === 0) end();
       },
     });
   });
-  isOver = true;
   for (const folder of waiting) setSilent(folder, true);
 }
 
 interface AnswerListeners {
-  onBegin(): void;
+  patienceMs: number;
+  onPatienceOver(): void;
   onAnswer(folder: string): void;
 }
 
 /** Takes away each folder that has answered, and goes on until none is left. */
 function ask(waiting: Set<string>, listeners: AnswerListeners): void {
   const child = startAsking(waiting.size);
-  child.send([...waiting]);
+  child.send({ folders: [...waiting], patienceMs: listeners.patienceMs } satisfies FoldersToAsk);
   const hear = (folder: string) => {
     if (waiting.delete(folder)) listeners.onAnswer(folder);
     if (waiting.size === 0 && child.connected) child.disconnect();
@@ -72,15 +70,21 @@ function ask(waiting: Set<string>, listeners: AnswerListeners): void {
     // Nobody could ask, so nobody knows better than to look into the folders.
     else for (const folder of [...waiting]) hear(folder);
   };
-  child.on('message', (answer: FolderAnswer) => (answer ? hear(answer[0]) : listeners.onBegin()));
+  child.on('message', (answer: FolderAnswer) => (answer ? hear(answer[0]) : listeners.onPatienceOver()));
   child.on('exit', end);
   child.on('error', () => child.pid === undefined && end());
 }
 
-/** Posted when the process begins to ask, and then for each folder that has answered. */
+export interface FoldersToAsk {
+  folders: string[];
+  /** The asking process measures it, because ours may be busy. */
+  patienceMs?: number;
+}
+
+/** Posted for each folder that has answered, and once when the patience is over. */
 export type FolderAnswer = [folder: string, drive: number, top: string] | null;
 
-/** Starts a process that gets lists of folders. */
+/** Starts a process that gets `FoldersToAsk`. */
 export function startAsking(mostSilent: number): ChildProcess {
   const child = fork(fileURLToPath(new URL('./ask-folders-process.ts', import.meta.url)), [], {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],

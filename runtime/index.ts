@@ -137,16 +137,17 @@ const lifecycle = new RuntimeLifecycleCoordinator({
   }),
   startSkillPackageAutoUpdate: installed.startSkillPackageAutoUpdate,
   startProjects: (signal) => projects.startAll(signal),
-  startProviderRecovery() {
-    projects.startThoseAtWork();
+  async startProviderRecovery() {
+    await projects.startThoseAtWork();
     return startProviderRecoveryWorker({
       artifactRoot: launch.artifactRoot,
       artifactManifests: services.artifactObjectManifestService,
       reconcileProviderExecutions: providerRecovery.reconcileProviderExecutions,
     });
   },
-  recoverDurableTasks(startup) {
-    projects.startThoseAtWork();
+  // Requests wait for the first time.
+  async recoverDurableTasks(startup) {
+    await projects.startThoseAtWork();
     // Asked anew for each run: one may begin while a pass is under way.
     return tools.durableTaskCoordinator.recoverInterruptedAgentRuns(
       startup ? undefined : { has: (runId) => engine.runs.isActive(runId) },

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { writeSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
-import { askFolders, type FolderAnswer, startAsking } from '../../platform/ask-folders.js';
+import { askFolders, type FolderAnswer, type FoldersToAsk, startAsking } from '../../platform/ask-folders.js';
 import { listSilentFolders } from '../../platform/silent-folders.js';
 import type { FolderQuestion, ToThread } from './watch-for-dead-drives.js';
 
@@ -53,7 +53,7 @@ function ask(next: FolderQuestion): void {
   if (question) asker.kill('SIGKILL');
   if (question || !asker.connected) asker = startAsker();
   question = next;
-  asker.send([next.folder]);
+  asker.send({ folders: [next.folder] } satisfies FoldersToAsk);
 }
 
 parentPort?.on('message', (message: ToThread) => {

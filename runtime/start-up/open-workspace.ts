@@ -14,7 +14,10 @@ import {
   WorkspaceMigrationService,
 } from '../infrastructure/sqlite/migrations/workspace-migration-service.js';
 import { RuntimeSQLiteDatabase } from '../infrastructure/sqlite/runtime-sqlite-database.js';
+import { SQLiteStatements } from '../infrastructure/sqlite/sqlite-statements.js';
 import type { ArtifactReviewers } from '../modules/artifact-verification/artifact-verification-service.js';
+import { earlyItemsListedKey } from '../modules/assets/early-items.js';
+import { dataRootKey } from '../modules/workspace/follow-moved-data.js';
 import { createRuntimeStatePublisher, type RuntimeStatePublisher } from '../publication/runtime-state-publisher.js';
 import { askAboutUnprovenTasks } from './ask-about-unproven-tasks.js';
 import { ProjectStarts } from './project-starts.js';
@@ -68,14 +71,18 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
   const migrationReport = migrateWorkspace(database.connection, { ...migration, ...(prepared && { prepared }) });
   const foldersElsewhere = () => listFoldersElsewhere(database.connection, launch.managedProjectsRoot);
   const onReturn = (path: string) => projects.startReturned(path);
-  await askFolders(foldersElsewhere(), onReturn);
-  const watch = watchForDeadDrives({
-    databasePath: launch.databasePath,
-    listFolders: foldersElsewhere,
-    tellHost: (folders) => notifier.notify({ type: 'folders.silent', folders }),
-    onSilent: () => publisher.notifySnapshot(),
-    onReturn,
+  let watch: ReturnType<typeof watchForDeadDrives> | undefined;
+  // Nobody looks into a folder before. Meanwhile this process gets ready, and the host hears of it.
+  const foldersAsked = askFolders(foldersElsewhere(), onReturn).then(() => {
+    watch = watchForDeadDrives({
+      databasePath: launch.databasePath,
+      listFolders: foldersElsewhere,
+      tellHost: (folders) => notifier.notify({ type: 'folders.silent', folders }),
+      onSilent: () => publisher.notifySnapshot(),
+      onReturn,
+    });
   });
+  if (isUpgradeUnfinished(database.connection)) await foldersAsked;
   const workspace = createWorkspaceRuntime(database.connection, {
     migrationReport,
     agentDataRoot: launch.agentDataRoot,
@@ -101,6 +108,7 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
   store.bootstrapWorkspace();
   const projects = new ProjectStarts({
     store,
+    foldersAsked,
     countChanges: () => database.connection.prepare<[], number>('SELECT total_changes()').pluck().get()!,
     onChanged: () => publisher.notifySnapshot(),
   });
@@ -113,7 +121,7 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
     publisher,
     projects,
     closeTargets: [
-      { name: 'dead-drives', close: () => watch.end() },
+      { name: 'dead-drives', close: () => watch?.end() },
       { name: 'workspace-store', close: () => store.close() },
       { name: 'runtime-database', close: () => database.close() },
       { name: 'runtime-instance-lock', close: () => lock.release() },
@@ -125,6 +133,14 @@ export async function openWorkspace(input: OpenWorkspaceInput): Promise<OpenWork
 function listFoldersElsewhere(database: SQLiteConnection, managedProjectsRoot: string): string[] {
   const folders = database.prepare<[], string>('SELECT canonical_path FROM project_folder_bindings').pluck().all();
   return folders.filter((path) => !isNativePathInside(managedProjectsRoot, path));
+}
+
+/** Whether something is still to be done that is done once after an upgrade, and looks into folders before the announcement. */
+function isUpgradeUnfinished(database: SQLiteConnection): boolean {
+  const sql = new SQLiteStatements(database);
+  const isKnown = (key: string) => sql.exists('SELECT 1 FROM metadata WHERE key = ?', key);
+  if (!isKnown(dataRootKey) || !isKnown(earlyItemsListedKey)) return true;
+  return sql.exists("SELECT 1 FROM attention_items WHERE status = 'open' AND kind = 'durable_task_migration'");
 }
 
 /** Data that cannot be taken stay as they are. Opening them for writing would already change their journal mode. */

@@ -6,6 +6,8 @@ export interface ProjectStartsDependencies {
   store: Pick<WorkspaceStore, 'startProject'> & {
     services: Pick<WorkspaceStore['services'], 'workspaceCatalog'>;
   };
+  /** Settles once those folders that do not answer count as away. */
+  foldersAsked: Promise<void>;
   /** Counts the rows that were ever written. */
   countChanges(): number;
   /** Called when the pages may show something that is no longer so. */
@@ -38,12 +40,14 @@ export class ProjectStarts {
   }
 
   /** Called before interrupted tasks go on, which write into their projects. */
-  startThoseAtWork(): void {
+  async startThoseAtWork(): Promise<void> {
+    await this.#deps.foldersAsked;
     if (this.#waiting.size === 0) return;
     for (const projectId of this.#deps.store.services.workspaceCatalog.listProjectsAtWork()) this.#start(projectId);
   }
 
   async startAll(signal: AbortSignal): Promise<void> {
+    await this.#deps.foldersAsked;
     const before = this.#deps.countChanges();
     for (const projectId of this.#waiting) {
       // Requests that have come meanwhile are carried out first.

@@ -82,7 +82,11 @@ export function watchForDeadDrives(input: WatchForDeadDrivesInput): { end(): voi
     if (all.length > 0) tellHost(silent);
     const folders = all.filter((path) => !silent.includes(path));
     if (folders.length === 0 && !thread) return;
-    if (!thread) start();
+    if (!thread) {
+      start();
+      // The next look may already wait for ever.
+      tell({ folders: all });
+    }
     watchFolders(folders, watcher);
     // The threads that read files for this process may wait as well as itself.
     await stat(process.execPath).catch(() => {});

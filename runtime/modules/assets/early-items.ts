@@ -18,7 +18,7 @@ interface EarlyCard {
   dataJson: string;
 }
 
-const doneKey = 'assets.early_items_listed';
+export const earlyItemsListedKey = 'assets.early_items_listed';
 
 /**
  * Lists the files in the catalog of assets that were on cards before there was one. Pages show no others. Once is enough:
@@ -26,7 +26,7 @@ const doneKey = 'assets.early_items_listed';
  */
 export function listEarlyItems(database: SQLiteConnection, { assetIngest, unitOfWork }: EarlyItemsDependencies): void {
   const sql = new SQLiteStatements(database);
-  if (sql.exists('SELECT 1 FROM metadata WHERE key = ?', doneKey)) return;
+  if (sql.exists('SELECT 1 FROM metadata WHERE key = ?', earlyItemsListedKey)) return;
   const cards = sql.rows<EarlyCard>(`
     SELECT node.id, data_json AS dataJson,
       (SELECT id FROM sessions WHERE vevavi_id = node.vevavi_id ORDER BY updated_at DESC LIMIT 1) AS sessionId
@@ -47,7 +47,7 @@ export function listEarlyItems(database: SQLiteConnection, { assetIngest, unitOf
         id,
       );
     }
-    sql.change("INSERT INTO metadata (key, value) VALUES (?, '1')", doneKey);
+    sql.change("INSERT INTO metadata (key, value) VALUES (?, '1')", earlyItemsListedKey);
   });
 
   function withReference(item: ArtifactItem, sessionId: string): ArtifactItem {

@@ -17,7 +17,7 @@ export interface MovedDataDependencies {
   now: () => string;
 }
 
-const dataRootKey = 'data_root';
+export const dataRootKey = 'data_root';
 
 /**
  * The folder with all data may come from another machine, or its user has got another name. Stored paths are whole ones, so
