@@ -104,14 +104,10 @@ function choose({ stored }: Canvas, first: number, second: number, step: number)
   };
 }
 
-/**
- * All that a person sees of a canvas, whatever its files are called. Fails when one is missing. A draft shows no file, and has
- * one only after a text that has taken the place of its own was undone.
- */
+/** All that a person sees of a canvas, whatever its files are called. Fails when one is missing. */
 function look({ stored, textOf }: Canvas) {
   const { nodes, edges } = stored();
-  const fileText = ({ id, file, data }: VevaviNode) => (file && !data.draft ? textOf(id) : undefined);
-  return { nodes: nodes.map(({ file, ...node }) => ({ ...node, text: fileText({ file, ...node }) })), edges };
+  return { nodes: nodes.map(({ file, ...node }) => ({ ...node, text: file && textOf(node.id) })), edges };
 }
 type Sight = ReturnType<typeof look>;
 

@@ -129,8 +129,8 @@ export class VevaviNodeContentMutationService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findDocumentNode(vevaviId, nodeId);
     const isDraft = node?.data.draft !== undefined;
-    // The first text of a card goes with it.
-    const canUndo = node !== undefined && (!isDraft || hasText(node));
+    // The first text of a card goes with it. What the agent had noted on a draft is kept as a revision, where there is a folder.
+    const canUndo = node !== undefined && (!isDraft || (hasText(node) && !host.vevaviWorkspace(vevaviId)));
     let pushedAway: VevaviNodeMove[] = [];
     mutateVevavi({
       vevaviId,
