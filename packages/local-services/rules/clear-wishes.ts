@@ -69,8 +69,10 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isPlainOrder(clause, work, language));
+    // "A business card | for a fox"
+    const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?= (?:of|about|for|with) )|${work.source}`;
     const topic = [subject, goal === 'clip' ? about : '']
-      .map((text = '') => text.replace(new RegExp(work, 'i'), blankIn(language)))
+      .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
     const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
@@ -110,7 +112,7 @@ function partOf(
 const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegExp =>
   [wishes[goal], wishes.clip, wishes.drawing, ...writings.map(([kind]) => kind)].find((work) => work.test(said)) ?? /^/;
 
-const known = '(?:the|this|that|these|my|our|das|die|den|le|la|el)';
+const known = '(?:the|this|these|my|das|die|le|la|el)';
 const japaneseWish = /[作描書考]|デザイン|生成|出して|[欲ほ]し|追加|(?<!送って)ください$/;
 /** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
 const drawable = new RegExp(`^(?:${article}|(?:the|my|our|me|it)(?!\\p{L}))`, 'iu');

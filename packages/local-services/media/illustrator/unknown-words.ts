@@ -35,7 +35,7 @@ const living = nouns.slice(
 /** "A dog sleeping" is a dog, but "a moon landing" is no moon. */
 const doing = String.raw`(?<=\b(?:${living.flatMap(({ words }) => words).join('|')})s? )\w{3,}ing|(?<!\b(?:an?|the|my|our) )\w{3,}ing(?= \w)`;
 const phraseEnd = new RegExp(
-  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:in front|next|on top|above|below|inside|across|along|and|but|of|for|with|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|${doing})\b`,
+  String.raw`[,.;:!?，。；：！？、\n]|送?给|和|(?=正在|(?<!正)在|正(?!在))|\b(?:in front|next|above|below|inside|across|and|but|of|for|with|in|on|at|to|by|from|about|between|under|over|near|around|behind|beside|through|who|that|which|as|${doing})\b`,
   'i',
 );
 
@@ -45,9 +45,9 @@ const change =
 const aroundThings = [
   work,
   /\b(?:make|convert|give|place|colou?r|let|get rid of|back ?ground|transparent|style|version|variation)s?\b/,
-  /\b(?:it|him|her|them|an?|the|this|that|its|his|some|more|bit|little|slightly|much|all|different|another|new|please|can|could|would|you|i|want|like|be|look|now|and|but)\b/,
+  /\b(?:it|him|her|them|an?|the|this|that|its|his|some|more|bit|little|much|all|different|another|new|please|can|could|you|i|want|be|look|now|and|but)\b/,
   /\b(?:in|into|on|onto|to|with|by|for|next to|behind|beside|under|above|near|of|as|at)\b(?= )/,
-  /请|帮我|能不能|可以|把|将|给|让|它|[改换变弄调]|成|为|[再加添]|戴|穿|放|去掉|删[掉除]|移除|去除|模糊|虚化|透明|背景|图片|照片|海报|画面?|颜?色|光线|风格|再来|另一|新|[这那个只条顶张幅件棵朵座点些片场位艘头匹辆束在上下里中边旁面的了吧吗和到天儿]/,
+  /请|帮我|能不能|可以|[把将给让它改换变弄调成为再加添戴穿放新画色]|去掉|[删去移][掉除]|模糊|虚化|透明|背景|图片|照片|海报|画面|颜色|光线|风格|再来|另一|[这那个只条顶张幅件棵朵座点些片场位艘头匹辆束在上下里中边旁面的了吧吗和到天儿]/,
 ].map(({ source }) => source);
 const understood = new RegExp([things, patternsOf(() => true), change.source, ...aroundThings].join('|'), 'gi');
 

@@ -28,7 +28,7 @@ export const english = {
     film: /\b(?:storyboard|shot ?list|screenplay)s?\b|\bplan\b.*\b(?:film|movie|video|clip|commercial|trailer)\b/i,
     clip: /\banimate .*|\b(?:film|movie|vid(?:eo)?|clip|commercial|ad|advert|promo|loop|documentary|trailer|animation|animate|reel|tiktok)s?\b|\b(?:sec(?:ond)?|min(?:ute)?)s? (?:spot|teaser)/i,
     picture:
-      /\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic(?: strip)?|cartoon|sticker|wallpaper|avatar|(?:album|book) cover|thumbnail|key visual|mock-?up|variation|billboard|pattern|infographic|watercolou?r|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)card)s?\b/i,
+      /\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting|portrait|logo|icon|poster|flyer|banner|invitation|comic(?: strip)?|cartoon|sticker|wallpaper|avatar|(?:album|book) cover|thumbnail|key visual|mock-?up|variation|billboard|pattern|infographic|watercolou?r|(?<=(?:birthday|greeting|christmas|thank.you|business|post) ?)card|card for .*(?:birthday|wedding))s?\b/i,
     cards: /\b(?:add|create|make|put|write|new)\b.*\b(?:cards?|notes?)\b/i,
     board: /\b(?:ideas|(?:idea|mood ?)?boards?|brainstorm\w*|mind ?maps?)\b/i,
     music: /\b(?:music|soundtrack)\b|^(?:add|use|put|set it to) .*(?:piano|guitar|violin)\W*$/i,
@@ -67,7 +67,7 @@ export const english = {
     /** What stands between the first thing to be done and the next. */
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that)\b[,:]?\s+|(?:,|,?\s+and)\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b|(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
-    about: /\s(?:about|for|of|with|on|showing)\s(?<topic>.+)/is,
+    about: /\s(?:about|for(?!.*(?:birthday|wedding))|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|i(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me(?: with)?|have|just|only|add|put|compose|do|collect|make|turn|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:

@@ -17,7 +17,7 @@ export const french: Language = {
     film: /storyboard|scénario|découpage|(?:prépare|planifie|prévois).*(?:film|vidéo|clip)/i,
     clip: /\banime .*|\bfilms?\b|court.métrage|vidéo|\bclips?\b|bande-annonce|animation|\banime/i,
     picture:
-      /images?|photos?|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|sticker|fond d['’]écran|avatar|couverture|cartes? (?:d['’]anniversaire|de vœux|de visite|postale)/i,
+      /image|photo|illustration|dessins?\b|peinture|portrait|logo|icône|affiche|poster|flyer|bannière|invitation|bande dessinée|\bbd\b|autocollant|fond d['’]écran|avatar|couverture|carte (?:d['’]anniversaire|de vœux|de visite|postale)/i,
     cards: /(?:ajoute|crée|fais|mets|écris|nouvelle).*(?:cartes?|notes?)/i,
     board: /idées|remue-méninges|brainstorm|moodboard|carte mentale/i,
     music: /musique/iu,
@@ -30,20 +30,20 @@ export const french: Language = {
       /^(?:tradui|réécri|reformul|corrig|raccourci|rallong)|^\p{L}+ (?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe)/iu,
     stock: /inventaire|aperçu|combien d/i,
     duplicates: /doublon|en double/i,
-    materials: /^.*(?:\bmontre|\btrouve|\bcherche|\bquel|\boù\b|\bmets\b|\bdéplace|\bsupprime|\bcollection|\bfavori)/is,
+    materials: /^.*(?:\b(?:montre|trouve|cherche|quel|où|mets|déplace|supprime|collection|favori))/is,
     place: /\b(?:mets|mettre|pose|place|ajoute).*\bcanevas/i,
     also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
     goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,
   },
   grammar: {
-    refusal: /^\W*(?:(?:je|nous|on|mais|et|surtout) )*(?:n['’]|ne\b|pas\b|non\b|aucune?\b|sans\b|jamais\b|au lieu)/i,
+    refusal: /^\W*(?:(?:je|nous|mais|et|surtout) )*(?:n['’]|(?:ne|pas|non|aucune?|sans|jamais)\b)/i,
     besides:
       /(?<=\S)(?:,?\s*(?:avec (?:de la |une )?(?:\p{L}+ )?musique(?: \p{L}+)?|pour moi|s['’]il (?:te|vous) plaît))+/iu,
     next: /[,;.]?\s+(?:et\s+)?(?:puis|ensuite|après)\s+|,?\s+et\s+/iu,
     about: /\s(?:(?:sur|pour|avec|des?|du|à propos|autour)\s|d['’])(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|tu peux|je veux|je voudrais|j['’]aimerais|il me faut|aide-moi à|juste|réunis|fais|faire|crée|créer|génère|dessine|dessiner|peins|écris|donne)(?:-(?:moi|en))?\s+|j['’]ai besoin d['’])+/i,
+      /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|je veux|je voudrais|j['’]aimerais|il me faut|juste|réunis|fais|faire|créer?|génère|dessiner?|peins|écris|donne)(?:-(?:moi|en))?\s+|j['’]ai besoin d['’])+/i,
     pronoun: /^(?:en|ça|cela|ceci|lui|elle|moi|nous)$/i,
     someCards: /\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,

@@ -17,7 +17,7 @@ export const german: Language = {
     film: /storyboard|drehbuch|\bplan\w*\b.*(?:film|video|clip|spot)/i,
     clip: /film|video|clip|werbespot|trailer|animation|animier/i,
     picture:
-      /bild|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|cartoon|aufkleber|sticker|hintergrundbild|avatar|\bcover\b|(?:geburtstags|gruß|weihnachts|glückwunsch|visiten|post)karte/i,
+      /bild|\bfotos?\b|illustration|zeichnung|gemälde|porträt|logo|icon|plakat|poster|flyer|banner|einladung|comic|aufkleber|sticker|avatar|(?:geburtstags|gruß|weihnachts|visiten|post)karte/i,
     cards: /(?:füge?|leg|erstell|mach|schreib|neue).*(?:karten?|notiz)/i,
     board: /ideen|einfälle|brainstorm|moodboard|mindmap/i,
     music: /(?:^\p{L}+e \p{L}*)?musik\b/iu,
@@ -38,19 +38,18 @@ export const german: Language = {
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
   },
   grammar: {
-    refusal:
-      /^\W*(?:(?:bitte|ich|wir|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt|nie)\b/i,
+    refusal: /^\W*(?:(?:bitte|ich|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt)\b/i,
     besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)/i,
     about: /\s(?:über|fürs?|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich will|ich möchte|ich brauche|ich hätte gern|hilf mir|nur|sammle|mache?|erstelle?|gestalte?|erzeuge?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
+      /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich (?:will|möchte|brauche|hätte gern)|nur|sammle|mache?|erstelle?|gestalte?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon))$/i,
     someCards: /\bdiese\b|\b(?:beiden?|ausgewählten?|(?:zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
   },
   topics: {
-    told: [/^\W*(?:es (?:geht|soll) um|über|(?:der held|die heldin|das thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
+    told: [/^\W*(?:es (?:geht|soll) um|über|\w+ (?:heldin|held|thema) ist)\s+(?<topic>.+?)(?: gehen)?$/i],
     picture: [
       /(?:bild(?:er)?|fotos?|zeichnung(?:en)?)\s+(?:vo[nm]|mit|eine[rs])\s+(?:(?:ein|d)e[nmr]\s+)?(?<topic>.+)/i,
     ],

@@ -17,7 +17,7 @@ export const spanish: Language = {
     film: /storyboard|gui[oó]n|(?:planea|planifica|prepara).*(?:película|v[ií]deo|corto)/i,
     clip: /\banima .*|película|cortometraje|\bun corto\b|v[ií]deo|\bclips?\b|anuncio|tráiler|animaci[oó]n|\banima/i,
     picture:
-      /imagen|imágenes|\bfotos?\b|ilustraci[oó]n|dibujos?\b|pintura|retrato|logo|icono|cartel|póster|volante|folleto|invitaci[oó]n|cómic|historieta|pegatina|sticker|fondo de pantalla|avatar|portada|tarjetas? (?:de cumpleaños|de felicitaci[oó]n|de visita|postal)/i,
+      /imagen|imágenes|\bfotos?\b|ilustraci[oó]n|dibujos?\b|pintura|retrato|logo|icono|cartel|póster|folleto|invitaci[oó]n|cómic|pegatina|fondo de pantalla|avatar|portada|tarjeta (?:de (?:cumpleaños|felicitaci[oó]n|visita)|postal)/i,
     cards: /(?:añad|agrega|crea|haz|pon|escrib|nueva).*(?:tarjetas?|notas?)/i,
     board: /ideas|lluvia de ideas|moodboard|mapa mental/i,
     music: /música/i,
@@ -43,15 +43,13 @@ export const spanish: Language = {
     next: /[,;.]?\s+(?:y\s+)?(?:luego|después|entonces)\s+|,?\s+y\s+(?=(?:haz|crea|dibuja|pinta|ilustra|escribe|anima)\p{L}*\b)/iu,
     about: /\s(?:sobre|para|con|de|del|acerca)\s(?<topic>.+)/is,
     asking:
-      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|ayúdame a|solo|reúne|haz|hazme|hacer|crea|créame|crear|genera|diseña|dibuja|dibújame|pinta|escribe|dame)\s+)+/i,
+      /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|solo|reúne|haz(?:me)?|hacer|crear?|créame|genera|diseña|dibuja|dibújame|pinta|escribe|dame)\s+)+/i,
     pronoun: /^(?:él|ella|ello|mí|eso|esto|est[ea])$/i,
     someCards: /\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
   },
   topics: {
-    told: [
-      /^\W*(?:(?:se )?trata (?:de|sobre)|sobre|(?:el héroe|la heroína|el protagonista|la protagonista|el tema) es)\s+(?<topic>.+)/i,
-    ],
+    told: [/^\W*(?:(?:se )?trata (?:de|sobre)|sobre|(?:el|la) (?:héroe|heroína|protagonista|tema) es)\s+(?<topic>.+)/i],
   },
   help: [
     [
