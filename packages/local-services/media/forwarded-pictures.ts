@@ -43,7 +43,7 @@ export function forwardedPictures(baseUrl: string, key = process.env.AMBREL_FORW
 
   return {
     unknownIn: () => undefined,
-    knownIn: (words) => [words],
+    knownIn: () => [],
     // Nobody here knows the words of other languages, and the user is asked before anything is paid.
     canChange: (prompt, words, language) =>
       !/en|zh/.test(language) || isClearChange(prompt, words) || isAboutPicture(prompt, words),

@@ -619,6 +619,20 @@ describe('other wishes', () => {
     expect(wish).toContain(formsOf(canvas)[0]?.prompt);
   });
 
+  it.each([
+    ['Draw a Tesla', /^I can make a picture of it/, ['yes', 'a picture', 'the first'], 'a Tesla'],
+    ['画一辆特斯拉', /^我可以把它画成一张图片/, ['好的', '画成图片', '第一个'], '一辆特斯拉'],
+  ])('offers a picture by the model of the user where no rule knows the thing: %s', (wish, offer, answers, prompt) => {
+    for (const answer of answers) {
+      const canvas = new PracticeCanvas();
+      canvas.pictures = forwardedPictures('http://localhost');
+      expect(canvas.say(wish)).toMatch(offer);
+      expect(canvas.calls).toEqual([]);
+      canvas.say(answer);
+      expect(formsOf(canvas)).toMatchObject([{ cost: 'paid', prompt }]);
+    }
+  });
+
   it('orders what was set in a dialog, and names what cannot be had', () => {
     const canvas = new PracticeCanvas();
     const boat = { title: 'Boat', description: 'A boat', assets: [{ kind: 'image', assetVersionId: 'v1' }] };

@@ -1,6 +1,6 @@
 import { knownIn } from '../media/illustrator/unknown-words.js';
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, goalIn, isWork, type Wish, type Work, wantedIn } from './goal.js';
+import { type Goal, goalIn, isWork, names, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/english.js';
 import { numeral } from './numbers.js';
 import { offerFor } from './small-talk.js';
@@ -61,6 +61,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const { goal, said, isGiven } = wish;
     const named = subjectIn(said, language, goal);
     subject = named ?? subject;
+    if (!isGiven && isPaid(goal) && isOpen(said, language)) return say.unsure();
     const part = partOf(wishes, subject, { language, pictures });
     if (!isOrdered(wish, language)) return say.unsure(part);
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
@@ -76,9 +77,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
     const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
-    const isWhole = clauses.every(
-      (clause) => orders.includes(clause) || (isTold(clause) && !language.grammar.question.test(clause)),
-    );
+    const isWhole = clauses.every((clause) => orders.includes(clause) || isTold(clause));
     if (!isWhole || orders.length === 0 || !topic) return say.unsure(part);
     // 再画一张夜晚的 leaves out who is there.
     const isPart = orders.some((clause) => /的\P{L}*$/u.test(clause));
@@ -90,12 +89,12 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     // A model draws everything, but "Draw a line under it" wants no picture, and 来一张发票 neither.
     const isUnnamed =
       work === language.wishes.drawing || /^[^画]+[张幅]$/.test(said.match(new RegExp(work, 'gi'))?.at(-1) ?? '');
-    if (isUnnamed && /en|zh/.test(code) && knownIn(topic).length === 0) return say.unsure(part);
+    if (isUnnamed && /en|zh/.test(code) && knownIn(topic).length === 0) return part;
   }
   return undefined;
 }
 
-/** Asks whether to draw only what can be drawn of the subject, where a single picture or clip may be wanted. */
+/** Offers what can be made of the subject, or only of what is known of it, where a single picture or clip may be wanted. */
 function partOf(
   [wish, ...others]: readonly Wish[],
   subject: string | undefined,
@@ -103,8 +102,9 @@ function partOf(
 ): string | undefined {
   if (!wish || !subject || !isPaid(wish.goal) || others.length > 0) return undefined;
   const work = workIn(wish.said, wish.goal, language);
-  const mayBeOrder = clausesOf(wish, language).some((clause) => partsOf(clause, work, language) !== undefined);
-  const known = mayBeOrder ? pictures.knownIn(subject, language.code) : [];
+  if (!clausesOf(wish, language).some((clause) => partsOf(clause, work, language))) return undefined;
+  if (!pictures.unknownIn(subject, language.code)) return offerFor(wish.said, { language, pictures });
+  const known = pictures.knownIn(subject, language.code);
   return known.length > 0 ? language.say.drawKnown?.(known) : undefined;
 }
 
@@ -112,8 +112,28 @@ function partOf(
 const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegExp =>
   [wishes[goal], wishes.clip, wishes.drawing, ...writings.map(([kind]) => kind)].find((work) => work.test(said)) ?? /^/;
 
+const polite = /can|could|will|would|kannst|könntest|peux|pouvez|puedes|podrías|能|可以|[好行]吗/i;
+/** Other times, and conditions. */
+const notNow =
+  /^\P{L}*(?:(?:when|after|next|tomorrow|wenn|nächst\p{L}+|morgen|quand|demain|cuando|mañana|si)(?!\p{L})|等|明[天年日]|下[个次]|あとで|来年)|(?<!\p{L})(?:if|once|unless|until|as soon as|later|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|要[是等]|以后|もし|[たけ]れば|たら/iu;
+
+/** Tells whether the words ask about a work, or wish for it at another time: "How long does a picture take", "If it rains, …" */
+const isOpen = (said: string, { grammar }: Language): boolean =>
+  said
+    .replace(names, '')
+    .split(clauseEnd)
+    .some((clause) => {
+      const [asked = ''] = grammar.asking.exec(clause) ?? [];
+      // "Can you draw a cat?" is an order, but "Can you tell me what it costs?" is none.
+      const isPolite = polite.test(asked + (/..吗/.exec(clause) ?? ''));
+      const question = isPolite ? clause.slice(asked.length).replace(/(?:好|行|可以)?吗?\P{L}*$/u, '') : clause;
+      return grammar.question.test(question) || notNow.test(clause);
+    });
+
 const known = '(?:the|this|these|my|das|die|le|la|el)';
-const japaneseWish = /[作描書考]|デザイン|生成|出して|[欲ほ]し|追加|(?<!送って)ください$/;
+/** What stands between a work and the end of an order for it: を描いてください. */
+const japaneseMaking =
+  '(?:(?:[をが]|だけ)[\\d一二三四五]*[枚個つ本]?(?:作|描|書|考え|出|追加|デザイン|生成|お願い|[欲ほ]し|ください)|(?<=[描書え画])[いして])(?!る)\\p{Script=Hiragana}*';
 /** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
 const drawable = new RegExp(`^(?:${article}|(?:the|my|our|me|it)(?!\\p{L}))`, 'iu');
 
@@ -125,7 +145,7 @@ function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
   if (!work.test(asked + wanted)) return undefined;
   // "A list from this picture"
-  const isThere = new RegExp(`^.+\\s${known}\\s(?:\\S+\\s)?(?:${work.source})`, 'iu');
+  const isThere = new RegExp(`^(?:.+\\s)${asked ? '' : '?'}${known}\\s(?:\\S+\\s)?(?:${work.source})`, 'iu');
   return isThere.test(wanted) ? undefined : { asked, wanted };
 }
 
@@ -166,5 +186,4 @@ function isPlainOrder(clause: string, work: RegExp, language: Language): boolean
 
 /** Japanese says last what is to be done. */
 const isJapaneseOrder = (clause: string, work: RegExp, { wishes }: Language): boolean =>
-  !wishes.materials.test(clause) &&
-  (japaneseWish.test(clause) || clause.search(new RegExp(`(?:${work.source})\\P{L}*$`, 'iu')) >= 0);
+  !wishes.materials.test(clause) && new RegExp(`(?:${work.source})(?:${japaneseMaking})?\\P{L}*$`, 'iu').test(clause);

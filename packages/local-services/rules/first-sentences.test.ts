@@ -279,6 +279,7 @@ const firstSentences: Record<string, [sentence: string, outcome: string | RegExp
     ['生成一个角色：戴眼镜的小龙', 'picture: 角色：戴眼镜的小龙'],
     ['写一个关于茶的小红书笔记', 'text: 茶'],
     ['能帮我画一张全家福吗', 'picture: 全家福'],
+    ['给我画一只猫好吗？', 'picture: 一只猫'],
     ['写一个更长的茶馆故事', 'text: 茶馆'],
     ['给我讲一个睡前故事', 'text: 新的尝试'],
     ['一个关于雨伞的点子', '5 ideas: 雨伞'],
@@ -465,6 +466,12 @@ it.each([
   '来一张发票',
   '画风突变，笑死',
   '配个轻松点的背景音乐，做早餐vlog用',
+  '画一张要多久，我赶时间',
+  'Can you tell me how long a picture of a cat takes?',
+  'If it rains, make a poster for our party',
+  '等文案写完，做一张咖啡店的海报',
+  '招待状の文面を考えて',
+  '絵に描いた餅',
 ])('opens no form that costs points for making alone, whatever could be drawn: %s', (sentence) => {
   expect(outcomeOf(sentence, ofModel)).not.toMatch(/^(?:picture|clip): /);
 });

@@ -30,7 +30,7 @@ export const contentIn = (words: string): string | undefined =>
   (quoted.exec(words) ?? afterColon.exec(words))?.groups?.content?.trim();
 
 /** Names and titles, which tell nothing of what is wanted: 《工作总结》 asks for no summary. */
-const names = /["“„«「『《].+?["”“»」』》]/gs;
+export const names = /["“„«「『《].+?["”“»」』》]/gs;
 
 /** What is to be done with the content. */
 export const instructionIn = (words: string): string => words.replace(names, '').replace(afterColon, '');

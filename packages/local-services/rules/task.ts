@@ -80,9 +80,10 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   for (const exchange of exchanges) {
     const [words = ''] = wordsIn(exchange.events);
     const asked = wordsIn(tasks.at(-1)?.events ?? []).at(-1);
-    if (asked && agreesToPart(exchange, words, language)) {
+    const wished = asked && goalIn(asked, language);
+    if (wished && agreesToPart(exchange, words, language)) {
       tasks.pop();
-      exchange.events[0] = { said: asked, goal: goalIn(asked, language) };
+      exchange.events[0] = { said: asked, goal: wished };
     } else if (asked && tellsSubject(exchange, words, language)) {
       tasks.pop();
       exchange.events[0] = { said: `${asked.replace(/[\s.!?。！？]+$/, '')}${language.colon}${words}` };
@@ -101,7 +102,7 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const task = tasks.pop() ?? emptyExchange();
   const { canvas, circumstances, answer } = task;
   const events = [...task.events];
-  const subject = subjectOf(tasks, language);
+  const subject = subjectOf(tasks, answer, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && subject) events[0] = { said: subject, goal };
   const [first] = events;
@@ -168,7 +169,7 @@ const joined = (before: Exchange, { events, canvas, circumstances }: Exchange): 
 });
 
 /** What these were about in the end. Words that were no clear wish count only as long as the offer for them is the last answer. */
-function subjectOf(tasks: readonly Exchange[], language: Language): string | undefined {
+function subjectOf(tasks: readonly Exchange[], answer: string, language: Language): string | undefined {
   let subject: string | undefined;
   const wishes = tasks.filter((task) => !isSmallTalk(task, language));
   for (const task of wishes) {
@@ -184,10 +185,10 @@ function subjectOf(tasks: readonly Exchange[], language: Language): string | und
         );
     if (idea) subject = idea;
     if (idea) continue;
-    if (goal && (!isWork(goal) || goal === 'music' || !isOrdered({ goal, said: words }, language))) continue;
-    // "Write the voice-over" goes on with what was there.
-    const find = subjectIn;
-    if (goal || task === wishes.at(-1)) subject = find(words, language, goal) ?? subject;
+    if (goal && (!isWork(goal) || goal === 'music')) continue;
+    const isClear = goal && isOrdered({ goal, said: words }, language);
+    const isOffered = task === wishes.at(-1) && (!goal || answer.includes(language.say.offers.picture));
+    if (isClear || isOffered) subject = subjectIn(words, language, goal) ?? subject;
   }
   return subject;
 }
@@ -221,8 +222,8 @@ const yes =
   /^\W*(?:(?:yes|yeah|yep|ok(?:ay)?|sure|fine|great|good|perfect|please|go ahead|(?:do|draw|make) (?:it|that|so))\b\W*)+$|^(?:(?:好[的滴]?|行|可以|嗯|对|是的?|要|ok|yes|很好|太好了|没问题|那?就?[画做]|画出来)[吧啊呀哦]*[，。！!～~]*)+$/i;
 
 /** Tells whether the words are a yes to what can be drawn of an order. */
-const agreesToPart = ({ answer }: Exchange, words: string, { say: { drawKnown } }: Language): boolean =>
-  drawKnown !== undefined && yes.test(words) && answer.includes(drawKnown([]).slice(0, -1));
+const agreesToPart = ({ answer }: Exchange, words: string, { say: { drawKnown, offers } }: Language): boolean =>
+  yes.test(words) && [drawKnown?.([]).slice(0, -1), offers.picture].some((offer) => offer && answer.includes(offer));
 
 /** Tells whether the words answer what the film is to be about. */
 const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>
