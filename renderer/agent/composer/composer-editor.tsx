@@ -101,9 +101,10 @@ export function ComposerEditor(props: ComposerEditorProps): ReactNode {
   const beforeinput = useEffectEvent((event: InputEvent) => {
     if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) insert('\n');
     else if (event.inputType === 'insertFromDrop' && event.dataTransfer) drop(event, pastedText(event.dataTransfer));
-    else if (event.inputType === 'historyUndo') props.onUndo();
-    else if (event.inputType === 'historyRedo') props.onRedo();
-    else if (!event.inputType.startsWith('format')) return;
+    else if (event.inputType.startsWith('history')) {
+      // Browsers ask the editor that was written in last, wherever the focus is.
+      if (document.activeElement === element.current) props[event.inputType === 'historyUndo' ? 'onUndo' : 'onRedo']();
+    } else if (!event.inputType.startsWith('format')) return;
     event.preventDefault();
   });
   // React has no event of its own for what is about to be written.

@@ -42,6 +42,11 @@ test('chips, line breaks and words of an input method are written, deleted and u
   await input.send('Input.insertText', { text: '清晨' });
   await keyboard.type('!');
   expect(await written(page)).toBe('清晨!');
+
+  // Undo in another field means that one, although the browser asks here.
+  await page.evaluate(() => document.body.appendChild(document.createElement('textarea')).focus());
+  await keyboard.press('Control+z');
+  expect(await written(page)).toBe('清晨!');
   await page.close();
 });
 
