@@ -184,7 +184,7 @@ test.each<{ case: string; prompt?: Partial<AgentPrompt>; beside?: string; runs?:
   },
 ])('a message $case', async ({ prompt, beside, runs = [], sent: expected }) => {
   const { agent, sent, view } = startWindow({ snapshot: sampleSnapshot({ session: { runs } }) });
-  view.update({ newSessionBeside: beside });
+  view.update({ newSessionsBeside: { canvas: beside } });
   expect(await agent.sendPrompt({ prompt: 'Hello', ...prompt })).toBe(true);
   expect(sent).toMatchObject(expected);
   expect(sent).toHaveLength(expected.length);

@@ -142,7 +142,8 @@ async function sendPrompt(window: MainWindow, prompt: AgentPrompt): Promise<bool
     ? undefined
     : (prompt.selectedNodeIds ?? view.getState().selectedNodeIds);
   // What is started at a card is seen there: it begins the new conversation that the user is about to write.
-  const isFirstOfNew = !prompt.newSession && !prompt.nodeWork && view.getState().newSessionBeside === session.id;
+  const isDrafting = Object.values(view.getState().newSessionsBeside).includes(session.id);
+  const isFirstOfNew = !prompt.newSession && !prompt.nodeWork && isDrafting;
   const newSession = isFirstOfNew ? 'vevavi' : prompt.newSession;
   const sessionId = newSession ? await navigation.createAgentSession(newSession) : session.id;
   if (!sessionId) return false;

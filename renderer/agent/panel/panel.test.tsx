@@ -330,6 +330,11 @@ test('a new conversation is written beside the shown one, and both drafts stay',
     window.dispatchEvent(new KeyboardEvent('keydown', { key: 'N', ctrlKey: true, cancelable: true }));
   });
   expect(panel.written()).toBe('Something else');
+  // A look at another canvas changes nothing here.
+  panel.update({ id: 'elsewhere', vevaviId: 'vevavi-elsewhere' });
+  expect(panel.written()).toBe('');
+  panel.update(used);
+  expect(panel.written()).toBe('Something else');
   await panel.enter();
   expect(panel.sendPrompt.mock.lastCall?.[0]).toMatchObject({ prompt: 'Something else', newSession: 'vevavi' });
   panel.update({ id: 'created', messages: [said('user', 0, 'Something else')] });

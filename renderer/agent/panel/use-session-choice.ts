@@ -14,21 +14,21 @@ export type SessionChoice = ReturnType<typeof useSessionChoice>;
 export function useSessionChoice(editor: RefObject<ComposerEditorHandle | null>) {
   const replica = useWorkspaceReplica();
   const sessionId = useActiveSession(({ id }) => id);
+  const place = useActiveSession(({ vevaviId, agentDefinition }) => `${vevaviId} ${agentDefinition.id}`);
   const { view, navigation } = useWindowParts();
   /** A new conversation is being written. It is created with its first message. */
-  const drafting = useVevaviView(({ newSessionBeside }) => newSessionBeside === sessionId);
-  const setDraftingBeside = (newSessionBeside?: string) => view.update({ newSessionBeside });
-  // By whatever way another conversation was opened: who comes back to this one wants to see it.
-  useEffect(() => {
-    if (view.getState().newSessionBeside !== sessionId) view.update({ newSessionBeside: undefined });
-  }, [view, sessionId]);
+  const drafting = useVevaviView(({ newSessionsBeside }) => newSessionsBeside[place] === sessionId);
+  const setDraftingBeside = (id?: string) =>
+    view.update(({ newSessionsBeside }) => ({ newSessionsBeside: { ...newSessionsBeside, [place]: id } }));
   const draftKey = drafting ? newSessionDraftKey(sessionId) : sessionId;
   // At once, as the user may write at once. The text that belongs there is drawn before the next key is heard.
   const focusEditor = () => editor.current?.focus();
 
   const focusAfterSwitch = useRef(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once the chosen conversation is shown.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once another conversation is shown.
   useEffect(() => {
+    // By whatever way it was opened: who comes back to the one before wants to see that.
+    if (!drafting) setDraftingBeside(undefined);
     if (focusAfterSwitch.current) focusEditor();
     focusAfterSwitch.current = false;
   }, [sessionId]);

@@ -83,8 +83,8 @@ export interface VevaviViewState {
   unseenUndo?: object;
   preview?: ArtifactPreview;
 
-  /** The conversation beside which the user begins a new one: whatever is sent next is its first message. */
-  newSessionBeside?: string;
+  /** Conversations beside which the user begins a new one, by canvas and agent: what is sent next is its first message. */
+  newSessionsBeside: Readonly<Record<string, string | undefined>>;
   shortcutsOpen: boolean;
   referenceGeneration: ReferenceGeneration | null;
   cameraAngle: CameraAngleRequest | null;

@@ -16,6 +16,7 @@ export const initialViewState: VevaviViewState = {
   trashLoading: false,
   arrivingFiles: 0,
   savedFiles: 0,
+  newSessionsBeside: {},
   shortcutsOpen: false,
   referenceGeneration: null,
   cameraAngle: null,
