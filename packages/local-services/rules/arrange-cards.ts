@@ -2,19 +2,24 @@ import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
 import { type Frame, isTidy, layOutCards, overlap, type PlacedCard } from './lay-out-cards.js';
-import { numberIn } from './numbers.js';
+import { numberIn, numeral } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, sinceLast, tools } from './tool-results.js';
 
 const largestPage = 100;
+/** Some of the cards, in contrast to all: "these two". */
+const someCards = new RegExp(
+  `(?<!\\p{L})(?:these|those|both|selected|beiden?|diese|ausgewählt\\p{L}+|ces|sélectionn\\p{L}+|est[ao]s|seleccionad[ao]s|(?:first|last|other|${numeral}) (?:\\w+ )?(?:card|note|picture|image|photo|node|karte|notiz|bild|foto|carte|tarjeta)\\p{L}*)(?!\\p{L})|[这那こそ]の?[两二三四五六七八九几些\\d]|これら|选中|所选|選[ん択]|[两二三四五六七八九几\\d]\\s*[个张](?:卡片|节点|图|照片)`,
+  'iu',
+);
 
 /** Puts the selected cards in order, or all of them: a single one has no order. */
 export function arrangeCanvas(task: Task): ChatPart[] {
   const selected = task.canvas.selection.map(({ nodeId }) => nodeId);
   const ids = selected.length > 1 ? selected : undefined;
-  const { say, grammar } = task.language;
-  const some = ids ? undefined : wordsIn(task.events).find((words) => grammar.someCards.test(words));
+  const { say } = task.language;
+  const some = ids ? undefined : wordsIn(task.events).find((words) => someCards.test(words));
   const view = readCanvas(task, ids);
   const { cards, groups, others, relations, nextPage } = view;
   const count = cards.length + groups.flat().length;

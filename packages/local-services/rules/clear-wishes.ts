@@ -105,7 +105,7 @@ function partOf(
   if (!clausesOf(wish, language).some((clause) => partsOf(clause, work, language))) return undefined;
   if (!pictures.unknownIn(subject, language.code)) return offerFor(wish.said, { language, pictures });
   const known = pictures.knownIn(subject, language.code);
-  return known.length > 0 ? language.say.drawKnown?.(known) : undefined;
+  return known.length > 0 ? language.say.drawKnown(known) : undefined;
 }
 
 /** What names the thing that is to be made, if anything does, or else the making: "Draw a cat". */
@@ -154,7 +154,7 @@ function isOrder(clause: string, work: RegExp, language: Language): boolean {
   const parts = partsOf(clause, work, language);
   if (!parts) return false;
   const { asked, wanted } = parts;
-  if (language.code === 'ja') return isJapaneseOrder(clause, work, language);
+  if (language.code === 'ja') return isJapaneseOrder(clause, work);
   return (
     making.test(asked) ||
     somethingNew.test(wanted) ||
@@ -171,7 +171,7 @@ function isPlainOrder(clause: string, work: RegExp, language: Language): boolean
   const { code, wishes } = language;
   // "A poster is fine, too" says something of one.
   if (!making.test(asked) && / (?:is|are|was|were|would) /.test(clause)) return false;
-  if (code === 'ja') return isJapaneseOrder(clause, work, language);
+  if (code === 'ja') return isJapaneseOrder(clause, work);
   if (!blankIn({ code })) {
     const endsInWork = new RegExp(`(?:${work.source})(?:出来|[吗吧])?\\P{L}*$`, 'iu');
     return endsInWork.test(clause) || (asked + wanted).search(work) < asked.length;
@@ -185,5 +185,5 @@ function isPlainOrder(clause: string, work: RegExp, language: Language): boolean
 }
 
 /** Japanese says last what is to be done. */
-const isJapaneseOrder = (clause: string, work: RegExp, { wishes }: Language): boolean =>
-  !wishes.materials.test(clause) && new RegExp(`(?:${work.source})(?:${japaneseMaking})?\\P{L}*$`, 'iu').test(clause);
+const isJapaneseOrder = (clause: string, work: RegExp): boolean =>
+  new RegExp(`(?:${work.source})(?:${japaneseMaking})?\\P{L}*$`, 'iu').test(clause);

@@ -9,7 +9,7 @@ import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 import { blankIn, capitalized, topicOf } from './topic.js';
 
-type Shot = [title: string, seen: string, made: string];
+type Shot = [title: string, seen: string, made: string, seconds: number];
 
 const column = 284;
 const shotsInRow = 4;
@@ -18,6 +18,8 @@ const firstSight = 2;
 /** The shots that are written, those first without which there would be no story. */
 const byWeight = [firstSight, 11, 0, 4, 9, 5, 7, 1, 3, 8, 10, 6];
 const usualShots = 8;
+/** How many seconds each of them lasts. */
+const usualLengths = [4, 3, 4, 3, 4, 3, 4, 4, 3, 4, 3, 4];
 /** How long a film of so few shots can be. */
 const shortest = 16;
 const longest = 120;
@@ -50,7 +52,7 @@ export function planFilm(task: Task): ChatPart[] {
   }
   const arrangement = isArranged ? [] : arrange(task, ids, cards, others);
   if (arrangement.length > 0) return arrangement;
-  return [{ text: film.done(shots.length, lengthOf(shots)) }];
+  return [{ text: film.done(shots.length, sum(shots.map(([, , , seconds]) => seconds))) }];
 }
 
 /** The latest number of this kind that the user has named. */
@@ -59,14 +61,16 @@ const latest = (task: Task, numberIn: (words: string) => number | undefined): nu
     .flatMap((words) => numberIn(words) ?? [])
     .at(-1);
 
-function cardsOf(topic: string, shots: readonly Shot[], { film }: Language): CardText[] {
+function cardsOf(topic: string, shots: readonly Shot[], language: Language): CardText[] {
+  const { film } = language;
+  const unit = blankIn(language) ? 's' : '秒';
   const script = shots.map(([, seen], index) => `${index + 1}. ${seen}`).join('\n');
   return [
     { title: film.look, text: film.lookText(capitalized(topic)) },
     { title: film.script, text: script },
-    ...shots.map(([title, seen, made], index) => ({
+    ...shots.map(([title, seen, made, seconds], index) => ({
       title: `${index + 1} · ${title}`,
-      text: `${seen}\n\n*${made}*`,
+      text: `${seen}\n\n*${made} · ${seconds} ${unit}*`,
     })),
   ];
 }
@@ -82,13 +86,13 @@ function shotsOf(topic: string, task: Task): Shot[] {
   const chosen = byWeight.slice(0, latest(task, shotsIn) ?? usualShots).sort((one, other) => one - other);
   const told = beginning ? partsOf(topic, beginning, language, chosen.length) : [];
   const begin = Math.min(chosen.indexOf(firstSight), chosen.length - told.length);
-  const shots = chosen.map((shot, index): Shot => {
+  const lengths = lengthsOf(chosen, latest(task, secondsIn));
+  return chosen.map((shot, index): Shot => {
     const [, title = '', seen = '', made = ''] = /^(.+?) \| (.+) \| (.+)$/s.exec(written[shot]!) ?? [];
     // The end of the story comes at the end of the film.
     const part = index === begin ? told[0] : told.slice(1)[index - chosen.length + told.length - 1];
-    return [title, part ?? capitalized(seen), made];
+    return [title, part ?? capitalized(seen), made, lengths[index]!];
   });
-  return inTime(shots, latest(task, secondsIn));
 }
 
 /** What the story tells, one thing after the other, as sentences. Where there are more than shots, the first share one. */
@@ -102,26 +106,14 @@ function partsOf(topic: string, beginning: string, language: Language, most: num
   return [parts.slice(0, shared).join(blank), ...parts.slice(shared)];
 }
 
-/** Each shot says last how long it is. */
-const ownLength = /\d+(?=\D*$)/;
-const lengthOf = (shots: readonly Shot[]): number =>
-  shots.reduce((sum, [, , made]) => sum + Number(ownLength.exec(made)?.[0]), 0);
+const sum = (lengths: readonly number[]): number => lengths.reduce((one, other) => one + other, 0);
 
 /** Together they last as long as the film, if so few shots can. */
-function inTime(shots: readonly Shot[], seconds = 0): Shot[] {
-  if (seconds < shortest || seconds > longest) return [...shots];
-  const whole = lengthOf(shots);
-  let written = 0;
-  let end = 0;
-  return shots.map(([title, seen, made]) => {
-    const inSeconds = made.replace(ownLength, (length) => {
-      written += Number(length);
-      const begin = end;
-      end = Math.round((written * seconds) / whole);
-      return String(end - begin);
-    });
-    return [title, seen, inSeconds];
-  });
+function lengthsOf(shots: readonly number[], seconds = 0): number[] {
+  const lengths = shots.map((shot) => usualLengths[shot]!);
+  if (seconds < shortest || seconds > longest) return lengths;
+  const ends = lengths.map((_, index) => Math.round((sum(lengths.slice(0, index + 1)) * seconds) / sum(lengths)));
+  return ends.map((end, index) => end - (ends[index - 1] ?? 0));
 }
 
 function arrange(

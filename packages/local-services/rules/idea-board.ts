@@ -10,6 +10,9 @@ import { topicIn } from './topic.js';
 
 const fewestIdeas = 3;
 const usualIdeas = 5;
+/** One more thing, in the middle of the task. */
+const also =
+  /\b(?:add|also|plus|too|auch|noch|außerdem|dazu|ajoute|aussi|encore|agrega|también|además)\b|añad|加|还有|另外|也|足して|それと/i;
 
 /** Asks once, then makes card after card, so that what the user says in between still counts. */
 export function ideaBoard(task: Task): ChatPart[] {
@@ -53,7 +56,7 @@ function readBrief({ events, language, canvas, about }: Task): Brief {
     const topic = topicIn(words, language, 'board');
     const count = numberIn(topic ? words.replace(topic, '') : words);
     if (count) brief.count = Math.max(fewestIdeas, count);
-    if (!isWish && language.wishes.also.test(words)) {
+    if (!isWish && also.test(words)) {
       brief.extras.push({ title: firstWords(topic ?? words), text: words });
     } else if (topic) brief.topic = topic;
   };

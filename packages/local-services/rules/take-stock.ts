@@ -5,10 +5,19 @@ import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
 
+// What people want of a library, in all languages.
+const stock =
+  /inventory|take stock|overview|review|how many|盘点|清点|统计|多少|几[个张段]|棚卸し|一覧|いくつ|何[個枚本]|bestand|inventur|übersicht|überblick|wie viele|inventaire|aperçu|combien|inventario|recuento|cuánt/i;
+const duplicates = /duplic|duplikat|twice|重复|相同|重複|同じ|doppelt|dublette|doublon|en double|repetid/i;
+const toCanvas =
+  /\b(?:on|onto|to|auf|sur|en|al)\b.*(?:canvas|board|leinwand|canevas|lienzo)|[到在]画布|キャンバス[にへ]/i;
+const tending =
+  /(?<!\p{L})(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|zeig|such|welche|wo(?!\p{L})|lege?(?!\p{L})|verschieb|lösch|montre|trouve|cherche|quel|où|mets|déplace|supprime|muestra|busca|encuentra|cuál|dónde|pon(?!\p{L})|mueve|borra)|[ck]ollec[ct]|favou?rit|sammlung|colecci|找|搜|显示|看看|哪|放[进到入]|移[到动]|改名|删|收藏|見せ|探|検索|ど[のれ]|入れ|移し|消し|削除|コレクション|お気に入り/iu;
+
 /** Puts the selected materials on the canvas. Other words get `undefined`. */
 export function placeMaterials(task: Task, words: string): ChatPart[] | undefined {
   const { library, language } = task;
-  if (!library?.isSelection || !language.wishes.place.test(words) || language.grammar.refusal.test(words)) {
+  if (!library?.isSelection || !toCanvas.test(words) || language.grammar.refusal.test(words)) {
     return undefined;
   }
   const placed = resultsOf(task, tools.place).length;
@@ -21,10 +30,10 @@ export function placeMaterials(task: Task, words: string): ChatPart[] | undefine
  * get `undefined`.
  */
 export function takeStock({ library, language }: Task, words: string): string | undefined {
-  const { wishes, say } = language;
-  const wantsStock = wishes.stock.test(words);
+  const { say } = language;
+  const wantsStock = stock.test(words);
   if (!library) return undefined;
-  if (!wantsStock && !wishes.duplicates.test(words)) return wishes.materials.test(words) ? say.inLibrary : undefined;
+  if (!wantsStock && !duplicates.test(words)) return tending.test(words) ? say.inLibrary : undefined;
   const found = library.materials.length > 0 ? describe(library, wantsStock, language) : [say.noMaterials];
   return [...found, ...(library.isPart ? [say.mayHoldMore] : [])].join('\n\n');
 }
@@ -33,20 +42,20 @@ function describe({ materials }: LibraryView, wantsStock: boolean, language: Lan
   const { say, colon } = language;
   const list = (lines: [name: string, count: number][]) =>
     lines.map(([name, count]) => `- ${name}${colon}${count}`).join('\n');
-  const duplicates = duplicatesIn(materials).map((same): [string, number] => [same[0]!.name, same.length]);
-  const about = duplicates.length > 0 ? [say.duplicates, list(duplicates)] : [say.noDuplicates];
+  const found = duplicatesIn(materials).map((same): [string, number] => [same[0]!.name, same.length]);
+  const about = found.length > 0 ? [say.duplicates, list(found)] : [say.noDuplicates];
   const looked = say.materials(materials.length);
   if (!wantsStock) return [looked, ...about];
   const counts = materialKinds.map((kind): [string, number] => [
     say.kinds[kind],
     materials.filter((material) => material.kind === kind).length,
   ]);
-  const stock = list([
+  const counted = list([
     ...counts.filter(([, count]) => count > 0),
     [say.favorites, materials.filter(({ isFavorite }) => isFavorite).length],
     [say.uncollected, materials.filter(({ isCollected }) => !isCollected).length],
   ]);
-  return [looked, stock, ...about];
+  return [looked, counted, ...about];
 }
 
 /** Materials of equal name and size, first those that take up most for nothing. */

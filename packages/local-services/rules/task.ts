@@ -223,7 +223,7 @@ const yes =
 
 /** Tells whether the words are a yes to what can be drawn of an order. */
 const agreesToPart = ({ answer }: Exchange, words: string, { say: { drawKnown, offers } }: Language): boolean =>
-  yes.test(words) && [drawKnown?.([]).slice(0, -1), offers.picture].some((offer) => offer && answer.includes(offer));
+  yes.test(words) && [drawKnown([]).slice(0, -1), offers.picture].some((offer) => answer.includes(offer));
 
 /** Tells whether the words answer what the film is to be about. */
 const tellsSubject = ({ answer }: Exchange, words: string, language: Language): boolean =>

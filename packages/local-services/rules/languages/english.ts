@@ -11,7 +11,10 @@ const noSubtitles =
 
 type Answer = [question: RegExp, answer: string];
 
-/** What the rules understand and say in a language. The others have the same. */
+/**
+ * What the rules understand and say in a language. The others have the same. Where they answer only what the pages write, which know
+ * English and Chinese, these two are enough.
+ */
 export type Language = typeof english;
 export type Offer = keyof Language['say']['offers'];
 
@@ -46,14 +49,6 @@ export const english = {
       String.raw`^(?:(?:rewrite|rephrase|translate|proofread|shorten|lengthen)\b(?!.*\b(?:clip|film|video|movie|shot)s?\b)|(?:(?:change|fix|correct|check|make|add .* to) )?${writing}(?!.*\b(?:in)?to an?\b)|(?:(?:make|write) it )?(?:a bit |a little |much |even )?(?:(?:short|long|funni|simpl)er|more formal)\W*$)`,
       'i',
     ),
-    /** Wishes in the material library, and the next three. */
-    stock: /\b(?:inventory|take stock|overview|review|how many)\b/i,
-    duplicates: /\bduplicat|\btwice\b/i,
-    materials:
-      /\b(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|collection|favou?rite)/i,
-    place: /\b(?:put|place|add|move|lay|drag|bring)\b.*\b(?:canvas|board)\b/i,
-    /** One more thing, in the middle of a task. */
-    also: /\b(?:add|also|plus|too)\b/i,
     stop: /^\W*(?:please )?(?:stop|cancel|enough|halt|never mind)\b/i,
     /** Nothing new: what was interrupted. */
     goOn: /^\W*(?:please )?(?:go on|continue|carry on|keep going)(?: please)?\W*$/i,
@@ -72,9 +67,6 @@ export const english = {
       /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|i(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me(?: with)?|have|just|only|add|put|compose|do|collect|make|turn|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variation|version|alternative)s?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip)s?|(?:\w+ ){1,2}(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
-    /** Some of the cards, in contrast to all: "these two". */
-    someCards:
-      /\b(?:these|those)\b|\b(?:both|selected|(?:first|last|other|two|three|four|five|six|\d+) (?:\w+ )?(?:card|note|picture|image|photo|node)s)\b/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
   },
   /** Where the group `topic` says what the work is about. The first that fits counts, `told` before all others. */
@@ -199,18 +191,18 @@ export const english = {
       `**${topic}**\n\n- **Feeling:** quiet at first, warm at the end\n- **Light:** soft and low\n- **Colours:** three at most, one of them bright`,
     script: 'Script',
     shots: (topic: string, known = topic.replace(/^an? /, 'the ')) => [
-      `The place | Nobody there yet. One thing tells already: this is about ${topic}. | Wide, still · only the wind · 4 s`,
-      `A detail | Very close, a first detail of ${topic}. We do not see the whole yet. | Close, from above · small sounds · 3 s`,
-      `First sight | Now we see ${topic}, whole and quiet. | Medium, slow push in · a breath · 4 s`,
-      `Somebody else | Somebody stops, looks at ${known}, and says nothing. | From behind · steps · 3 s`,
-      `The wish | Again ${known}, and close by what is missing. Nobody says it. | Over the shoulder · music begins · 4 s`,
-      `The first try | Something goes wrong with ${known}, and that is a little funny. | Handheld · the music stops · 3 s`,
-      `The pause | For a moment nothing moves around ${known}. Only the light changes. | Wide, still · silence · 4 s`,
-      `The idea | A small thing from the beginning turns out to be the key to ${known}. | Very close · one clear note · 4 s`,
-      'Getting ready | Hands at work, quick and sure. We can only guess what comes of it. | Close · a beat begins · 3 s',
-      `It works | Everything moves around ${known}, and others come to see. | Wide, slow rise · full music · 4 s`,
-      `The faces | One face after the other, all turned to ${known}. | Close, slow pan · full music · 3 s`,
-      `The last look | The same place as at first, now with ${known}. Nothing is as it was. | Wide, still · the wind again · 4 s`,
+      `The place | Nobody there yet. One thing tells already: this is about ${topic}. | Wide, still · only the wind`,
+      `A detail | Very close, a first detail of ${topic}. We do not see the whole yet. | Close, from above · small sounds`,
+      `First sight | Now we see ${topic}, whole and quiet. | Medium, slow push in · a breath`,
+      `Somebody else | Somebody stops, looks at ${known}, and says nothing. | From behind · steps`,
+      `The wish | Again ${known}, and close by what is missing. Nobody says it. | Over the shoulder · music begins`,
+      `The first try | Something goes wrong with ${known}, and that is a little funny. | Handheld · the music stops`,
+      `The pause | For a moment nothing moves around ${known}. Only the light changes. | Wide, still · silence`,
+      `The idea | A small thing from the beginning turns out to be the key to ${known}. | Very close · one clear note`,
+      'Getting ready | Hands at work, quick and sure. We can only guess what comes of it. | Close · a beat begins',
+      `It works | Everything moves around ${known}, and others come to see. | Wide, slow rise · full music`,
+      `The faces | One face after the other, all turned to ${known}. | Close, slow pan · full music`,
+      `The last look | The same place as at first, now with ${known}. Nothing is as it was. | Wide, still · the wind again`,
     ],
     /** Begins a story with whom it is about: "a paper boat | drifts through the rain". */
     hero: /^(?<hero>(?:an?|the|my|our|two|three|four|some)(?: (?!(?:who|that|which|in|on|at|of|with|from|for|to|and)\b)[\w'-]+)+?)(?= (?:\w+ (?:an?|the|his|her|its|their|off|out|up|to|into|through)\b|\w*[^s\W]s |(?<=^(?:two|three|four|some) .*s )(?!\w+ing\b)\w+ ))/i,
@@ -228,9 +220,7 @@ export const english = {
     keepsPicture:
       'I cannot make that change. In my own pictures I can change things, colours, light, weather, season and background: “Make it night”. For another shape, order a new picture: “Draw a cat, 9:16”.',
     noShape: (words: string) => `I know no shape for “${words}”, so a picture would not show it.`,
-    drawKnown: ((known: readonly string[]) => `Shall I draw what I know: ${known.join(', ')}?`) as
-      | ((known: readonly string[]) => string)
-      | undefined,
+    drawKnown: (known: readonly string[]) => `Shall I draw what I know: ${known.join(', ')}?`,
     cannotSet: (setting: string) => `This cannot be ordered: ${setting}`,
     cannotSee: 'I follow simple rules and cannot see pictures, so I have no words for this one.',
     unsure: (next = 'Tell me one thing at a time, such as “Draw a lighthouse at night”.') =>

@@ -1,11 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './english.js';
-
-const abilities =
-  'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Dessine un phare la nuit\n- Fais une vidéo de vagues sur la plage\n- Réunis des idées pour une fête d’été\n- Écris un poème sur l’automne\n- Range les cartes\n- Fais une page web de la sélection';
-
-const noSubtitles =
-  "Je ne sais faire ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on doit y lire ou entendre.";
+import { english, type Language } from './english.js';
 
 export const french: Language = {
   code: 'fr',
@@ -28,11 +22,6 @@ export const french: Language = {
     change: /\b(?:transforme|change|remplace|enlève)\b|\b(?:rends|mets)\b.*(?:bleu|rouge|vert|jaune|noir|blanc|plus )/i,
     rewrite:
       /^(?:tradui|réécri|reformul|corrig|raccourci|rallong)|^\p{L}+ (?:le |la |les |l['’]|ce |cette |mon |ma )(?:\p{L}+ )?(?:textes?|titres?|histoire|conte|poème|slogan|phrases?|paragraphe)/iu,
-    stock: /inventaire|aperçu|combien d/i,
-    duplicates: /doublon|en double/i,
-    materials: /^.*(?:\b(?:montre|trouve|cherche|quel|où|mets|déplace|supprime|collection|favori))/is,
-    place: /\b(?:mets|mettre|pose|place|ajoute).*\bcanevas/i,
-    also: /ajoute|aussi|encore/i,
     stop: /^\W*(?:arrête|stop|annule|ça suffit|assez)/i,
     goOn: /^\W*(?:continue[rz]?|vas-y|poursuis)(?: s'il te plaît)?\W*$/i,
   },
@@ -45,7 +34,6 @@ export const french: Language = {
     asking:
       /^\W*(?:(?:s['’]il te plaît|maintenant|et|peux-tu|pouvez-vous|je veux|je voudrais|j['’]aimerais|il me faut|juste|réunis|fais|faire|créer?|génère|dessiner?|peins|écris|donne)(?:-(?:moi|en))?\s+|j['’]ai besoin d['’])+/i,
     pronoun: /^(?:en|ça|cela|ceci|lui|elle|moi|nous)$/i,
-    someCards: /\bces\b|(?:\bsélectionnée?s|\b(?:deux|trois|quatre|cinq|\d+) (?:cartes|notes|images|photos))\b/i,
     question: /^\W*(?:comment|que|quel\w*|qui|quand|où|pourquoi|est-ce|combien)\b|\?\s*$/i,
   },
   topics: {
@@ -74,10 +62,12 @@ export const french: Language = {
       /^\b(?:supprime|efface|vide)/i,
       "Je ne supprime rien de moi-même. Sélectionne ce dont tu n'as plus besoin et appuie sur Suppr. Ctrl+Z le ramène.",
     ],
-    [/^(?:comment|où)\b.*(?:faire|créer|dessiner|générer|écrire|obtenir)/i, abilities],
   ],
   smallTalk: [
-    [/qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$|je m['’]ennuie/i, abilities],
+    [
+      /qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$|je m['’]ennuie/i,
+      'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Dessine un phare la nuit\n- Fais une vidéo de vagues sur la plage\n- Réunis des idées pour une fête d’été\n- Écris un poème sur l’automne\n- Range les cartes\n- Fais une page web de la sélection',
+    ],
     [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
     [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],
     [/^\W*(?:(?:oui|ok|d['’]accord|super|bien|parfait|génial)\W*)+$/i, 'Très bien ! Dis-moi simplement la suite.'],
@@ -119,18 +109,18 @@ export const french: Language = {
       `**${topic}**\n\n- **Émotion :** calme au début, chaleureuse à la fin\n- **Lumière :** douce et basse\n- **Couleurs :** trois au plus, dont une vive`,
     script: 'Scénario',
     shots: (topic) => [
-      `Le lieu | Encore personne. Un détail dit déjà de quoi il s'agit : ${topic}. | Plan large, fixe · le vent seul · 4 s`,
-      `Un détail | ${topic} : de tout près, un détail seulement. On ne voit pas encore l'ensemble. | Gros plan, d'en haut · petits bruits · 3 s`,
-      `Le premier regard | ${topic} : enfin tout entier, et tranquille. | Plan moyen, lent travelling · un souffle · 4 s`,
-      `Quelqu'un d'autre | ${topic} : quelqu'un s'arrête, regarde et ne dit rien. | De dos · des pas · 3 s`,
-      `Le désir | ${topic} : à côté, il manque quelque chose. Personne ne le dit. | Par-dessus l'épaule · la musique commence · 4 s`,
-      `Le premier essai | ${topic} : quelque chose rate, et c'est un peu drôle. | Caméra à l'épaule · la musique s'arrête · 3 s`,
-      `La pause | ${topic} : un instant, rien ne bouge. Seule la lumière change. | Plan large, fixe · silence · 4 s`,
-      `L'idée | ${topic} : un petit objet du début se révèle être la clé. | Très gros plan · une note claire · 4 s`,
-      "Les préparatifs | Des mains au travail, vives et sûres. On devine à peine ce qu'elles préparent. | Gros plan · un rythme commence · 3 s",
-      `Ça marche | ${topic} : tout se met en mouvement autour, et d'autres viennent voir. | Plan large, lente montée · toute la musique · 4 s`,
-      `Les visages | ${topic} : un visage après l'autre se tourne. | Gros plan, lent panoramique · toute la musique · 3 s`,
-      `Le dernier regard | ${topic} : le même lieu qu'au début, et rien n'est plus pareil. | Plan large, fixe · le vent revient · 4 s`,
+      `Le lieu | Encore personne. Un détail dit déjà de quoi il s'agit : ${topic}. | Plan large, fixe · le vent seul`,
+      `Un détail | ${topic} : de tout près, un détail seulement. On ne voit pas encore l'ensemble. | Gros plan, d'en haut · petits bruits`,
+      `Le premier regard | ${topic} : enfin tout entier, et tranquille. | Plan moyen, lent travelling · un souffle`,
+      `Quelqu'un d'autre | ${topic} : quelqu'un s'arrête, regarde et ne dit rien. | De dos · des pas`,
+      `Le désir | ${topic} : à côté, il manque quelque chose. Personne ne le dit. | Par-dessus l'épaule · la musique commence`,
+      `Le premier essai | ${topic} : quelque chose rate, et c'est un peu drôle. | Caméra à l'épaule · la musique s'arrête`,
+      `La pause | ${topic} : un instant, rien ne bouge. Seule la lumière change. | Plan large, fixe · silence`,
+      `L'idée | ${topic} : un petit objet du début se révèle être la clé. | Très gros plan · une note claire`,
+      "Les préparatifs | Des mains au travail, vives et sûres. On devine à peine ce qu'elles préparent. | Gros plan · un rythme commence",
+      `Ça marche | ${topic} : tout se met en mouvement autour, et d'autres viennent voir. | Plan large, lente montée · toute la musique`,
+      `Les visages | ${topic} : un visage après l'autre se tourne. | Gros plan, lent panoramique · toute la musique`,
+      `Le dernier regard | ${topic} : le même lieu qu'au début, et rien n'est plus pareil. | Plan large, fixe · le vent revient`,
     ],
     hero: /^(?<hero>(?:une?|le|la|deux|trois|mon|ma) (?:\p{L}+ )?\p{L}+(?: (?:en|de|à) \p{L}+)?)(?= \p{L}+ (?:une?|le|la|les|sa|son|ses|sur|sous|dans) )/iu,
     next: /,?\s+(?:et|puis)\s+(?=s['’]|se |\p{L}+ (?:une?|le|la|les|sur|sous|dans|par|vers|à) )/iu,
@@ -140,6 +130,7 @@ export const french: Language = {
       `Le film est sur le canevas, sous forme de plan : un storyboard de ${count} plans en ${seconds} secondes. Change ce que tu veux, puis demande-moi une image ou une vidéo du plan 1.`,
   },
   say: {
+    ...english.say,
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
     offer: (offers) => `Je peux ${offers}. Que préfères-tu ?`,
     aboutWhat:
@@ -148,9 +139,6 @@ export const french: Language = {
       'Je ne peux pas changer cela. Les images d’ici ne comprennent que l’anglais et le chinois : « Make it night ».',
     noShape: () =>
       'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
-    drawKnown: undefined,
-    cannotSet: (setting) => `Ceci ne peut pas être commandé : ${setting}`,
-    cannotSee: 'Je suis des règles simples et je ne vois pas les images : je ne peux donc pas décrire celle-ci.',
     unsure: (next = 'Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».') =>
       `Je ne suis pas sûr de comprendre, car seules quelques règles simples travaillent ici. ${next}`,
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
@@ -174,13 +162,12 @@ export const french: Language = {
     keepsPage:
       'Je ne sais pas modifier une page. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt.',
     placed: (title) => `« ${title} » est sur le canevas.`,
-    noSubtitles,
+    noSubtitles:
+      "Je ne sais faire ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on doit y lire ou entendre.",
     noMusic:
       "Il n'y a pas encore de musique ici. Télécharge-la dans les [réglages](#ambrel-settings-music-package), puis redemande-moi.",
     noPoints: "Il te reste trop peu de points pour cela. La carte attend sur le canevas qu'il y en ait plus.",
     tooBusy: 'Le service est trop occupé. Appuie sur « Generate » sur la carte dans quelques minutes.',
-    newSkill: 'Nouveau skill',
-    skillIdea: 'Que doit-il faire pour toi ? Une phrase suffit.',
     skillDone: (name) => `Le skill est prêt. Tu peux l’utiliser dès ton prochain message : /skill:${name}`,
     whichCards: 'Quelles cartes ? Sélectionne-les et redemande-moi, ou dis « Range le canevas » pour toutes.',
     arranged: (count) => (count === 1 ? 'La carte est à sa place.' : `${count} cartes sont rangées.`),

@@ -1,11 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './english.js';
-
-const abilities =
-  'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Zeichne einen Leuchtturm bei Nacht\n- Mach ein Video von Wellen am Strand\n- Sammle Ideen für ein Sommerfest\n- Schreib ein Gedicht über den Herbst\n- Räum die Karten auf\n- Mach eine Webseite aus der Auswahl';
-
-const noSubtitles =
-  'Untertitel und Sprecher kann ich nicht machen. Schreib auf die Karten der Einstellungen, was dort zu lesen oder zu hören sein soll.';
+import { english, type Language } from './english.js';
 
 export const german: Language = {
   code: 'de',
@@ -29,11 +23,6 @@ export const german: Language = {
       /\b(?:mach|färb)\w*\b.*(?:blau|rot|grün|gelb|schwarz|weiß|(?:größ|klein|hell|dunkl|wärm|kält)er)|verwandl|änder|tausch|ersetz|entfern|(?:farben?|hintergrund|himmel|foto|bild|licht)\b.*\b(?:machen|färben)\b/i,
     rewrite:
       /^(?:übersetz|kürz|korrigier|verbesser|formulier)|^\p{L}+ (?:den|die|das|diesen?|dieses|meinen?|meine) (?:\p{L}+ )?(?:text|titel|überschrift|geschichte|märchen|gedicht|slogan|satz|absatz)/iu,
-    stock: /bestand|inventur|übersicht|überblick|wie viele/i,
-    duplicates: /doppelt|duplikat|dublette/i,
-    materials: /^.*\b(?:zeig|find|such|welche|wo\b|leg|verschieb|lösch|sammlung|favorit)/is,
-    place: /^.*\bauf (?:die|meine) leinwand/i,
-    also: /\b(?:auch|noch|außerdem|dazu|füge?|ergänze?)\b/i,
     stop: /^\W*(?:bitte )?(?:stopp?|halt|abbrechen|genug|lass es)\b/i,
     goOn: /^\W*(?:bitte )?(?:mach |mache )?weiter(?:machen)?(?: bitte)?\W*$/i,
   },
@@ -45,7 +34,6 @@ export const german: Language = {
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich (?:will|möchte|brauche|hätte gern)|nur|sammle|mache?|erstelle?|gestalte?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon))$/i,
-    someCards: /\bdiese\b|\b(?:beiden?|ausgewählten?|(?:zwei|drei|vier|fünf|\d+) (?:karten|notizen|bilder|fotos))\b/i,
     question: /^\W*(?:wie|was|warum|wann|wo|wer|welche\w*|ist|sind|gibt es)\b|\?\s*$/i,
   },
   topics: {
@@ -75,11 +63,13 @@ export const german: Language = {
       /\blösch\p{L}*|^(?:leere?|entfern)\p{L}*/iu,
       'Von mir aus lösche ich nichts. Wähle aus, was du nicht mehr brauchst, und drücke Entf. Strg+Z holt es zurück.',
     ],
-    [/^(?:wie|wo)\b.*\b(?:mach|erstell|zeichn|erzeug|schreib|bekomm)/i, abilities],
   ],
   smallTalk: [
     [/wie geht(?:'|’| e)?s/i, 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?'],
-    [/wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$|langweilig/i, abilities],
+    [
+      /wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$|langweilig/i,
+      'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Zeichne einen Leuchtturm bei Nacht\n- Mach ein Video von Wellen am Strand\n- Sammle Ideen für ein Sommerfest\n- Schreib ein Gedicht über den Herbst\n- Räum die Karten auf\n- Mach eine Webseite aus der Auswahl',
+    ],
     [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],
     [
       /^\W*(?:(?:ja|ok(?:ay)?|gut|super|toll|prima|perfekt|schön)\W*)+$/i,
@@ -123,18 +113,18 @@ export const german: Language = {
       `**${topic}**\n\n- **Gefühl:** erst still, am Ende warm\n- **Licht:** weich und tief\n- **Farben:** höchstens drei, eine davon leuchtet`,
     script: 'Drehbuch',
     shots: (topic) => [
-      `Der Ort | Noch niemand da. Ein Ding verrät schon, worum es geht: ${topic}. | Totale, ruhig · nur Wind · 4 s`,
-      `Ein Detail | ${topic}: ganz nah, nur ein Detail. Das Ganze sehen wir noch nicht. | Nah, von oben · kleine Geräusche · 3 s`,
-      `Der erste Blick | ${topic}: jetzt ganz zu sehen, und ganz still. | Halbnah, langsam heran · ein Atemzug · 4 s`,
-      `Noch jemand | ${topic}: Jemand bleibt stehen, schaut und sagt nichts. | Von hinten · Schritte · 3 s`,
-      `Der Wunsch | ${topic}: Daneben fehlt etwas. Niemand sagt es. | Über die Schulter · Musik setzt ein · 4 s`,
-      `Der erste Versuch | ${topic}: Etwas geht schief, und das ist ein bisschen komisch. | Handkamera · die Musik bricht ab · 3 s`,
-      `Die Pause | ${topic}: Einen Moment lang rührt sich nichts. Nur das Licht ändert sich. | Totale, ruhig · Stille · 4 s`,
-      `Die Idee | ${topic}: Eine Kleinigkeit vom Anfang ist der Schlüssel. | Ganz nah · ein klarer Ton · 4 s`,
-      'Die Vorbereitung | Hände bei der Arbeit, schnell und sicher. Was daraus wird, ahnt man nur. | Nah · ein Takt setzt ein · 3 s',
-      `Es klappt | ${topic}: Alles ringsum gerät in Bewegung, und andere kommen, um es zu sehen. | Totale, langsam hinauf · volle Musik · 4 s`,
-      `Die Gesichter | ${topic}: Ein Gesicht nach dem anderen schaut hin. | Nah, langsamer Schwenk · volle Musik · 3 s`,
-      `Der letzte Blick | ${topic}: derselbe Ort wie am Anfang, und nichts ist wie zuvor. | Totale, ruhig · wieder der Wind · 4 s`,
+      `Der Ort | Noch niemand da. Ein Ding verrät schon, worum es geht: ${topic}. | Totale, ruhig · nur Wind`,
+      `Ein Detail | ${topic}: ganz nah, nur ein Detail. Das Ganze sehen wir noch nicht. | Nah, von oben · kleine Geräusche`,
+      `Der erste Blick | ${topic}: jetzt ganz zu sehen, und ganz still. | Halbnah, langsam heran · ein Atemzug`,
+      `Noch jemand | ${topic}: Jemand bleibt stehen, schaut und sagt nichts. | Von hinten · Schritte`,
+      `Der Wunsch | ${topic}: Daneben fehlt etwas. Niemand sagt es. | Über die Schulter · Musik setzt ein`,
+      `Der erste Versuch | ${topic}: Etwas geht schief, und das ist ein bisschen komisch. | Handkamera · die Musik bricht ab`,
+      `Die Pause | ${topic}: Einen Moment lang rührt sich nichts. Nur das Licht ändert sich. | Totale, ruhig · Stille`,
+      `Die Idee | ${topic}: Eine Kleinigkeit vom Anfang ist der Schlüssel. | Ganz nah · ein klarer Ton`,
+      'Die Vorbereitung | Hände bei der Arbeit, schnell und sicher. Was daraus wird, ahnt man nur. | Nah · ein Takt setzt ein',
+      `Es klappt | ${topic}: Alles ringsum gerät in Bewegung, und andere kommen, um es zu sehen. | Totale, langsam hinauf · volle Musik`,
+      `Die Gesichter | ${topic}: Ein Gesicht nach dem anderen schaut hin. | Nah, langsamer Schwenk · volle Musik`,
+      `Der letzte Blick | ${topic}: derselbe Ort wie am Anfang, und nichts ist wie zuvor. | Totale, ruhig · wieder der Wind`,
     ],
     hero: /^(?<hero>(?:[Ee]ine?|[Dd](?:er|ie|as|rei)|[Zz]wei|[Mm]eine?) (?:\p{Ll}+ )*\p{Lu}\p{L}+)(?= (?!mit|seit)\p{Ll}+(?:t|en) )/u,
     next: /,?\s+(?:und|dann)\s+(?=\p{Ll}+t\b)/u,
@@ -144,6 +134,7 @@ export const german: Language = {
       `Der Film liegt als Plan auf der Leinwand: ein Storyboard mit ${count} Einstellungen in ${seconds} Sekunden. Ändere, was du magst, und bitte mich dann um ein Bild oder Video von Einstellung 1.`,
   },
   say: {
+    ...english.say,
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
     offer: (offers) => `Ich kann ${offers}. Was davon möchtest du?`,
     aboutWhat:
@@ -151,9 +142,6 @@ export const german: Language = {
     keepsPicture:
       'Das kann ich nicht ändern. Die Bilder hier verstehen nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
     noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
-    drawKnown: undefined,
-    cannotSet: (setting) => `Das lässt sich nicht bestellen: ${setting}`,
-    cannotSee: 'Ich folge einfachen Regeln und kann keine Bilder sehen, also auch keins beschreiben.',
     unsure: (next = 'Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.') =>
       `Ich bin nicht sicher, was du meinst, denn hier arbeiten nur ein paar einfache Regeln. ${next}`,
     noAnswer: 'Das kann ich nicht beantworten, denn hier arbeiten nur ein paar einfache Regeln.',
@@ -178,13 +166,12 @@ export const german: Language = {
     keepsPage:
       'Seiten ändern kann ich nicht. Klick sie rechts an und wähle „Reveal in folder“: Was du in der Datei änderst, ist sofort zu sehen.',
     placed: (title) => `„${title}“ liegt auf der Leinwand.`,
-    noSubtitles,
+    noSubtitles:
+      'Untertitel und Sprecher kann ich nicht machen. Schreib auf die Karten der Einstellungen, was dort zu lesen oder zu hören sein soll.',
     noMusic:
       'Hier ist noch keine Musik. Lade sie in den [Musik-Einstellungen](#ambrel-settings-music-package) herunter und frag noch einmal.',
     noPoints: 'Dafür hast du zu wenige Punkte. Die Karte wartet auf der Leinwand, bis es mehr sind.',
     tooBusy: 'Der Dienst ist gerade überlastet. Drück in ein paar Minuten auf der Karte auf „Generate“.',
-    newSkill: 'Neuer Skill',
-    skillIdea: 'Was soll er für dich tun? Ein Satz genügt.',
     skillDone: (name) => `Der Skill ist fertig. Ab deiner nächsten Nachricht kannst du ihn nutzen: /skill:${name}`,
     whichCards: 'Welche Karten? Wähle sie aus und frag noch einmal, oder sag „Räum die Leinwand auf“ für alle.',
     arranged: (count) => (count === 1 ? 'Die Karte ist an ihrem Platz.' : `${count} Karten sind geordnet.`),

@@ -1,11 +1,5 @@
 import { pointsPerResult } from '../../media/prices.js';
-import type { Language } from './english.js';
-
-const abilities =
-  'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Dibuja un faro de noche\n- Haz un vídeo de olas en la playa\n- Reúne ideas para una fiesta de verano\n- Escribe un poema sobre el otoño\n- Ordena las tarjetas\n- Haz una página web de la selección';
-
-const noSubtitles =
-  'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se debe leer u oír.';
+import { english, type Language } from './english.js';
 
 export const spanish: Language = {
   code: 'es',
@@ -29,11 +23,6 @@ export const spanish: Language = {
       /\b(?:cambia|convierte|transforma|reemplaza|sustituye|quita|elimina)\b|\b(?:pon|haz)\b.*\b(?:azul|rojo|verde|amarillo|negro|blanco|más)\b/i,
     rewrite:
       /^(?:tradu[cz]|reescrib|corrig|corrij|acort|alarg)|^\p{L}+ (?:el|la|los|las|este|esta|mi) (?:\p{L}+ )?(?:textos?|títulos?|cuento|historia|poema|eslogan|frases?|párrafo)/iu,
-    stock: /inventario|recuento|cuánt[oa]s/i,
-    duplicates: /duplicad|repetid/i,
-    materials: /^.*\b(?:muestra|muéstra|busca|encuentra|cuál|dónde|pon\b|mueve|borra|colección|favorit)/is,
-    place: /\b(?:pon|coloca|añade|agrega|mueve).*\blienzo/i,
-    also: /añad|agrega|también|además/i,
     stop: /^\W*(?:para|alto|detente|cancela|basta)(?: ya)?\W*$/i,
     goOn: /^\W*(?:sigue|continúa|adelante)(?: por favor)?\W*$/i,
   },
@@ -45,7 +34,6 @@ export const spanish: Language = {
     asking:
       /^\W*(?:(?:por favor|ahora|y|puedes|podrías|quiero|quisiera|necesito|solo|reúne|haz(?:me)?|hacer|crear?|créame|genera|diseña|dibuja|dibújame|pinta|escribe|dame)\s+)+/i,
     pronoun: /^(?:él|ella|ello|mí|eso|esto|est[ea])$/i,
-    someCards: /\best[ao]s\b|\b(?:seleccionad[ao]s|(?:dos|tres|cuatro|cinco|\d+) (?:tarjetas|notas|imágenes|fotos))\b/i,
     question: /^\W*(?:cómo|qué|quién|cuándo|dónde|por qué|cuál|cuánto)|\?\s*$|¿/i,
   },
   topics: {
@@ -72,10 +60,12 @@ export const spanish: Language = {
       /^\b(?:borr|elimin|vac[ií])\p{L}*/iu,
       'Yo no borro nada por mi cuenta. Selecciona lo que ya no necesitas y pulsa Supr. Ctrl+Z lo recupera.',
     ],
-    [/^(?:cómo|dónde).*(?:hago|hacer|creo|crear|dibuj|gener|escrib)/iu, abilities],
   ],
   smallTalk: [
-    [/quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$|me aburro/i, abilities],
+    [
+      /quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$|me aburro/i,
+      'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Dibuja un faro de noche\n- Haz un vídeo de olas en la playa\n- Reúne ideas para una fiesta de verano\n- Escribe un poema sobre el otoño\n- Ordena las tarjetas\n- Haz una página web de la selección',
+    ],
     [/gracias/i, '¡De nada! Dime qué viene ahora.'],
     [/^\P{L}*(?:(?:sí|ok|vale|bien|perfecto|genial|bueno)\P{L}*)+$/iu, '¡Muy bien! Dime qué viene ahora.'],
     [
@@ -116,18 +106,18 @@ export const spanish: Language = {
       `**${topic}**\n\n- **Emoción:** calma al principio, cálida al final\n- **Luz:** suave y baja\n- **Colores:** tres como mucho, uno de ellos vivo`,
     script: 'Guion',
     shots: (topic) => [
-      `El lugar | Aún no hay nadie. Un detalle ya cuenta de qué se trata: ${topic}. | Plano general, fijo · solo el viento · 4 s`,
-      `Un detalle | ${topic}: muy de cerca, solo un detalle. Todavía no se ve entero. | Primer plano, desde arriba · ruidos pequeños · 3 s`,
-      `La primera mirada | ${topic}: ahora se ve entero, y en calma. | Plano medio, acercamiento lento · un suspiro · 4 s`,
-      `Alguien más | ${topic}: alguien se para, mira y no dice nada. | De espaldas · pasos · 3 s`,
-      `El deseo | ${topic}: al lado falta algo. Nadie lo dice. | Sobre el hombro · empieza la música · 4 s`,
-      `El primer intento | ${topic}: algo sale mal, y eso tiene su gracia. | Cámara en mano · la música se corta · 3 s`,
-      `La pausa | ${topic}: por un momento nada se mueve. Solo cambia la luz. | Plano general, fijo · silencio · 4 s`,
-      `La idea | ${topic}: algo pequeño del principio resulta ser la clave. | Muy cerca · una nota clara · 4 s`,
-      'Los preparativos | Unas manos trabajan, rápidas y seguras. Apenas se adivina qué preparan. | Primer plano · empieza un ritmo · 3 s',
-      `Funciona | ${topic}: todo se mueve alrededor, y otros vienen a verlo. | Plano general, subida lenta · toda la música · 4 s`,
-      `Los rostros | ${topic}: un rostro tras otro se vuelve a mirar. | Primer plano, barrido lento · toda la música · 3 s`,
-      `La última mirada | ${topic}: el mismo lugar del principio, y nada es igual. | Plano general, fijo · otra vez el viento · 4 s`,
+      `El lugar | Aún no hay nadie. Un detalle ya cuenta de qué se trata: ${topic}. | Plano general, fijo · solo el viento`,
+      `Un detalle | ${topic}: muy de cerca, solo un detalle. Todavía no se ve entero. | Primer plano, desde arriba · ruidos pequeños`,
+      `La primera mirada | ${topic}: ahora se ve entero, y en calma. | Plano medio, acercamiento lento · un suspiro`,
+      `Alguien más | ${topic}: alguien se para, mira y no dice nada. | De espaldas · pasos`,
+      `El deseo | ${topic}: al lado falta algo. Nadie lo dice. | Sobre el hombro · empieza la música`,
+      `El primer intento | ${topic}: algo sale mal, y eso tiene su gracia. | Cámara en mano · la música se corta`,
+      `La pausa | ${topic}: por un momento nada se mueve. Solo cambia la luz. | Plano general, fijo · silencio`,
+      `La idea | ${topic}: algo pequeño del principio resulta ser la clave. | Muy cerca · una nota clara`,
+      'Los preparativos | Unas manos trabajan, rápidas y seguras. Apenas se adivina qué preparan. | Primer plano · empieza un ritmo',
+      `Funciona | ${topic}: todo se mueve alrededor, y otros vienen a verlo. | Plano general, subida lenta · toda la música`,
+      `Los rostros | ${topic}: un rostro tras otro se vuelve a mirar. | Primer plano, barrido lento · toda la música`,
+      `La última mirada | ${topic}: el mismo lugar del principio, y nada es igual. | Plano general, fijo · otra vez el viento`,
     ],
     hero: /^(?<hero>(?:una?|el|la|dos|tres|mi) (?:\p{L}+ )?\p{L}+(?: de \p{L}+)?)(?= \p{L}+ (?:una?|el|la|los|las|su|sus|a|en|bajo|por|hacia|sobre) )/iu,
     next: /,?\s+(?:y|luego)\s+(?=se |\p{L}+ (?:una?|el|la|los|las|en|bajo|por|hacia|sobre) )/iu,
@@ -137,6 +127,7 @@ export const spanish: Language = {
       `La película está en el lienzo como plan: un storyboard de ${count} planos en ${seconds} segundos. Cambia lo que quieras y pídeme después una imagen o un vídeo del plano 1.`,
   },
   say: {
+    ...english.say,
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
     offer: (offers) => `Puedo ${offers}. ¿Qué prefieres?`,
     aboutWhat:
@@ -145,9 +136,6 @@ export const spanish: Language = {
       'No puedo hacer ese cambio. Las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
     noShape: () =>
       'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
-    drawKnown: undefined,
-    cannotSet: (setting) => `Esto no se puede pedir: ${setting}`,
-    cannotSee: 'Sigo reglas sencillas y no veo las imágenes, así que no puedo describir esta.',
     unsure: (next = 'Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».') =>
       `No estoy seguro de entenderte, porque aquí solo trabajan unas pocas reglas sencillas. ${next}`,
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
@@ -171,13 +159,12 @@ export const spanish: Language = {
     keepsPage:
       'No sé cambiar páginas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida.',
     placed: (title) => `«${title}» está en el lienzo.`,
-    noSubtitles,
+    noSubtitles:
+      'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se debe leer u oír.',
     noMusic:
       'Aquí no hay música todavía. Descárgala en los [ajustes](#ambrel-settings-music-package) y pídemelo otra vez.',
     noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
     tooBusy: 'El servicio está muy ocupado. Pulsa «Generate» en la tarjeta en unos minutos.',
-    newSkill: 'Nuevo skill',
-    skillIdea: '¿Qué debe hacer por ti? Basta una frase.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
     whichCards: '¿Qué tarjetas? Selecciónalas y pídemelo otra vez, o di «Ordena el lienzo» para todas.',
     arranged: (count) => (count === 1 ? 'La tarjeta está en su sitio.' : `${count} tarjetas están ordenadas.`),
