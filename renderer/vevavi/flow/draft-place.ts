@@ -20,26 +20,37 @@ const room: Size = { width: writtenCardSize.width, height: DRAFT_NODE_CARD_SIZE 
 const mostNeighbours = 200;
 
 /**
- * The wished place or, when cards lie there, the nearest one in view beside or below a card: a new card must hide none, and
- * the view need not move for it. Rather one with so much room `below` that its prompt does not cover it. Where there is no
- * room in view, the next place to the right of the cards.
+ * The wished place or, when cards lie there, the nearest one in view to the right of or below a card, or else to the left of
+ * or above one: a new card must hide none, and the view need not move for it. Rather one with so much room `below` that its
+ * prompt does not cover it. Where there is no room in view, the next place to the right of the cards.
  */
 export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle, below: number): Point {
   // Any of them may be a draft.
   const grown = cards.map((card) => ({ ...card, width: Math.max(card.width, room.width) }));
   const seen = grown.filter((card) => overlaps(card, view));
   const isFree = (place: Point) => !seen.some((card) => overlaps(card, { ...place, ...room }, leastGap));
-  const roomBelow = ({ y }: Point) => view.y + view.height - y - room.height;
-  const isSeen = (place: Point) =>
-    place.x >= view.x && place.y >= view.y && place.x + room.width <= view.x + view.width && roomBelow(place) >= 0;
   if (isFree(wished)) return wished;
+  const last = { x: view.x + view.width - room.width, y: view.y + view.height - room.height };
+  const intoView = ({ x, y }: Point) => ({
+    x: Math.max(Math.ceil(view.x), Math.min(Math.ceil(x), Math.floor(last.x))),
+    y: Math.max(Math.ceil(view.y), Math.min(Math.ceil(y), Math.floor(last.y))),
+  });
   const distance = ({ x, y }: Point) => Math.hypot(x - wished.x, y - wished.y);
-  const beside = seen.slice(0, mostNeighbours).flatMap(({ x, y, width, height }) => [
-    { x: Math.ceil(x + width) + newCardGaps.beside, y },
-    { x, y: Math.ceil(y + height) + newCardGaps.below },
-  ]);
-  const places = beside.filter((place) => isSeen(place) && isFree(place)).sort((a, b) => distance(a) - distance(b));
-  return places.find((place) => roomBelow(place) >= below) ?? places[0] ?? placeInRow(wished, grown);
+  const nearest = (placesAt: (card: Rectangle) => Point[]) => {
+    const places = seen.slice(0, mostNeighbours).flatMap(placesAt).map(intoView).filter(isFree);
+    return places.sort((a, b) => distance(a) - distance(b));
+  };
+  const places = [
+    ...nearest(({ x, y, width, height }) => [
+      { x: x + width + newCardGaps.beside, y },
+      { x, y: y + height + newCardGaps.below },
+    ]),
+    ...nearest(({ x, y }) => [
+      { x: x - room.width - newCardGaps.beside, y },
+      { x, y: y - room.height - newCardGaps.below },
+    ]),
+  ];
+  return places.find(({ y }) => last.y - y >= below) ?? places[0] ?? placeInRow(wished, grown);
 }
 
 function placeInRow({ x, y }: Point, cards: readonly Rectangle[]): Point {

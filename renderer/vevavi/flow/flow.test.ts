@@ -47,6 +47,9 @@ test('a new card hides none, and stands where the user sees it, as long as there
   expect(find(card(100, -50), card(100, 300), card(-170, 100), card(370, 100))).toEqual(place);
   expect(find(card(100, 100))).toEqual({ x: 100, y: 248 });
   expect(freeDraftPlace(place, [card(90, 100)], view, 120)).toEqual({ x: 374, y: 100 });
+  // Half of the view is free, but none of it beside or below the card.
+  const wide = { x: -150, y: 260, width: 900, height: 200 };
+  expect(freeDraftPlace({ x: 180, y: 250 }, [wide], view, 0)).toEqual({ x: 0, y: 61 });
   expect(find(card(330, 150), card(100, 100), card(950, 100), card(100, 250), card(400, 300))).toEqual({
     x: 614,
     y: 100,
