@@ -156,6 +156,25 @@ it('does not take a new card away with the picture that was paid for, nor the ot
   ).toEqual(nodeIds);
 });
 
+it('leaves what was generated for points when undo comes to the step that made its card, and goes on to the one before', async () => {
+  const { services, vevaviId, picture, canvas, deliver } = openStudio();
+  const shown = () => canvas().nodes.map(({ id }) => id);
+  const before = shown();
+  const photo = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId });
+  const card = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  const pictures = ['one', 'two', 'three'].map(picture);
+  const { nodeIds } = await deliver(pictures, { targetNodeId: card, externalExecutionId: 'order' });
+  const { nodeIds: ofAgent } = await deliver([picture('four')], { agentRunId: 'run', externalExecutionId: 'other' });
+  const paid = [...nodeIds, ...ofAgent];
+  // The first says that they stay: what comes next would take another card away.
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(shown()).toEqual([...before, photo, ...paid]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(shown()).toEqual([...before, ...paid]);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
+  expect(shown()).toEqual([...before, photo, ...paid]);
+});
+
 it('gives everything cards of their own when the one that asked is gone', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   services.vevaviNodeTrash.remove(vevaviId, [draft]);

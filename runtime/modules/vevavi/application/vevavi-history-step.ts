@@ -40,7 +40,8 @@ export function takeHistoryStep(
     nodes.set(node.id, presentNode ? restoredNode(presentNode, node, step.rewrittenTexts, options) : node);
   }
   // Several pictures of one order stay together, also those that have got cards of their own.
-  const staying = new Set(step.nodes.some((node) => keepsContent(node, nodes, step)) ? step.addedNodeIds : []);
+  const isFilled = step.nodes.some((node) => keepsContent(node, nodes, step));
+  const staying = new Set(step.addedNodeIds.filter((id) => isFilled || options.isPaidFor(nodes.get(id))));
   for (const id of step.addedNodeIds) {
     const node = nodes.get(id);
     if (node && !node.trashedAt && !staying.has(id)) nodes.set(id, { ...node, trashedAt: options.timestamp });
@@ -66,6 +67,8 @@ interface HistoryStepOptions {
   timestamp: string;
   /** Whether cards that were empty are so again. Otherwise they keep what they have got. */
   emptiesCards?: boolean;
+  /** Whether it shows what was generated for points. That never goes, also where the step made its card as an empty one. */
+  isPaidFor: (node: VevaviHistoryNode | undefined) => boolean;
   /** Whether the card's text of this revision is still there. */
   hasText: (nodeId: string, revisionId: string) => boolean;
 }

@@ -2,7 +2,8 @@ import type { VevaviHistoryEntry } from '../../../../shared/contracts/vevavi.js'
 import { isRecord } from '../../../../shared/values/is-record.js';
 import { parseJson } from '../../../../shared/values/parse-json.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
-import { addsOnly, type VevaviRows } from '../domain/vevavi-history-difference.js';
+import type { VevaviHistoryNode, VevaviRows } from '../domain/vevavi-history-difference.js';
+import type { NodeRevisionRepository } from '../ports/node-revision-repository.js';
 import type {
   StoredVevaviHistoryEntry,
   VevaviHistoryDirection,
@@ -19,6 +20,7 @@ export interface VevaviRevisionServiceDependencies extends RowRestoreDeps {
   unitOfWork: UnitOfWork;
   mutateVevavi: MutateVevavi;
   historyReads: VevaviHistoryReadRepository;
+  nodeRevisions: RowRestoreDeps['nodeRevisions'] & Pick<NodeRevisionRepository, 'find'>;
   now: () => string;
   host: RowRestoreDeps['host'] & Pick<VevaviHost, 'getVevaviId' | 'showNodeRevision' | 'rebuildNodeText'>;
 }
@@ -58,9 +60,10 @@ export class VevaviRevisionService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     let reason: string | undefined;
     let isStep = false;
+    let hasLeftCards = false;
     while (!isStep) {
       const target = history.findLatest(vevaviId, direction);
-      if (!target) break;
+      if (!target || (hasLeftCards && this.#takesCards(vevaviId, target))) break;
       reason = target.reason;
       this.#rebuildTexts(vevaviId, [target]);
       const steps: HistorySteps = {
@@ -70,8 +73,7 @@ export class VevaviRevisionService {
       };
       isStep =
         this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
-      const before = isStep ? undefined : history.findLatest(vevaviId, direction);
-      if (before && !hasOnlyAdded(target.step) && removesCards(before.step)) break;
+      hasLeftCards ||= !isStep && this.#cardsOf(vevaviId, target).length > 0;
     }
     return reason === undefined ? { restored: false } : { restored: true, reason, direction };
   }
@@ -230,10 +232,29 @@ export class VevaviRevisionService {
     }
   }
 
+  /** What the step has touched and is on the canvas. */
+  #cardsOf(vevaviId: string, entry: StoredVevaviHistoryEntry): VevaviHistoryNode[] {
+    return [...this.#readTouched(vevaviId, [entry]).nodes.values()].filter(({ trashedAt }) => !trashedAt);
+  }
+
+  #takesCards(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
+    const { step } = entry;
+    const isTaken = (node: VevaviHistoryNode) =>
+      isDifference(step) && step.addedNodeIds.includes(node.id) && !this.#isPaidFor(node);
+    return this.#cardsOf(vevaviId, entry).some(isTaken);
+  }
+
+  #isPaidFor(node: VevaviHistoryNode | undefined): boolean {
+    if (!node?.currentRevisionId) return false;
+    const recipe = this.#deps.nodeRevisions.find(node.id, node.currentRevisionId)?.recipe;
+    return isRecord(recipe) && recipe.externalExecutionId !== undefined;
+  }
+
   #stepOptions(vevaviId: string) {
     const { now, host } = this.#deps;
     return {
       timestamp: now(),
+      isPaidFor: (node: VevaviHistoryNode | undefined) => this.#isPaidFor(node),
       hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
     };
   }
@@ -281,10 +302,6 @@ function isUnseen({ next, back }: VevaviHistoryStep): boolean {
   return areNodesSame && edges.every(({ source, target }) => isTrashed(source) || isTrashed(target));
 }
 
-type StoredStep = StoredVevaviHistoryEntry['step'];
-
-const hasOnlyAdded = (step: StoredStep) => isDifference(step) && addsOnly(step);
-const removesCards = (step: StoredStep) => isDifference(step) && step.addedNodeIds.length > 0;
 const oppositeOf = (direction: VevaviHistoryDirection) => (direction === 'undo' ? 'redo' : 'undo');
 
 const idOf = ({ id }: { id: string }) => id;
