@@ -11,10 +11,7 @@ const noSubtitles =
 
 type Answer = [question: RegExp, answer: string];
 
-/**
- * What the rules understand and say in a language. The others have the same. Where they answer only what the pages write, which know
- * English and Chinese, these two are enough.
- */
+/** What the rules understand and say in a language. The others take from here what answers only the pages, which know no more than Chinese. */
 export type Language = typeof english;
 export type Offer = keyof Language['say']['offers'];
 

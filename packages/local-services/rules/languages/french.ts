@@ -64,15 +64,13 @@ export const french: Language = {
     ],
   ],
   smallTalk: [
-    [
-      /qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$|je m['’]ennuie/i,
-      'Je suis quelques règles simples, pour que tu puisses tout essayer ici sans compte. Dis par exemple :\n\n- Dessine un phare la nuit\n- Fais une vidéo de vagues sur la plage\n- Réunis des idées pour une fête d’été\n- Écris un poème sur l’automne\n- Range les cartes\n- Fais une page web de la sélection',
-    ],
     [/blague/i, 'Que fait un peintre quand il a froid ? Il met une deuxième couche.'],
-    [/merci/i, 'Avec plaisir ! Dis-moi simplement la suite.'],
-    [/^\W*(?:(?:oui|ok|d['’]accord|super|bien|parfait|génial)\W*)+$/i, 'Très bien ! Dis-moi simplement la suite.'],
     [
-      /^\W*(?:bonjour|bonsoir|salut|coucou|ça va)/i,
+      /merci|^\W*(?:(?:oui|ok|d['’]accord|super|bien|parfait|génial)\W*)+$/i,
+      'Avec plaisir ! Dis-moi simplement la suite.',
+    ],
+    [
+      /^\W*(?:bonjour|bonsoir|salut|coucou|ça va)|qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$|je m['’]ennuie/i,
       "Bonjour ! Que créons-nous aujourd'hui ? Je peux dessiner une image, faire une vidéo, réunir des idées ou ranger tes cartes.",
     ],
   ],
@@ -99,7 +97,7 @@ export const french: Language = {
     ],
     [
       /\bposts?\b|publication|légende/i,
-      "Nouveau chez nous : {topic}.\n\nNous y avons travaillé longtemps, et c'est maintenant à toi.\n\nPasse nous voir, essaie, et dis-nous ce que tu en penses.\n\nViens avec des amis, et nous serons deux fois plus heureux.",
+      "Nouveau chez nous : {topic}.\n\nNous y avons travaillé longtemps, et c'est maintenant à toi.\n\nPasse nous voir, essaie, et dis-nous ce que tu en penses.",
     ],
   ],
   outline: '**{Topic}**\n\n- En une phrase :\n- Le plus important :\n- Ce qui doit suivre :',
@@ -182,7 +180,7 @@ export const french: Language = {
     noDuplicates: "Je n'ai pas trouvé de doublons.",
     noMaterials: "Il n'y a rien à voir ici.",
     inLibrary:
-      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom. Sélectionne des éléments pour les poser sur le canevas, les collectionner ou les supprimer.',
+      'Ici, je peux seulement passer en revue ce que tu vois et trouver les doublons. La loupe à côté de « Import » cherche par nom.',
     mayHoldMore: "La bibliothèque contient peut-être d'autres éléments, que je n'ai pas regardés.",
     declined: "D'accord, je laisse tout comme c'est.",
     choose: 'Comme cela coûte des points, choisis avec un des boutons.',

@@ -56,10 +56,6 @@ export const german: Language = {
       `Ein Bild kostet ${pointsPerResult.image} Punkte und ein Video ${pointsPerResult.video}. Du wirst jedes Mal gefragt. Alles andere kostet ein oder zwei Punkte.`,
     ],
     [
-      /^(?:wie|wo|kann ich|darf ich)\b.*(?:bild|foto|datei|logo).*(?:hinzu|import|hochlad|ein|öffn|nutz|verwend)/i,
-      'Zieh die Datei auf die Leinwand, oder kopiere sie und füge sie dort ein.',
-    ],
-    [
       /\blösch\p{L}*|^(?:leere?|entfern)\p{L}*/iu,
       'Von mir aus lösche ich nichts. Wähle aus, was du nicht mehr brauchst, und drücke Entf. Strg+Z holt es zurück.',
     ],
@@ -67,16 +63,11 @@ export const german: Language = {
   smallTalk: [
     [/wie geht(?:'|’| e)?s/i, 'Sehr gut, danke! Dir hoffentlich auch. Woran arbeitest du?'],
     [
-      /wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$|langweilig/i,
-      'Ich folge ein paar einfachen Regeln, damit du hier alles ohne Konto ausprobieren kannst. Sag zum Beispiel:\n\n- Zeichne einen Leuchtturm bei Nacht\n- Mach ein Video von Wellen am Strand\n- Sammle Ideen für ein Sommerfest\n- Schreib ein Gedicht über den Herbst\n- Räum die Karten auf\n- Mach eine Webseite aus der Auswahl',
-    ],
-    [/\b(?:danke|dankeschön|vielen dank)\b/i, 'Gern! Sag einfach, wie es weitergeht.'],
-    [
-      /^\W*(?:(?:ja|ok(?:ay)?|gut|super|toll|prima|perfekt|schön)\W*)+$/i,
+      /\bdanke|vielen dank|^\W*(?:(?:ja|ok(?:ay)?|gut|super|toll|prima|perfekt|schön)\W*)+$/i,
       'Alles klar! Sag einfach, wie es weitergeht.',
     ],
     [
-      /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))/i,
+      /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))|wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$|langweilig/i,
       'Hallo! Was machen wir heute? Ich kann ein Bild zeichnen, ein Video machen, Ideen sammeln oder deine Karten aufräumen.',
     ],
   ],
@@ -103,7 +94,7 @@ export const german: Language = {
     ],
     [
       /\b(?:posts?|beitrag|bildunterschrift)\b/i,
-      'Neu bei uns: {topic}.\n\nWir haben lange daran gearbeitet, und jetzt ist es für dich da.\n\nKomm vorbei, probier es aus und sag uns, wie es dir gefällt.\n\nWer Freunde mitbringt, macht uns doppelt glücklich.',
+      'Neu bei uns: {topic}.\n\nWir haben lange daran gearbeitet, und jetzt ist es für dich da.\n\nKomm vorbei, probier es aus und sag uns, wie es dir gefällt.',
     ],
   ],
   outline: '**{Topic}**\n\n- In einem Satz:\n- Das Wichtigste:\n- Wie es weitergehen soll:',
@@ -187,7 +178,7 @@ export const german: Language = {
     noDuplicates: 'Ich habe nichts Doppeltes gefunden.',
     noMaterials: 'Hier sind keine Materialien zu sehen.',
     inLibrary:
-      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ sucht nach Namen. Wähle Materialien aus, um sie auf die Leinwand zu legen, zu sammeln oder zu löschen.',
+      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ sucht nach Namen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',

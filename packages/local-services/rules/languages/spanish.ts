@@ -53,23 +53,14 @@ export const spanish: Language = {
       `Una imagen cuesta ${pointsPerResult.image} puntos y un vídeo ${pointsPerResult.video}. Se te pregunta cada vez. Todo lo demás cuesta un punto o dos.`,
     ],
     [
-      /(?:cómo|dónde|puedo)\b.*(?:añad|agreg|import|sub|pon|insert|abr|us).*(?:imagen|imágenes|foto|archivo|logo)/i,
-      'Arrastra el archivo al lienzo, o cópialo y pégalo allí.',
-    ],
-    [
       /^\b(?:borr|elimin|vac[ií])\p{L}*/iu,
       'Yo no borro nada por mi cuenta. Selecciona lo que ya no necesitas y pulsa Supr. Ctrl+Z lo recupera.',
     ],
   ],
   smallTalk: [
+    [/gracias|^\P{L}*(?:(?:sí|ok|vale|bien|perfecto|genial|bueno)\P{L}*)+$/iu, '¡Muy bien! Dime qué viene ahora.'],
     [
-      /quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$|me aburro/i,
-      'Sigo unas pocas reglas sencillas, para que puedas probarlo todo sin una cuenta. Di por ejemplo:\n\n- Dibuja un faro de noche\n- Haz un vídeo de olas en la playa\n- Reúne ideas para una fiesta de verano\n- Escribe un poema sobre el otoño\n- Ordena las tarjetas\n- Haz una página web de la selección',
-    ],
-    [/gracias/i, '¡De nada! Dime qué viene ahora.'],
-    [/^\P{L}*(?:(?:sí|ok|vale|bien|perfecto|genial|bueno)\P{L}*)+$/iu, '¡Muy bien! Dime qué viene ahora.'],
-    [
-      /^\W*(?:hola|buen[oa]s|qué tal|cómo est)/i,
+      /^\W*(?:hola|buen[oa]s|qué tal|cómo est)|quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$|me aburro/i,
       '¡Hola! ¿Qué creamos hoy? Puedo dibujar una imagen, hacer un vídeo, reunir ideas u ordenar tus tarjetas.',
     ],
   ],
@@ -96,7 +87,7 @@ export const spanish: Language = {
     ],
     [
       /\bposts?\b|publicaci[oó]n|pie de foto/i,
-      'Novedad: {topic}.\n\nHemos trabajado mucho en ello, y ahora es para ti.\n\nVen, pruébalo y cuéntanos qué te parece.\n\nQuien traiga a un amigo nos hará el doble de felices.',
+      'Novedad: {topic}.\n\nHemos trabajado mucho en ello, y ahora es para ti.\n\nVen, pruébalo y cuéntanos qué te parece.',
     ],
   ],
   outline: '**{Topic}**\n\n- En una frase:\n- Lo más importante:\n- Qué debe pasar después:',
@@ -178,8 +169,7 @@ export const spanish: Language = {
     duplicates: 'Estos tienen el mismo nombre y tamaño, así que pueden estar duplicados:',
     noDuplicates: 'No he encontrado duplicados.',
     noMaterials: 'Aquí no se ve ningún material.',
-    inLibrary:
-      'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre. Selecciona materiales para ponerlos en el lienzo, guardarlos en una colección o borrarlos.',
+    inLibrary: 'Aquí solo puedo repasar lo que ves y encontrar duplicados. La lupa junto a «Import» busca por nombre.',
     mayHoldMore: 'Puede haber más en la biblioteca que no he mirado.',
     declined: 'De acuerdo, lo dejo todo como está.',
     choose: 'Como esto cuesta puntos, elige con uno de los botones.',
