@@ -172,7 +172,7 @@ function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const origin = useVevaviView(({ selectionOrigin }) => selectionOrigin);
   const nodes = useNamedNodes();
   return useMemo(() => {
-    if (!isCanvas || origin === 'application') return undefined;
+    if (!isCanvas || typeof origin === 'string') return undefined;
     return vevaviSelectionReferences({ nodes }, [...(origin?.broughtBefore ?? []), ...selectedNodeIds], t);
   }, [isCanvas, origin, nodes, selectedNodeIds, t]);
 }

@@ -27,10 +27,11 @@ export interface CreateNodeRequest {
 }
 
 /**
- * Why cards are selected that the user has not chosen: the application goes on with them, which makes them no subject of the
- * next message, or they hold files that the user has brought. Those from before that go along with it, too.
+ * Why cards are selected that the user has not chosen: the application goes on with them or undo has brought them back, which
+ * makes them no subject of the next message, or they hold files that the user has brought. Those from before that go along
+ * with it, too.
  */
-export type SelectionOrigin = 'application' | { broughtBefore: string[]; isSent?: boolean };
+export type SelectionOrigin = 'application' | 'undo' | { broughtBefore: string[]; isSent?: boolean };
 
 /** A tool with the picture for which it was opened. */
 export interface OpenTool {

@@ -1,17 +1,19 @@
 // @vitest-environment happy-dom
-import { act } from 'react';
+import { act, type ReactNode } from 'react';
 import { expect, test } from 'vitest';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
+import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
-import { sampleNode } from '../../testing/sample-snapshot.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import type { SelectionOrigin } from '../context/vevavi-view.js';
 import { FoldedTextPrompt } from './folded-prompt.js';
 
 type CardData = Omit<VevaviNode['data'], 'title'>;
 
-function show(first: CardData, change: Partial<TextGenerationBarInput> = {}) {
+function show(first: CardData, change: Partial<TextGenerationBarInput> = {}, selectionOrigin?: SelectionOrigin) {
   const bar = (data: CardData, file?: VevaviNode['file']) => {
     const node = sampleNode({ id: 'a', kind: 'instruction', data: { title: 'Note', ...data }, file });
     return (
@@ -25,12 +27,18 @@ function show(first: CardData, change: Partial<TextGenerationBarInput> = {}) {
       </div>
     );
   };
-  const { container, rerender } = renderPage(bar(first));
+  const view = heldView({ selectionOrigin });
+  const inWindow = (children: ReactNode) => (
+    <InWindow replica={new HeldReplica(sampleSnapshot())} view={view}>
+      {children}
+    </InWindow>
+  );
+  const { container, rerender } = renderPage(inWindow(bar(first)));
   return {
     container,
     user: pageUser(container),
     text: () => container.textContent,
-    fill: (data: CardData, file?: VevaviNode['file']) => rerender(bar(data, file)),
+    fill: (data: CardData, file?: VevaviNode['file']) => rerender(inWindow(bar(data, file))),
   };
 }
 
@@ -70,6 +78,20 @@ test.each([true, false])('the prompt folds when the card is filled, unless someb
   if (isWriting) act(() => container.querySelector('textarea')?.focus());
   fill({ description: 'Open at nine', prompt: 'A note for the door' });
   expect(text()).toBe(isWriting ? 'The whole bar' : 'A note for the door');
+});
+
+test('a draft that undo brings back, or makes of the selected card, keeps its prompt folded until somebody presses it', async () => {
+  const draft = { draft: { requestedKind: 'text', prompt: 'A note for the door' } } as const;
+  const returned = show(draft, { run: run('failed', 1) }, 'undo');
+  expect(returned.text()).toBe('A note for the door');
+  await returned.user.press('Direct generation');
+  expect(returned.text()).toBe('The whole bar');
+
+  const selected = show(draft);
+  const revisions = [{ id: 'next', createdAt: '' }];
+  selected.fill({ description: 'Open at ten' }, { currentRevisionId: 'next', revisions } as VevaviNode['file']);
+  selected.fill(draft);
+  expect(selected.text()).toBe('A note for the door');
 });
 
 test.each<[string, CardData, Partial<TextGenerationBarInput>]>([

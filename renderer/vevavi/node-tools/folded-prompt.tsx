@@ -6,6 +6,7 @@ import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { Icon } from '../../app/ui/icon.js';
 import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { initialPrompt } from '../direct-generation/direct-generation-model.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { barKey } from '../direct-generation/use-bar-prompt.js';
@@ -25,11 +26,10 @@ interface Folded<Input> {
 export function FoldedTextPrompt({ input, children }: Folded<TextGenerationBarInput>): ReactNode {
   const { node, run, busy, historicalPrompt } = input;
   const written = cardEntry<TextRequest>(textKey(node.id)).read()?.prompt;
-  const isWritten = Boolean(node.data.description?.trim() || node.data.items?.length);
   return (
     <FoldedPrompt
       node={node}
-      isNeeded={busy || !isWritten || tellsSomething(node, run)}
+      isNeeded={busy || tellsSomething(node, run)}
       words={written ?? initialTextPrompt(node, historicalPrompt)}
       kind="text"
     >
@@ -76,14 +76,17 @@ function FoldedPrompt({
 }): ReactNode {
   const { t } = useLocale();
   // What comes next into the card must not open it again over the cards below.
-  const content = currentRevision(node)?.id ?? '';
-  const [openFor, setOpenFor] = useState<string>();
+  const isEmpty = nodeDraft(node) !== undefined || !(node.data.description?.trim() || node.data.items?.length);
+  const content = isEmpty ? 'nothing' : (currentRevision(node)?.id ?? '');
+  const [openFor, setOpenFor] = useState(isEmpty ? content : undefined);
   const isWriting = useIsWriting(node.id);
-  if (openFor === content || isNeeded || nodeDraft(node)) return children;
-  // The picture has come while the user goes on in its prompt.
-  if (isWriting) setOpenFor(content);
-  // Undo may bring back what it was opened for.
-  else if (openFor !== undefined) setOpenFor(undefined);
+  const { view } = useWindowParts();
+  const isReturned = useVevaviView(({ selectionOrigin }) => selectionOrigin === 'undo');
+  const isOpen = openFor === content || isNeeded;
+  if (isOpen && !isReturned) return children;
+  // The picture may have come while the user goes on in its prompt, and undo may bring back what that was opened for.
+  const next = isWriting ? content : undefined;
+  if (!isOpen && openFor !== next) setOpenFor(next);
   const line = replaceReferenceTokens(words, () => '').trim() || t(`directGeneration.${kind}Placeholder`);
   return (
     <button
@@ -91,7 +94,10 @@ function FoldedPrompt({
       className="bar folded-prompt"
       aria-expanded={false}
       aria-label={`${t('directGeneration.label')}: ${line}`}
-      onClick={() => setOpenFor(content)}
+      onClick={() => {
+        setOpenFor(content);
+        view.update({ selectionOrigin: undefined });
+      }}
     >
       <Icon name="edit" />
       <span className="cut">{line}</span>

@@ -43,7 +43,7 @@ async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'application', true);
+  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'undo', true);
   tool?.focus({ preventScroll: true });
 }
 
