@@ -71,14 +71,16 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isPlainOrder(clause, work, language));
     // "A business card | for a fox"
-    const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?= (?:of|about|for|with) )|${work.source}`;
+    const ofWork = `^(?:\\S+ ){0,3}?(?:${work.source})(?= )|${work.source}`;
     const topic = [subject, goal === 'clip' ? about : '']
       .map((text = '') => text.replace(new RegExp(ofWork, 'i'), blankIn(language)))
       .find((text) => /\p{L}{3}|\p{Script=Han}/u.test(text));
     // A second sentence about the robot would be lost: "It should hold an umbrella."
-    const isTold = (clause: string) => subject?.includes(bare(clause)) || (subject && clause.includes(subject));
+    const isTold = (clause: string) => subject?.includes(bare(clause)) || clause.includes(subject ?? '?');
     const isWhole = clauses.every((clause) => orders.includes(clause) || isTold(clause));
-    if (!isWhole || orders.length === 0 || !topic) return say.unsure(part);
+    // "Whenever you have time, draw a cat"
+    const isLate = blankIn(language) && !orders.includes(clauses[0]!) && subject?.includes(bare(orders[0] ?? ''));
+    if (!isWhole || isLate || orders.length === 0 || !topic) return say.unsure(part);
     // 再画一张夜晚的 leaves out who is there.
     const isPart = orders.some((clause) => /的\P{L}*$/u.test(clause));
     const unknown = isPart ? bare(topic) : pictures.unknownIn(topic, code);
@@ -89,7 +91,7 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     // A model draws everything, but "Draw a line under it" wants no picture, and 来一张发票 neither.
     const isUnnamed =
       work === language.wishes.drawing || /^[^画]+[张幅]$/.test(said.match(new RegExp(work, 'gi'))?.at(-1) ?? '');
-    if (isUnnamed && /en|zh/.test(code) && knownIn(topic).length === 0) return part;
+    if (isUnnamed && /en|zh/.test(code) && knownIn(topic).length === 0) return part ?? say.unsure();
   }
   return undefined;
 }
@@ -115,7 +117,7 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
 const polite = /can|could|will|would|kannst|könntest|peux|pouvez|puedes|podrías|能|可以|[好行]吗/i;
 /** Other times, and conditions. */
 const notNow =
-  /^\P{L}*(?:(?:when|after|next|tomorrow|wenn|nächst\p{L}+|morgen|quand|demain|cuando|mañana|si)(?!\p{L})|等|明[天年日]|下[个次]|あとで|来年)|(?<!\p{L})(?:if|once|unless|until|as soon as|later|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|要[是等]|以后|もし|[たけ]れば|たら/iu;
+  /^\P{L}*(?:(?:when|after|wenn|quand|cuando|si)(?!\p{L})|等|明[天年日](?!是)|下[个次]|あとで|来[週月年])|(?<!\p{L})(?:if|once|unless|until|as soon as|later|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|假如|万一|要[是等]|以后|もし|れば|たら/iu;
 
 /** Tells whether the words ask about a work, or wish for it at another time: "How long does a picture take", "If it rains, …" */
 const isOpen = (said: string, { grammar }: Language): boolean =>
@@ -130,7 +132,6 @@ const isOpen = (said: string, { grammar }: Language): boolean =>
       return grammar.question.test(question) || notNow.test(clause);
     });
 
-const known = '(?:the|this|these|my|das|die|le|la|el)';
 /** What stands between a work and the end of an order for it: を描いてください. */
 const japaneseMaking =
   '(?:(?:[をが]|だけ)[\\d一二三四五]*[枚個つ本]?(?:作|描|書|考え|出|追加|デザイン|生成|お願い|[欲ほ]し|ください)|(?<=[描書え画])[いして])(?!る)\\p{Script=Hiragana}*';
@@ -145,7 +146,10 @@ function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {
   const wanted = blankIn({ code }) ? said.slice(asked.length).replace(grammar.about, '') : said.slice(asked.length);
   if (!work.test(asked + wanted)) return undefined;
   // "A list from this picture"
-  const isThere = new RegExp(`^(?:.+\\s)${asked ? '' : '?'}${known}\\s(?:\\S+\\s)?(?:${work.source})`, 'iu');
+  const isThere = new RegExp(
+    `^(?:.+\\s)${asked ? '' : '?'}(?:the|this|these|my|das|die|le|la|el)\\s(?:${work.source})`,
+    'iu',
+  );
   return isThere.test(wanted) ? undefined : { asked, wanted };
 }
 

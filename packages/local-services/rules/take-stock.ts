@@ -12,7 +12,7 @@ const duplicates = /duplic|duplikat|twice|重复|相同|重複|同じ|doppelt|du
 const toCanvas =
   /\b(?:on|onto|to|auf|sur|en|al)\b.*(?:canvas|board|leinwand|canevas|lienzo)|[到在]画布|キャンバス[にへ]/i;
 const tending =
-  /(?<!\p{L})(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|zeig|such|welche|wo(?!\p{L})|lege?(?!\p{L})|verschieb|lösch|montre|trouve|cherche|quel|où|mets|déplace|supprime|muestra|busca|encuentra|cuál|dónde|pon(?!\p{L})|mueve|borra)|[ck]ollec[ct]|favou?rit|sammlung|colecci|找|搜|显示|看看|哪|放[进到入]|移[到动]|改名|删|收藏|見せ|探|検索|ど[のれ]|入れ|移し|消し|削除|コレクション|お気に入り/iu;
+  /(?<!\p{L})(?:show|see|get|find|search|look for|which|where|put|move|rename|delete|remove|zeig|such|welche|verschieb|lösch|montre|trouve|cherche|quel|où|mets|déplace|supprime|muestra|busca|encuentra|cuál|dónde|mueve|borra)|[ck]ollec[ct]|favou?rit|sammlung|colecci|找|搜|显示|看看|哪|放[进到入]|移[到动]|改名|删|收藏|見せ|探|検索|ど[のれ]|入れ|移し|消し|削除|コレクション|お気に入り/iu;
 
 /** Puts the selected materials on the canvas. Other words get `undefined`. */
 export function placeMaterials(task: Task, words: string): ChatPart[] | undefined {

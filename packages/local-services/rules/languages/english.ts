@@ -55,7 +55,7 @@ export const english = {
       /^\W*(?:(?:please|i|we|and|but|just) )*(?:don['’]?t|do not|can['’]?(?:t|not)|no(?!,? i (?:mean|want))|not|without|never|instead of|nothing)\b/i,
     /** What ends a wish without changing it: "please", or the music of a film. */
     besides:
-      /(?<=\S)(?:,?\s*(?:(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|with music|for me|please|(?:can|could) you help(?: me)?))+(?=[\s.!?]*(?:$|,))/i,
+      /(?<=\S)(?:,?\s*(?:(?:with|from|using) (?:all )?(?:these|those|the selected) \w+|with music|for me|please|(?:can|could) you help(?: me)?)|[,.!?] (?:thanks|thank you))+(?=[\s.!?]*(?:$|,))/i,
     /** What stands between the first thing to be done and the next. */
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that)\b[,:]?\s+|(?:,|,?\s+and)\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b|(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
@@ -63,7 +63,7 @@ export const english = {
     asking:
       /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|i(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me(?: with)?|have|just|only|add|put|compose|do|collect|make|turn|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
-      /^(?:it|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variation|version|alternative)s?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip)s?|(?:\w+ ){1,2}(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
+      /^(?:it|(?:an? )?picture|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variation|version|alternative)s?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip)s?|(?:\w+ ){1,2}(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
     question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
   },
   /** Where the group `topic` says what the work is about. The first that fits counts, `told` before all others. */

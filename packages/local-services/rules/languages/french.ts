@@ -70,7 +70,7 @@ export const french: Language = {
       'Avec plaisir ! Dis-moi simplement la suite.',
     ],
     [
-      /^\W*(?:bonjour|bonsoir|salut|coucou|ça va)|qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$|je m['’]ennuie/i,
+      /^\W*(?:bonjour|bonsoir|salut|coucou|ça va)|qui (?:es-tu|êtes-vous)|(?:sais|peux)-tu faire\W*$|^\W*(?:à l['’])?aide(?:-moi)?\W*$/i,
       "Bonjour ! Que créons-nous aujourd'hui ? Je peux dessiner une image, faire une vidéo, réunir des idées ou ranger tes cartes.",
     ],
   ],

@@ -67,7 +67,7 @@ export const german: Language = {
       'Alles klar! Sag einfach, wie es weitergeht.',
     ],
     [
-      /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))|wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$|langweilig/i,
+      /^\W*(?:hallo|hi|hey|moin|servus|grüß|guten (?:morgen|tag|abend))|wer bist du|was kannst du|^\W*(?:hilfe|hilf mir)\W*$/i,
       'Hallo! Was machen wir heute? Ich kann ein Bild zeichnen, ein Video machen, Ideen sammeln oder deine Karten aufräumen.',
     ],
   ],

@@ -60,7 +60,7 @@ export const spanish: Language = {
   smallTalk: [
     [/gracias|^\P{L}*(?:(?:sí|ok|vale|bien|perfecto|genial|bueno)\P{L}*)+$/iu, '¡Muy bien! Dime qué viene ahora.'],
     [
-      /^\W*(?:hola|buen[oa]s|qué tal|cómo est)|quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$|me aburro/i,
+      /^\W*(?:hola|buen[oa]s|qué tal|cómo est)|quién eres|qué (?:puedes|sabes) hacer|^\W*(?:ayuda|ayúdame)\W*$/i,
       '¡Hola! ¿Qué creamos hoy? Puedo dibujar una imagen, hacer un vídeo, reunir ideas u ordenar tus tarjetas.',
     ],
   ],
