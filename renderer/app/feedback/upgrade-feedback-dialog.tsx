@@ -1,9 +1,10 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useLocale } from '../locale/locale-provider.js';
 import type { MessageKey } from '../locale/message-catalog.js';
 import { Dialog, DialogFoot, DialogHead } from '../ui/dialog.js';
 import { PresenceLayer } from '../ui/presence-layer.js';
 import type { PresencePhase } from '../ui/use-presence-transition.js';
+import { writeOn } from '../ui/write-on.js';
 import { FeedbackFields } from './feedback-fields.js';
 import { type UpgradeFeedback, useUpgradeFeedback } from './use-upgrade-feedback.js';
 
@@ -34,8 +35,6 @@ function ReportDialog({
   onClose(): void;
 }): ReactNode {
   const { t } = useLocale();
-  const description = useRef<HTMLTextAreaElement>(null);
-  useLayoutEffect(() => description.current?.focus({ preventScroll: true }), []);
   const sending = feedback.status === 'submitting';
   const status = statusKey(feedback);
   return (
@@ -46,7 +45,7 @@ function ReportDialog({
         rows={5}
         report={feedback.report}
         disabled={sending}
-        descriptionRef={description}
+        descriptionRef={writeOn}
         onEdit={feedback.edit}
       />
       <DialogFoot

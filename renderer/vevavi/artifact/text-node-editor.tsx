@@ -1,9 +1,10 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { textLanguage } from '../../app/locale/text-language.js';
 import { submitWithKey } from '../../app/ui/submit-with-key.js';
+import { writeOn } from '../../app/ui/write-on.js';
 import type { NodeWriting } from './use-node-writing.js';
 
 /** What has become of the text. All other states tell how to save it. */
@@ -17,15 +18,6 @@ const stateTexts: Readonly<Partial<Record<NodeWriting['state'], MessageKey>>> = 
 export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode {
   const { t, formatNumber } = useLocale();
   const { text, state, write, save, earlier } = writing;
-  const area = useRef<HTMLTextAreaElement>(null);
-  useLayoutEffect(() => {
-    const { current: field } = area;
-    field?.focus({ preventScroll: true });
-    // One goes on where the text ends, but begins to read at its top.
-    field?.setSelectionRange(field.value.length, field.value.length);
-    field?.scrollTo(0, 0);
-  }, []);
-
   const tooLong = text.trim().length > commandLimits.cardText;
   const saving = state === 'saving';
   return (
@@ -49,7 +41,7 @@ export function TextNodeEditor({ writing }: { writing: NodeWriting }): ReactNode
         </p>
       )}
       <textarea
-        ref={area}
+        ref={writeOn}
         aria-label={t('artifact.textEditorLabel')}
         placeholder={t('artifact.textPlaceholder')}
         lang={textLanguage(text)}

@@ -1,5 +1,5 @@
 import './dialogs.css';
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { vevaviGenerationAspectRatios } from '../../../shared/contracts/image-generation-brief.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { keptTexts } from '../../app/bridge/kept-texts.js';
@@ -8,6 +8,7 @@ import type { MessageKey } from '../../app/locale/message-catalog.js';
 import type { Translate } from '../../app/locale/translate.js';
 import { Dialog, DialogFoot, DialogHead } from '../../app/ui/dialog.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
+import { writeOn } from '../../app/ui/write-on.js';
 import type { ReferenceGenerationRequest } from '../context/dialog-requests.js';
 import { closestAspectRatio } from '../rules/closest-aspect-ratio.js';
 import { nodeTitle } from '../rules/node-title.js';
@@ -31,7 +32,6 @@ export function ReferenceGenerationDialog({
   onSubmit(request: ReferenceGenerationRequest): void;
 }): ReactNode {
   const { t } = useLocale();
-  const promptField = useRef<HTMLTextAreaElement>(null);
   // A press beside the dialog must not cost what was written: who comes back with the same finds it.
   const key = `references:${sources[0]?.id} ${initialPrompt}` as const;
   const [request, setRequest] = useState<ReferenceGenerationRequest>(() => ({
@@ -49,7 +49,6 @@ export function ReferenceGenerationDialog({
     keptTexts.keep(key, next);
     setRequest(next);
   };
-  useLayoutEffect(() => promptField.current?.focus({ preventScroll: true }), []);
   return (
     <Dialog
       className="dialog--wide reference-generation"
@@ -78,7 +77,7 @@ export function ReferenceGenerationDialog({
       <label className="field">
         <span className="field__label">{t('referenceGeneration.requirement')}</span>
         <textarea
-          ref={promptField}
+          ref={writeOn}
           className="input"
           maxLength={longestPrompt}
           placeholder={t('referenceGeneration.placeholder')}

@@ -28,6 +28,7 @@ test('a new camera angle leads to a request that can be read and changed before 
   const prompt = () => container.querySelector<HTMLTextAreaElement>('[role=dialog] textarea')!;
   expect(document.activeElement).toBe(prompt());
   expect(prompt().value).toContain('Right 30°');
+  expect(prompt().selectionStart).toBe(prompt().value.length);
 
   await user.write('What to make', ' no ');
   expect((user.button('Start') as HTMLButtonElement).disabled).toBe(true);

@@ -1,12 +1,4 @@
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  type ReactNode,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import { DialogFoot } from '../../app/ui/dialog.js';
@@ -14,6 +6,7 @@ import { IconButton } from '../../app/ui/icon-button.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
 import type { PresencePhase } from '../../app/ui/use-presence-transition.js';
 import { useWork } from '../../app/ui/use-work.js';
+import { writeOn } from '../../app/ui/write-on.js';
 import type { MaskEdit, VevaviMaskRequest } from '../context/dialog-requests.js';
 import { type MaskStroke, maskBrushSizes, rasterizeMask } from './mask-stroke.js';
 import { MaskSurface } from './mask-surface.js';
@@ -50,9 +43,6 @@ export function VevaviMaskDialog({
   const [working, work] = useWork();
   const painting = useMaskPainting(request);
   const { strokes, requirement } = painting;
-  const requirementField = useRef<HTMLTextAreaElement>(null);
-  // On its first button, a blank of whoever writes at once would close the dialog.
-  useLayoutEffect(() => requirementField.current?.focus({ preventScroll: true }), []);
 
   const submit = () => {
     const prompt = requirement.trim();
@@ -143,7 +133,8 @@ export function VevaviMaskDialog({
       <label className="field">
         <span className="field__label">{t('mask.requirement')}</span>
         <textarea
-          ref={requirementField}
+          // On the first button, a blank of whoever writes at once would close the dialog.
+          ref={writeOn}
           className="input"
           rows={6}
           maxLength={longestRequirement}
