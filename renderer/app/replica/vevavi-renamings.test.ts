@@ -1,12 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import { renameVevavi, takeBackRenaming } from './vevavi-renamings.js';
 import type { InvokeCommand, WorkspaceReplica } from './workspace-state.js';
 
-test('undo and redo take back renamings in turn with what was changed on the open canvas', async () => {
-  const canvases = ['a', 'b'].map((id) => ({ id, projectId: 'spring', title: id }));
-  const entries: VevaviHistoryEntry[] = [];
-  const snapshot = { canvases, activeProjectId: 'spring', activeVevavi: { vevaviHistory: { entries } } };
+test('undo and redo take back the renamings of the open canvas in turn with its other changes', async () => {
+  const canvases = ['a', 'b'].map((id) => ({ id, title: id }));
+  let entries: Pick<VevaviHistoryEntry, 'direction' | 'createdAt'>[] = [];
+  const snapshot = { canvases, activeVevavi: { id: 'b', vevaviHistory: { entries } } };
   const invoke = async (command: Parameters<InvokeCommand>[0]) => {
     if (command.type !== 'vevavi.rename' || command.title === 'refused') return undefined;
     canvases.find(({ id }) => id === command.vevaviId)!.title = command.title;
@@ -14,24 +14,39 @@ test('undo and redo take back renamings in turn with what was changed on the ope
   };
   const replica = { getState: () => ({ snapshot }), invoke } as unknown as WorkspaceReplica;
   const titles = () => canvases.map(({ title }) => title).join(' ');
-  const changeCanvas = (sinceNow: number) =>
-    entries.unshift({ direction: 'undo', createdAt: new Date(Date.now() + sinceNow).toISOString() } as never);
-  const step = async (direction: 'undo' | 'redo') => [await takeBackRenaming(replica, direction), titles()];
+  const open = (id: string, its: typeof entries) => {
+    entries = its;
+    snapshot.activeVevavi = { id, vevaviHistory: { entries } };
+  };
+  const change = (direction: 'undo' | 'redo') => {
+    vi.advanceTimersByTime(1);
+    open(snapshot.activeVevavi.id, [{ direction, createdAt: new Date().toISOString() }, ...entries]);
+  };
+  /** Answers what the step has taken back. */
+  const step = async (direction: 'undo' | 'redo') => {
+    vi.advanceTimersByTime(1);
+    if (await takeBackRenaming(replica, direction)) return titles();
+    const taken = entries.find((entry) => entry.direction === direction);
+    open(
+      snapshot.activeVevavi.id,
+      entries.filter((entry) => entry !== taken),
+    );
+    if (taken) change(direction === 'undo' ? 'redo' : 'undo');
+    return taken ? 'change' : 'nothing';
+  };
+  vi.useFakeTimers();
 
-  changeCanvas(-1_000);
   await renameVevavi(replica, { vevaviId: 'a', to: 'Poster' });
-  await renameVevavi(replica, { vevaviId: 'b', to: 'Film' });
-  await renameVevavi(replica, { vevaviId: 'b', to: 'refused' });
-  expect(await step('undo')).toEqual([true, 'Poster b']);
-  expect(await step('undo')).toEqual([true, 'a b']);
-  expect(await step('undo')).toEqual([false, 'a b']);
-  expect(await step('redo')).toEqual([true, 'Poster b']);
-  expect(await step('redo')).toEqual([true, 'Poster Film']);
-
-  changeCanvas(1_000);
-  expect(await step('undo')).toEqual([false, 'Poster Film']);
-  entries.shift();
-  // The user would not see it.
-  snapshot.activeProjectId = 'autumn';
-  expect(await step('undo')).toEqual([false, 'Poster Film']);
+  expect(await step('undo')).toBe('nothing');
+  open('a', []);
+  change('undo');
+  vi.advanceTimersByTime(1);
+  await renameVevavi(replica, { vevaviId: 'a', to: 'Film' });
+  await renameVevavi(replica, { vevaviId: 'a', to: 'refused' });
+  change('undo');
+  for (let time = 0; time < 3; time += 1) {
+    expect([await step('undo'), await step('undo'), await step('undo')]).toEqual(['change', 'Poster b', 'change']);
+    expect([await step('redo'), await step('redo'), await step('redo')]).toEqual(['change', 'Film b', 'change']);
+  }
+  vi.useRealTimers();
 });

@@ -15,13 +15,13 @@ export async function renameVevavi(
   renamings.push({ vevaviId, from, to, takenBackBy, createdAt: new Date().toISOString() });
 }
 
-/** Takes back the last renaming that the sidebar shows, unless a change of the open canvas came after it. */
+/** Takes back the last renaming of the open canvas, unless another change of that came after it. */
 export async function takeBackRenaming(replica: WorkspaceReplica, direction: Direction): Promise<boolean> {
-  const { canvases = [], activeProjectId, activeVevavi } = replica.getState().snapshot ?? {};
+  const { canvases = [], activeVevavi } = replica.getState().snapshot ?? {};
+  const open = canvases.find(({ id }) => id === activeVevavi?.id);
   const change = activeVevavi?.vevaviHistory.entries.find((entry) => entry.direction === direction);
-  const shown = new Map(canvases.map(({ id, projectId, title }) => [id, projectId === activeProjectId && title]));
   const isNext = ({ vevaviId, to, takenBackBy }: (typeof renamings)[number]) =>
-    takenBackBy === direction && shown.get(vevaviId) === to;
+    takenBackBy === direction && vevaviId === open?.id && to === open.title;
   const last = renamings.findLast(isNext);
   if (!last || (change && change.createdAt > last.createdAt)) return false;
   renamings.splice(renamings.indexOf(last), 1);
