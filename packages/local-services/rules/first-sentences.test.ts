@@ -469,6 +469,7 @@ it.each([
   '画一张要多久，我赶时间',
   'Can you tell me how long a picture of a cat takes?',
   'If it rains, make a poster for our party',
+  'Whenever you have time, draw a cat',
   '等文案写完，做一张咖啡店的海报',
   '招待状の文面を考えて',
   '絵に描いた餅',
