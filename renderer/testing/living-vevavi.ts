@@ -2,10 +2,11 @@ import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
-import type { ActiveVevavi, VevaviEdge, VevaviNode } from '../../shared/contracts/vevavi.js';
+import type { ActiveVevavi, VevaviEdge, VevaviHistoryEntry, VevaviNode } from '../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../shared/contracts/vevavi-document.js';
 import type { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 
+type Direction = VevaviHistoryEntry['direction'];
 type Document = Pick<ActiveVevavi, 'nodes' | 'edges' | 'trash'>;
 
 interface Edit {
@@ -21,8 +22,8 @@ interface Edit {
 export class LivingVevavi {
   private readonly desktop: FakeAmbrelDesktop;
   private snapshot: AppSnapshot;
-  private readonly past: Document[] = [];
-  private readonly future: Document[] = [];
+  /** The newest first, each with what its step leads to. */
+  private history: (VevaviHistoryEntry & { document: Document })[] = [];
   private created = 0;
 
   constructor(desktop: FakeAmbrelDesktop, snapshot: AppSnapshot) {
@@ -32,8 +33,8 @@ export class LivingVevavi {
       desktop.answerCommand(type as RuntimeCommandType, (command) => this.carryOut(command, edit as AnyEdit));
     }
     desktop.answerCommand('bootstrap', () => this.snapshot);
-    desktop.answerCommand('vevavi.undo', () => this.goBack('vevavi.undo', this.past, this.future));
-    desktop.answerCommand('vevavi.redo', () => this.goBack('vevavi.redo', this.future, this.past));
+    desktop.answerCommand('vevavi.undo', () => this.goBack('undo', 'redo'));
+    desktop.answerCommand('vevavi.redo', () => this.goBack('redo', 'undo'));
   }
 
   private get vevavi(): ActiveVevavi {
@@ -48,27 +49,32 @@ export class LivingVevavi {
   private carryOut(command: RuntimeCommand, edit: AnyEdit) {
     const before = documentOf(this.vevavi);
     const { document, nodeIds } = edit(before, command, (kind) => this.newId(kind));
-    this.past.push(before);
-    this.future.length = 0;
+    this.record('undo', ({ direction }) => direction === 'undo');
     this.publish(document);
     return runtimeCommandCompleted(command.type, { nodeIds });
   }
 
-  private goBack(type: RuntimeCommandType, from: Document[], to: Document[]) {
-    const document = from.pop();
-    if (document) {
-      to.push(documentOf(this.vevavi));
-      this.publish(document);
+  private record(direction: Direction, stays: (entry: VevaviHistoryEntry) => boolean): void {
+    const document = documentOf(this.vevavi);
+    const entry = { id: this.newId('entry'), direction, reason: '', createdAt: '', nodeCount: 0, edgeCount: 0 };
+    this.history = [{ ...entry, document }, ...this.history.filter(stays)];
+  }
+
+  private goBack(direction: Direction, opposite: Direction) {
+    const taken = this.history.find((entry) => entry.direction === direction);
+    if (taken) {
+      this.record(opposite, (entry) => entry !== taken);
+      this.publish(taken.document);
     }
-    return runtimeCommandCompleted(type);
+    return runtimeCommandCompleted(`vevavi.${direction}`);
   }
 
   private publish(document: Document): void {
     const { vevavi } = this;
     const vevaviHistory = {
-      undoAvailable: this.past.length > 0,
-      redoAvailable: this.future.length > 0,
-      entries: [],
+      undoAvailable: this.history.some(({ direction }) => direction === 'undo'),
+      redoAvailable: this.history.some(({ direction }) => direction === 'redo'),
+      entries: this.history.map(({ document: _document, ...entry }) => entry),
     };
     const changes = [...changesBetween(vevavi, document), { type: 'history.replaced' as const, vevaviHistory }];
     const fromRevision = vevavi.documentRevision;

@@ -102,13 +102,13 @@ test('undo and redo of a move of this window are known until somebody else has c
   ];
   const moves = new OwnMoves(() => history);
 
-  await moves.make(there, 'undo', answer(entry('move', 'undo')));
+  await moves.make(there, answer(entry('move', 'undo')));
   expect(moves.next('undo')).toEqual(back);
-  await moves.make(back, 'redo', answer(entry('undone move', 'redo')));
+  await moves.make(back, answer(entry('undone move', 'redo')));
   expect(moves.next('undo')).toBeUndefined();
   expect(moves.next('redo')).toEqual(there);
-  await moves.make(there, 'undo', answer(entry('move again', 'undo')));
-  await moves.make(there, 'undo', async () => {}); // refused
+  await moves.make(there, answer(entry('move again', 'undo')));
+  await moves.make(there, async () => {}); // refused
   expect(moves.next('undo')).toEqual(back);
   history = [entry("the agent's", 'undo'), ...history];
   expect(moves.next('undo')).toBeUndefined();

@@ -1,8 +1,6 @@
 import type { VevaviHistoryEntry } from '../../../shared/contracts/vevavi.js';
 import type { GeometryChanges } from '../rules/geometry-changes.js';
 
-type Direction = VevaviHistoryEntry['direction'];
-
 export interface CardMove {
   from: GeometryChanges;
   to: GeometryChanges;
@@ -23,23 +21,19 @@ export class OwnMoves {
   }
 
   /** What the next step will do, where that is known. */
-  next(direction: Direction): CardMove | undefined {
-    return this.#moves.get(this.#latest(direction) ?? '');
+  next(direction: VevaviHistoryEntry['direction']): CardMove | undefined {
+    return this.#moves.get(this.#history().find((entry) => entry.direction === direction)?.id ?? '');
   }
 
-  /** Makes the move, which the next step in this direction takes back. */
-  async make({ from, to }: CardMove, takenBackBy: Direction, send: () => Promise<void>): Promise<void> {
-    const before = this.#latest(takenBackBy);
+  /** Makes the move, which the newest entry then takes back. */
+  async make({ from, to }: CardMove, send: () => Promise<void>): Promise<void> {
+    const before = this.#history()[0]?.id;
     await send();
-    const entry = this.#latest(takenBackBy);
+    const entry = this.#history()[0]?.id;
     // The runtime may have refused it, and an earlier one may have been answered meanwhile.
     if (!entry || entry === before || this.#moves.has(entry)) return;
     const present = new Set(this.#history().map(({ id }) => id));
     const kept = [...this.#moves].filter(([id]) => present.has(id));
     this.#moves = new Map([...kept, [entry, { from: to, to: from }]]);
-  }
-
-  #latest(direction: Direction): string | undefined {
-    return this.#history().find((entry) => entry.direction === direction)?.id;
   }
 }

@@ -1,7 +1,8 @@
 import { getViewportForBounds } from '@xyflow/react';
 import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
-import type { VevaviHistoryEntry, VevaviViewport } from '../../../shared/contracts/vevavi.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
+import type { VevaviContext } from '../context/vevavi-context.js';
 import { overlaps } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { writtenCardSize } from './expected-card.js';
@@ -96,33 +97,29 @@ export async function bringIntoView(
   if (!move.x && !move.y && zoom === before.zoom) return;
   // On the usual way it would go back and come closer again, also where it only moves aside.
   const after = { x: x + move.x, y: y + move.y, zoom };
-  const back = { by: 'undo', isDone: () => !nodeIds.some((id) => flow.getNode(id)) } as const;
-  await goAfter(flow, back, () => flow.setViewport(after, { duration, interpolate: 'linear' }));
+  await flow.setViewport(after, { duration, interpolate: 'linear' });
 }
 
-/** The step that takes back the change for which the view goes after cards, and whether it has. */
-interface Return {
-  by: VevaviHistoryEntry['direction'];
-  isDone(): boolean;
-}
-
-/** How a view has gone after cards, the newest last. */
-const pursuits = new WeakMap<FlowControl, (Return & { from: VevaviViewport; to: VevaviViewport })[]>();
+/** How the view has gone after changes, the newest last, each with the newest entry of the history at that time. */
+let pursuits: readonly { entryId?: string; from: VevaviViewport; to: VevaviViewport }[] = [];
 const mostPursuits = 60;
 
-/** Goes after cards, so that the view can come back with them. */
-export async function goAfter(flow: FlowControl, back: Return, go: () => Promise<unknown>): Promise<void> {
-  const from = flow.getViewport();
+/** Lets the view go after the last change, so that it can come back with the step that takes that back. */
+export async function goAfter({ flow, conversation }: VevaviContext, go: () => Promise<unknown>): Promise<void> {
+  const from = flow?.getViewport();
+  const entryId = conversation?.vevaviHistory.entries[0]?.id;
   await go();
-  const earlier = pursuits.get(flow)?.slice(-mostPursuits) ?? [];
-  pursuits.set(flow, [...earlier, { ...back, from, to: flow.getViewport() }]);
+  const to = flow?.getViewport();
+  if (from && to && !isSame(from, to)) pursuits = [...pursuits.slice(-mostPursuits), { entryId, from, to }];
 }
 
-/** Called before a step. Answers how to learn after it where the view was before it went after what is taken back. */
-export function earlierView(flow: FlowControl, step?: Return['by']): () => VevaviViewport | undefined {
-  const isHere = ({ to }: { to: VevaviViewport }) => isSame(to, flow.getViewport());
-  const open = pursuits.get(flow)?.filter((pursuit) => pursuit.by === step && isHere(pursuit) && !pursuit.isDone());
-  return () => open?.findLast((pursuit) => isHere(pursuit) && pursuit.isDone())?.from;
+/** Where the view was when the change of this entry was made, if it has gone from there only by itself. */
+export function earlierView(flow: FlowControl, takenId: string | undefined): VevaviViewport | undefined {
+  let view: VevaviViewport | undefined;
+  for (const { entryId, from, to } of pursuits.toReversed()) {
+    if (entryId === takenId && isSame(to, view ?? flow.getViewport())) view = from;
+  }
+  return view;
 }
 
 /** Whether one of them is a draft that needs room for its prompt, and grows when somebody writes in it. */
@@ -156,16 +153,21 @@ export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<
   await fitCards(flow, isLarge ? all.slice(-newestCards) : all, wholeZoom);
 }
 
+/** The part of the canvas that the user sees, without so many pixels at each side. */
+export function seenPart(stage: HTMLElement, { x, y, zoom }: VevaviViewport, edge = 0): Rectangle {
+  const [width, height] = [(stage.clientWidth - 2 * edge) / zoom, (stage.clientHeight - 2 * edge) / zoom];
+  return { x: (edge - x) / zoom, y: (edge - y) / zoom, width, height };
+}
+
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */
 export function isSomethingInView(
   flow: FlowControl,
   stage: HTMLElement,
-  { x, y, zoom } = flow.getViewport(),
+  viewport = flow.getViewport(),
   /** What is seen only within so many pixels of the stage's sides does not count. */
   edge = 0,
 ): boolean {
-  const [width, height] = [(stage.clientWidth - 2 * edge) / zoom, (stage.clientHeight - 2 * edge) / zoom];
-  const view = { x: (edge - x) / zoom, y: (edge - y) / zoom, width, height };
+  const view = seenPart(stage, viewport, edge);
   const cards = shownCards(flow);
   return cards.length === 0 || stage.clientWidth === 0 || cards.some((card) => overlaps(card, view));
 }

@@ -41,5 +41,5 @@ export async function sendMove(
   });
   const command = nodeMoveCommand({ sessionId: start.sessionId, ...move, takenFrom });
   const to = movedPlaces(move.positions);
-  await ownMoves.make({ from, to }, 'undo', () => geometry.send([command], to));
+  await ownMoves.make({ from, to }, () => geometry.send([command], to));
 }

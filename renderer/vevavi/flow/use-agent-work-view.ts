@@ -5,6 +5,7 @@ import { hear } from '../../app/ui/hear.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { type AgentWork, agentWorkSince, nothingSeen } from './agent-work.js';
 import { AgentWorkView } from './agent-work-view.js';
+import { goAfter } from './fit-cards.js';
 
 /** The agent changes one card after the other; the view moves once for all of them. */
 const quietMs = 120;
@@ -65,7 +66,7 @@ export function useAgentWorkView(context: VevaviContext): void {
         const { selectedNodeIds, cardsDragged } = context.view.getState();
         if (cardsDragged) view.leave();
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !selectedNodeIds.includes(id));
-        if (flow && stage.current) await view.show(flow, stage.current, all);
+        await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all));
       });
     });
   }, [sessionId, runId, isAtCard, nodes, activeAgentNodeIds, context, view]);

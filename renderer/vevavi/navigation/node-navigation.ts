@@ -1,22 +1,21 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
-import type { VevaviHistoryEntry, VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
-import { deepEqualIgnoringFunctions as isSame } from '../flow/deep-equal.js';
 import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
   bringIntoView,
   cardsInView,
   clearView,
-  earlierView,
   fitCards,
   fitVevavi,
   goAfter,
   isForWords,
+  seenPart,
   shownCards,
   shownFor,
   wholeZoom,
@@ -41,34 +40,18 @@ export const zoomIn = ({ flow }: VevaviContext) => void flow?.zoomIn({ duration:
 export const zoomOut = ({ flow }: VevaviContext) => void flow?.zoomOut({ duration: 180 });
 export const fitView = ({ flow }: VevaviContext) => void (flow && fitVevavi(flow, { ...wholeZoom, duration: 260 }));
 
-/**
- * Goes after the cards that the user sees when `change` takes most of them elsewhere, and comes back when it takes back what
- * the view went after, unless the user has moved it since.
- */
-export async function keepInView(
-  { flow, stage }: VevaviContext,
-  change: () => Promise<unknown>,
-  step?: VevaviHistoryEntry['direction'],
-): Promise<void> {
-  const changed = change();
-  if (!flow || !stage.current) return void (await changed);
-  // The graph view still has the old places: even what this window changes by itself is drawn after this.
+/** Goes after the cards that the user sees when `change` takes most of them elsewhere. */
+export async function keepInView(context: VevaviContext, change: () => Promise<unknown>): Promise<void> {
+  const { flow, stage } = context;
+  if (!flow || !stage.current) return void (await change());
   const shown = flow.getNodes().flatMap((node) => (isTuckedAway(node) ? [] : node.id));
   const seen = cardsInView(flow, stage.current, shown);
-  const placeOf = (id: string) => flow.getInternalNode(id)?.internals.positionAbsolute;
-  const places = () => Object.fromEntries(flow.getNodes().map(({ id }) => [id, placeOf(id)]));
-  const before = places();
-  const back = { by: step === 'undo' ? 'redo' : 'undo', isDone: () => isSame(places(), before) } as const;
-  const findEarlierView = earlierView(flow, step);
-  await changed;
+  await change();
   // By then the graph view knows the new places.
   await new Promise<void>((resolve) => afterFrames(2, resolve));
-  const earlier = findEarlierView();
   const left = seen.filter((id) => flow.getNode(id));
-  if (earlier) await goAfter(flow, back, () => flow.setViewport(earlier, { duration: 240 }));
-  else if (stage.current && cardsInView(flow, stage.current, left).length * 2 < left.length) {
-    await goAfter(flow, back, () => fitCards(flow, left, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 }));
-  }
+  if (!stage.current || cardsInView(flow, stage.current, left).length * 2 >= left.length) return;
+  await goAfter(context, () => fitCards(flow, left, { minZoom: 0.05, maxZoom: flow.getZoom(), duration: 240 }));
 }
 
 /** Goes to the cards that `read` has found on this canvas, unless the user sees some of them already. */
@@ -126,7 +109,7 @@ export async function createNode(
   view.selectNodes([nodeId]);
   // The editor of a text opens as soon as its card is shown: until then the bar would only flash up.
   if (kind === 'text') view.update({ dismissedBarNodeId: nodeId });
-  await showCards(context, [nodeId]);
+  await goAfter(context, () => showCards(context, [nodeId]));
   return nodeId;
 }
 
@@ -159,7 +142,7 @@ export async function goOnWithCards(
   const [first] = nodeIds;
   if (!first) return;
   context.view.selectNodes(nodeIds, origin);
-  await showCards(context, nodeIds, isOneEnough);
+  await goAfter(context, () => showCards(context, nodeIds, isOneEnough));
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
   if (!isWritable(document.activeElement)) await giveFocus(nodeIds.find((id) => isSeen(context, id)) ?? first);
@@ -172,21 +155,22 @@ export async function showPlacedCards(context: VevaviContext): Promise<void> {
   if (!placedNodeIds) return;
   view.update({ placedNodeIds: undefined });
   view.selectNodes(placedNodeIds);
-  await showCards(context, placedNodeIds);
+  await goAfter(context, () => showCards(context, placedNodeIds));
 }
 
-/** Moves the view no further than needed to see all of them, and not at all where one is enough and seen. */
-async function showCards({ flow, stage }: VevaviContext, nodeIds: string[], isOneEnough = false): Promise<void> {
+/** Moves the view no further than needed to see all of them, and not at all where a part of one is enough and seen. */
+export async function showCards(context: VevaviContext, nodeIds: string[], isOneEnough = false): Promise<void> {
+  const { flow, stage } = context;
   await appearance(() => nodeIds.every((id) => flow?.getInternalNode(id)?.measured.width));
   if (!flow || !stage.current) return;
   const shown = shownFor(flow, nodeIds);
-  if (isOneEnough && shown.some((id) => isSeen({ flow, stage }, id))) return;
+  if (isOneEnough && shown.some((id) => isSeen(context, id))) return;
   if (!isForWords(flow, nodeIds) && cardsInView(flow, stage.current, shown).length === shown.length) return;
   await bringIntoView(flow, stage.current, nodeIds);
 }
 
-function isSeen({ flow, stage }: Pick<VevaviContext, 'flow' | 'stage'>, nodeId: string): boolean {
-  return Boolean(flow && stage.current && overlaps(flow.getNodesBounds([nodeId]), clearView(flow, stage.current)));
+function isSeen({ flow, stage: { current: stage } }: VevaviContext, nodeId: string): boolean {
+  return Boolean(flow && stage && overlaps(flow.getNodesBounds([nodeId]), seenPart(stage, flow.getViewport())));
 }
 
 /** Gives the card the focus, so that keys work on it. */

@@ -12,7 +12,7 @@ import type {
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool } from '../context/vevavi-view.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
-import { bringIntoView, isInView } from '../flow/fit-cards.js';
+import { bringIntoView, goAfter, isInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
@@ -70,8 +70,9 @@ export async function startNodeTool(
   view.update({ workedForNodeId: draftId });
   view.selectNodes([draftId], 'application');
   afterFrames(2, () => {
-    if (!flow || !stage.current || isInView(flow, stage.current, draftId)) return;
-    void bringIntoView(flow, stage.current, [draftId]);
+    const { current } = stage;
+    if (!flow || !current || isInView(flow, current, draftId)) return;
+    void goAfter(context, () => bringIntoView(flow, current, [draftId]));
   });
   const isDone = await work(draftId).finally(() =>
     view.update((state) => (state.workedForNodeId === draftId ? { workedForNodeId: undefined } : {})),

@@ -160,6 +160,46 @@ test('the view stays where it is when undo brings back the whole canvas', async 
   await page.close();
 });
 
+test('undo and redo leave the view alone while a strip of the card is in sight, and go to one that is not', async () => {
+  const page = await openWhole('vevavi-tens');
+  for (let step = 0; step < 8; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
+  await drawn(page);
+  const stage = (await page.locator('.stage').boundingBox())!;
+  const id = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').first().getAttribute('data-id');
+  const card = page.locator(`.react-flow__node[data-id="${id}"]`);
+  const pan = async (x: number, y: number) => {
+    await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height / 2);
+    await page.mouse.wheel(x, y);
+    await drawn(page);
+  };
+  const { x, y, width } = (await card.boundingBox())!;
+  await pan(x + width - stage.x - 20, y - stage.y - stage.height / 3);
+  const [left, top] = [stage.x + 10, stage.y + stage.height / 3 + 40];
+  await page.mouse.move(left, top);
+  await page.mouse.down();
+  await page.mouse.move(left + 300, top, { steps: 4 });
+  await page.mouse.up();
+  const view = await readView(page);
+  const press = async (keys: string, isStrip: boolean) => {
+    await page.keyboard.press(keys);
+    const isCut = () =>
+      card.evaluateAll((found, edge) => found.some((one) => one.getBoundingClientRect().x < edge), stage.x);
+    await expect.poll(isCut, inTime).toBe(isStrip);
+    await page.waitForTimeout(400);
+    expect(await readView(page)).toEqual(view);
+  };
+  await press('Control+z', true);
+  await press('Control+Shift+z', false);
+  await press('Control+z', true);
+  await press('Delete', false);
+  await press('Control+z', true);
+  await pan(2 * stage.width, 0);
+  await page.keyboard.press('Control+Shift+z');
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => (await card.boundingBox())?.x, inTime).toBeGreaterThan(stage.x);
+  await page.close();
+});
+
 test('the bar of a card stands still or goes along while the view moves', async () => {
   const page = await openWhole('vevavi-tens');
   await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').nth(5).click();

@@ -1,13 +1,13 @@
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
-import type { VevaviHistoryEntry, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
+import type { VevaviHistoryEntry, VevaviNode, VevaviPastePlacement } from '../../../shared/contracts/vevavi.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { cardsInView } from '../flow/fit-cards.js';
+import { cardsInView, earlierView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
-import { freeMiddleOfStage, goOnWithCards, keepInView } from '../navigation/node-navigation.js';
+import { freeMiddleOfStage, goOnWithCards, keepInView, showCards } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
@@ -19,54 +19,65 @@ import { tellUnseenUndo } from './unseen-undo.js';
 export const undo = (context: VevaviContext): Promise<void> => tellUnseenUndo(context, () => step(context, 'undo'));
 export const redo = (context: VevaviContext): Promise<void> => step(context, 'redo');
 
+/** Cards that were moved in this window are back at once, all others when the runtime has answered. */
 async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
-  const { view } = context;
-  const { selectedNodeIds: selected } = view.getState();
-  await context.geometry.settled();
+  const { geometry, invoke, ownMoves } = context;
+  await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
-  const { conversation: before } = context;
-  await restore(context, direction);
-  const { conversation: now } = context;
-  if (!before || now?.vevaviId !== before.vevaviId) return;
-  const earlier = new Map(before.nodes.map((node) => [node.id, node]));
-  const returned = now.nodes.flatMap(({ id, file }) => {
-    const known = earlier.get(id);
-    return known && known.file?.currentRevisionId === file?.currentRevisionId ? [] : id;
+  await showStep(context, async (sessionId) => {
+    const command = { type: `vevavi.${direction}`, sessionId } as const;
+    const move = ownMoves.next(direction);
+    if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
+    else await invoke(command);
   });
-  // The next key means the card that the user has selected meanwhile.
-  if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
-  await showReturned(context, returned);
 }
 
-/** What undo or redo has brought back may be out of sight. Whoever has pressed the tool by key can press it again. */
-async function showReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
+/** Undoes or redoes this change with all that come before it on the way. */
+export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
+  const { id: revisionId, direction } = entry;
+  // It must not overtake a move that is still on its way.
+  await context.geometry.settled();
+  await showStep(context, (sessionId) =>
+    context.invoke({ type: 'vevavi.history.restore', sessionId, revisionId, direction }),
+  );
+}
+
+/**
+ * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, if it
+ * has gone from there only by itself. Otherwise it stays as long as a part of anything that has changed can be seen.
+ */
+async function showStep(context: VevaviContext, take: (sessionId: string) => Promise<unknown>): Promise<void> {
+  const { conversation: before, flow, view } = context;
+  const { selectedNodeIds: selected } = view.getState();
+  if (!before) return;
+  await take(before.id);
+  const { conversation: now } = context;
+  if (!flow || now?.vevaviId !== before.vevaviId || now.nodes === before.nodes) return;
+  const left = new Set(now.vevaviHistory.entries.map(({ id }) => id));
+  // Newer entries had nothing to take back.
+  const taken = before.vevaviHistory.entries.findLast(({ id }) => !left.has(id));
+  const known = new Map(before.nodes.map((node) => [node.id, node]));
+  const changed = now.nodes.filter((node) => known.get(node.id) !== node);
+  const isReturned = ({ id, file }: VevaviNode) =>
+    !known.has(id) || known.get(id)?.file?.currentRevisionId !== file?.currentRevisionId;
+  const returned = changed.filter(isReturned).map(idOf);
+  const earlier = earlierView(flow, taken?.id);
+  if (earlier) await flow.setViewport(earlier, { duration: 240 });
+  else if (!returned.length) await showCards(context, changed.map(idOf), true);
+  // The next key means the card that the user has selected meanwhile.
+  if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
+  await goOnWithReturned(context, returned);
+}
+
+const idOf = ({ id }: VevaviNode) => id;
+
+/** Whoever has pressed the tool by key can press it again. */
+async function goOnWithReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
   await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'undo', true);
   tool?.focus({ preventScroll: true });
-}
-
-/** Cards that were moved in this window are back at once, all others when the runtime has answered. */
-async function restore(context: VevaviContext, direction: 'undo' | 'redo'): Promise<void> {
-  const { conversation, geometry, invoke, ownMoves } = context;
-  if (!conversation) return;
-  const command = { type: `vevavi.${direction}`, sessionId: conversation.id } as const;
-  const move = ownMoves.next(direction);
-  const takenBackBy = direction === 'undo' ? 'redo' : 'undo';
-  const change = move && (() => ownMoves.make(move, takenBackBy, () => geometry.send([command], move.to)));
-  await keepInView(context, change ?? (() => invoke(command)), direction);
-}
-
-/** Undoes or redoes this change with all that come before it on the way. */
-export async function goThroughHistory(context: VevaviContext, entry: VevaviHistoryEntry): Promise<void> {
-  const { conversation, geometry, invoke } = context;
-  if (!conversation) return;
-  const { id: revisionId, direction } = entry;
-  const command = { type: 'vevavi.history.restore', sessionId: conversation.id, revisionId, direction } as const;
-  // It must not overtake a move that is still on its way.
-  await geometry.settled();
-  await keepInView(context, () => invoke(command), direction);
 }
 
 export async function quickAlign(context: VevaviContext): Promise<void> {
