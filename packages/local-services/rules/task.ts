@@ -101,7 +101,10 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   }
   const task = tasks.pop() ?? emptyExchange();
   const { canvas, circumstances, answer } = task;
-  const events = [...task.events];
+  // "Go on" wants nothing new, and asides have had their answer.
+  const isOver = (said: string, index: number) =>
+    language.wishes.goOn.test(said) || (index > 0 && index < task.events.length - 1 && isAside(said, language));
+  const events = task.events.filter((event, index) => !('said' in event && isOver(event.said, index)));
   const subject = subjectOf(tasks, answer, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
   if (goal && subject) events[0] = { said: subject, goal };
