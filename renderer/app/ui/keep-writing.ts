@@ -35,12 +35,13 @@ export function keepWriting(): void {
   };
   hear(document, { focusin, focusout });
   // Lists give the focus back to what had it when they were opened, so it has to be the prompt before the button is told.
-  const click = ({ target, detail }: MouseEvent) => {
-    const button = detail > 0 && target instanceof Element ? target.closest('.generation-bar button') : null;
-    const bar = button?.closest('.generation-bar');
+  const released = ({ type, target, detail }: MouseEvent) => {
+    const isByHand = detail > 0 || type === 'dragend';
+    const part = isByHand && target instanceof Element ? target.closest('.generation-bar :is(button, li)') : null;
+    const bar = part?.closest('.generation-bar');
     if (bar?.querySelector(prompt)) goOnIn(bar);
   };
-  hear(document, { click }, { capture: true });
+  hear(document, { click: released, dragend: released }, { capture: true });
 }
 
 function placesAround(element: Element): Element[] {

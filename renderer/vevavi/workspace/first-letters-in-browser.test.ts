@@ -92,6 +92,13 @@ test('whoever chooses something at a prompt goes on writing there, and gives no 
   await page.keyboard.type('ss');
   await page.keyboard.press('Backspace');
   await expect.poll(() => prompt.innerText(), inTime).toContain('over the sea, calm and blues');
+  await take('.picker .menu__item');
+  await page.getByRole('button', { name: 'Use another card of the canvas as a reference' }).click();
+  await page.locator('.picker .menu__item').first().click();
+  const reference = page.locator('.reference-chips li').nth(1);
+  await reference.dragTo(reference, { sourcePosition: { x: 8, y: 8 }, targetPosition: { x: 40, y: 8 } });
+  await page.keyboard.type('!');
+  await expect.poll(() => prompt.innerText(), inTime).toContain('blues!');
   expect(await cards.count()).toBe(count);
   await page.close();
 });
