@@ -68,6 +68,15 @@ describe('a board of ideas', () => {
     expect(canvas.cards).toHaveLength(3 + 1);
   });
 
+  it.each([
+    ['Add a card: milk', 'Thank you', 'Go on'],
+    ['加一张卡片：牛奶', '谢谢', '继续'],
+  ])('adds no card to that of "%s" after "%s" and "%s"', (...talk) => {
+    const canvas = new PracticeCanvas();
+    for (const words of talk) canvas.say(words);
+    expect(canvas.cards).toHaveLength(1);
+  });
+
   it('stops when told to, and turns to another wish', () => {
     const stopped = new PracticeCanvas();
     stopped.interruptions.set(3, 'Stop, please');
@@ -437,18 +446,23 @@ describe('other wishes', () => {
     expect(canvas.calls).toContain('ambrel_cli');
   });
 
-  it.each(['make a film of it', 'animate this', '做成视频', '把它变成动画'])(
-    'makes a clip of the selected picture: %s',
-    (wish) => {
-      const canvas = new PracticeCanvas();
-      canvas.answer = { executionMode: 'automatic', values: {} };
-      canvas.say('Draw a dog');
-      const assets = [{ kind: 'image', assetVersionId: 'v1' }];
-      canvas.say(wish + selection({ title: 'Cat', description: 'a cat', assets }).replace('"n1"', '"other"'));
-      expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining(['--image']), assetVersionIds: ['v1'] });
-      expect(promptOf(canvas)?.args).not.toContain('a dog');
-    },
-  );
+  it.each([
+    'make a film of it',
+    'animate this',
+    'turn the photo of my cat into a short film',
+    'Mach aus dem Foto der Katze ein kurzes Video',
+    '做成视频',
+    '把它变成动画',
+    '把猫的照片做成短视频',
+  ])('makes a clip of the selected picture: %s', (wish) => {
+    const canvas = new PracticeCanvas();
+    canvas.answer = { executionMode: 'automatic', values: {} };
+    canvas.say('Draw a dog');
+    const assets = [{ kind: 'image', assetVersionId: 'v1' }];
+    canvas.say(wish + selection({ title: 'Cat', description: 'a cat', assets }).replace('"n1"', '"other"'));
+    expect(promptOf(canvas)).toMatchObject({ args: expect.arrayContaining(['--image']), assetVersionIds: ['v1'] });
+    expect(promptOf(canvas)?.args).not.toContain('a dog');
+  });
 
   it.each([
     ['写一段茶馆介绍', '茶馆介绍'],
@@ -834,6 +848,9 @@ describe('in a conversation', () => {
     [['Draw a boat', 'my photo of Rome is too dark', 'a picture of it'], 'a boat'],
     [['Zeichne einen Fuchs', 'mach ein Bild davon'], 'einen Fuchs'],
     [['Write a poem about autumn', 'Turn the poem into a picture'], 'autumn'],
+    [['Write a poem about autumn', 'draw it'], 'autumn'],
+    [['写一首关于秋天的诗', '把它画出来'], '秋天'],
+    [['Add a card: a red fox in the snow', 'draw it'], 'a red fox in the snow'],
     [['写一首关于秋天的诗', '为这首诗配一张图'], '秋天'],
     [['写一个关于狐狸的故事', '把这个故事画成一幅画'], '狐狸'],
     [['5 ideas for a tea house', 'The second one', 'a picture'], 'a tea house, the mood'],
@@ -965,7 +982,9 @@ describe('in a conversation', () => {
       'The same for shot 1',
       'Now we see a baker, whole and quiet.',
     ],
+    ['A storyboard about a baker', 'Draw shot 3', 'Do the same for shot 1', 'Now we see a baker, whole and quiet.'],
     ['做一个关于面包师的分镜', '为第三个镜头画一张图', '镜头1也要', '现在看清了面包师，完整而安静。'],
+    ['做一个关于面包师的分镜', '画镜头3', '再画镜头1', '现在看清了面包师，完整而安静。'],
   ])('%s: draws what a shot is to show, in the shape of a film', (film, wish, other, prompt) => {
     const canvas = new PracticeCanvas();
     canvas.answer = { executionMode: 'automatic', values: {} };

@@ -1,13 +1,13 @@
 import { knownIn } from '../media/illustrator/unknown-words.js';
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, goalIn, isWork, names, type Wish, type Work, wantedIn } from './goal.js';
+import { type Goal, goalIn, isWork, names, plainly, type Wish, type Work, wantedIn } from './goal.js';
 import type { Language } from './languages/english.js';
 import { numeral } from './numbers.js';
 import { offerFor } from './small-talk.js';
 import type { Task } from './task.js';
 import { bare, blankIn, saidOf, subjectIn } from './topic.js';
 
-const isPaid = (goal: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
+export const isPaid = (goal?: Goal): goal is 'picture' | 'clip' => goal === 'picture' || goal === 'clip';
 const clauseEnd = /(?<=[,;:.!?])\s+|(?<=[，、；：。！？])|\n/;
 /** "A", "three", "一". */
 const article = `(?:${numeral}|(?:an?|another|some|ein|un|des)(?!\\p{L}))`;
@@ -37,6 +37,10 @@ const clausesOf = ({ goal, said }: Wish, language: Language): string[] =>
         (!language.smallTalk.some(([talk]) => talk.test(clause)) || goalIn(clause, language) !== undefined),
     );
 
+/** What a film can begin with: "the photo of my dog", but not "a photo studio". */
+const aPicture =
+  /^(?:\S+ ){0,2}(?:photo|picture|image|foto|bild|imagen)(?: (?:of|vo[mn]|d[eu][lrs]?)\b|$)|(?:照片|图片?|写真)$/i;
+
 /** Tells whether the words order a work, and don't only speak of one: "The music is too loud", "My website is down". */
 export function isOrdered(wish: Wish, language: Language): boolean {
   const { goal, said, isGiven } = wish;
@@ -65,8 +69,11 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
     const part = partOf(wishes, subject, { language, pictures });
     if (!isOrdered(wish, language)) return say.unsure(part);
     if (isGiven || !isPaid(goal) || shotNumberIn(said, language) !== undefined) continue;
-    // "Animate this"
-    if (goal === 'clip' && !named && canvas.selection.some((card) => card.pictures.length > 0)) continue;
+    // "Animate this", "Turn the photo of my dog into a film"
+    if (goal === 'clip' && (!named || aPicture.test(named))) {
+      if (canvas.selection.some((card) => card.pictures.length > 0)) continue;
+      if (named) return say.selectPicture;
+    }
     const work = workIn(said, goal, language);
     const clauses = clausesOf(wish, language);
     const orders = clauses.filter((clause) => isPlainOrder(clause, work, language));
@@ -90,7 +97,8 @@ export function doubtAbout(wishes: readonly Wish[], { language, pictures, about,
       );
     // A model draws everything, but "Draw a line under it" wants no picture, and 来一张发票 neither.
     const isUnnamed =
-      work === language.wishes.drawing || /^[^画]+[张幅]$/.test(said.match(new RegExp(work, 'gi'))?.at(-1) ?? '');
+      (named && work === language.wishes.drawing) ||
+      /^[^画]+[张幅]$/.test(said.match(new RegExp(work, 'gi'))?.at(-1) ?? '');
     if (isUnnamed && /en|zh/.test(code) && knownIn(topic).length === 0) return part ?? say.unsure();
   }
   return undefined;
@@ -128,15 +136,16 @@ const isOpen = (said: string, { grammar }: Language): boolean =>
       const [asked = ''] = grammar.asking.exec(clause) ?? [];
       // "Can you draw a cat?" is an order, but "Can you tell me what it costs?" is none.
       const isPolite = polite.test(asked + (/..吗/.exec(clause) ?? ''));
-      const question = isPolite ? clause.slice(asked.length).replace(/(?:好|行|可以)?吗?\P{L}*$/u, '') : clause;
-      return grammar.question.test(question) || notNow.test(clause);
+      const order = isPolite ? clause.replace(/(?:好|行|可以)?吗?\P{L}*$/u, '') : clause;
+      const rests = [plainly(order), order.slice(isPolite ? asked.length : 0)];
+      return rests.some((rest) => grammar.question.test(rest)) || notNow.test(clause);
     });
 
 /** What stands between a work and the end of an order for it: を描いてください. */
 const japaneseMaking =
   '(?:(?:[をが]|だけ)[\\d一二三四五]*[枚個つ本]?(?:作|描|書|考え|出|追加|デザイン|生成|お願い|[欲ほ]し|ください)|(?<=[描書え画])[いして])(?!る)\\p{Script=Hiragana}*';
 /** What may be drawn without naming a picture: "Draw a cat". "Draw conclusions" is no order for one. */
-const drawable = new RegExp(`^(?:${article}|(?:the|my|our|me|it)(?!\\p{L}))`, 'iu');
+const drawable = new RegExp(`^(?:${article}|(?:the|my|our|me|it|this|es)(?!\\p{L}))`, 'iu');
 
 /** A clause in parts, "Can you make me | a poster | for a tea house", unless it speaks of something that is there: "My cat's photo". */
 function partsOf(clause: string, work: RegExp, { grammar, code }: Language) {

@@ -471,6 +471,9 @@ it.each([
   'If it rains, make a poster for our party',
   'Whenever you have time, draw a cat',
   '等文案写完，做一张咖啡店的海报',
+  '你能做多长的视频？',
+  'Turn the photo of my dog into a short video',
+  'Mach aus dem Foto vom Hund ein kurzes Video',
   '招待状の文面を考えて',
   '絵に描いた餅',
 ])('opens no form that costs points for making alone, whatever could be drawn: %s', (sentence) => {

@@ -37,7 +37,7 @@ export const instructionIn = (words: string): string => words.replace(names, '')
 
 /** What may stand before a wish: "Could you please", "请帮我". */
 const politeness =
-  /^[^\p{L}\d]*(?:(?:please|(?:can|could) you(?= \p{L}+ \p{L})|now|and|just|then|but|bitte|kannst du|könntest du|jetzt|und|dann|s['’]il te plaît,?|peux-tu|maintenant|et|puis|por favor,?|puedes|podrías|ahora|y|luego) |请|麻烦[你您]?|帮我|能不能|可以)*/iu;
+  /^[^\p{L}\d]*(?:(?:please|(?:can|could) you(?= \p{L}+ \p{L})|now|and|just|then|but|bitte|kannst du|könntest du|jetzt|und|dann|s['’]il te plaît,?|peux-tu|maintenant|et|puis|por favor,?|puedes|podrías|ahora|y|luego) |请|麻烦[你您]?|帮我|[你您]?(?:能不能|可不可以|可以))*/iu;
 
 export const plainly = (words: string): string => words.replace(politeness, '');
 

@@ -40,11 +40,8 @@ export function sumUp(task: Task): ChatPart[] {
   const sourceNodeIds = cards.map(({ nodeId }) => nodeId);
   const card = { title: firstWords(say.summary(cards.length)), text: lines, sourceNodeIds };
   const nextStep = selected.length > 0 ? [] : [say.nextStep];
-  return (
-    (wantsCard ? callTool(task, tools.createCard, card) : undefined) ?? [
-      { text: [say.summary(cards.length), lines, ...nextStep].join('\n\n') },
-    ]
-  );
+  const text = [say.summary(cards.length), lines, ...nextStep].join('\n\n');
+  return (wantsCard && callTool(task, tools.createCard, card)) || [{ text }];
 }
 
 const describedCard = (node: Record<string, unknown>): Described => ({

@@ -16,9 +16,9 @@ import {
 } from './application-blocks.js';
 import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
-import { isOrdered } from './clear-wishes.js';
+import { isOrdered, isPaid } from './clear-wishes.js';
 import { shotNumberIn } from './film-shots.js';
-import { type Goal, goalIn, goalOfPart, isWork } from './goal.js';
+import { contentIn, type Goal, goalIn, goalOfPart, isWork } from './goal.js';
 import type { Language } from './languages/english.js';
 import { english } from './languages/english.js';
 import { company } from './languages/film-company.js';
@@ -175,23 +175,17 @@ const joined = (before: Exchange, { events, canvas, circumstances }: Exchange): 
 function subjectOf(tasks: readonly Exchange[], answer: string, language: Language): string | undefined {
   let subject: string | undefined;
   const wishes = tasks.filter((task) => !isSmallTalk(task, language));
+  const events = tasks.flatMap((task) => task.events);
   for (const task of wishes) {
     const [words = ''] = wordsIn(task.events);
     const goal = goalIn(words, language);
-    const idea = goal
-      ? undefined
-      : chosenIdea(
-          words,
-          task.answer,
-          tasks.flatMap(({ events }) => events),
-          language,
-        );
-    if (idea) subject = idea;
-    if (idea) continue;
-    if (goal && (!isWork(goal) || goal === 'music')) continue;
+    const idea = goal ? undefined : chosenIdea(words, task.answer, events, language);
+    subject = idea ?? subject;
+    if (idea || (goal && (!isWork(goal) || goal === 'music'))) continue;
     const isClear = goal && isOrdered({ goal, said: words }, language);
     const isOffered = task === wishes.at(-1) && (!goal || answer.includes(language.say.offers.picture));
-    if (isClear || isOffered) subject = subjectIn(words, language, goal) ?? subject;
+    const content = goal === 'cards' || goal === 'text' ? contentIn(words) : undefined;
+    if (isClear || isOffered) subject = content ?? subjectIn(words, language, goal) ?? subject;
   }
   return subject;
 }
@@ -202,12 +196,13 @@ const besideShot =
 
 /** "The same for shot 3", or just "shot 3", wants what was last made of another one. */
 function goalOfShot(tasks: readonly Exchange[], words: string, language: Language): Goal | undefined {
+  const isOfShot = (said: string) => shotNumberIn(said, language) !== undefined;
   const isShotAlone = (said: string) =>
-    shotNumberIn(said, language) !== undefined && besideShot.test(said.replace(language.film.shot, ''));
+    isOfShot(said) && !isPaid(goalIn(said, language)) && besideShot.test(said.replace(language.film.shot, ''));
   if (!isShotAlone(words)) return undefined;
   const before = tasks.map((task) => wordsIn(task.events)[0] ?? '').findLast((said) => !isShotAlone(said)) ?? '';
   const goal = goalIn(before, language);
-  return (goal === 'picture' || goal === 'clip') && shotNumberIn(before, language) !== undefined ? goal : undefined;
+  return isOfShot(before) && isPaid(goal) ? goal : undefined;
 }
 
 /**
@@ -260,15 +255,9 @@ function resultOf(
 
 /** Forgets calls at the end that have failed, so that they are made again, unless they may have been paid for. */
 function dropFailures(events: TaskEvent[]): void {
-  while (hasFailed(events.at(-1)) && !mayBePaid(events.at(-1))) events.pop();
-}
-
-function mayBePaid(event: TaskEvent | undefined): boolean {
-  return event !== undefined && 'call' in event && /resubmission is prohibited|result is uncertain/.test(event.text);
-}
-
-function hasFailed(event: TaskEvent | undefined): boolean {
-  return event !== undefined && 'call' in event && event.result === undefined;
+  const mayBePaid = /resubmission is prohibited|result is uncertain/;
+  const hasFailed = (event: TaskEvent) => 'call' in event && !event.result && !mayBePaid.test(event.text);
+  events.length = events.findLastIndex((event) => !hasFailed(event)) + 1;
 }
 
 /** The yes to something paid holds for the message after which it was given. Where nothing has come of it, the user is asked again. */

@@ -59,17 +59,18 @@ export const english = {
     /** What stands between the first thing to be done and the next. */
     next: /[,;.]?\s+(?:and\s+)?(?:then|after that)\b[,:]?\s+|(?:,|,?\s+and)\s+(?=(?:make|create|draw|paint|illustrate|write|animate|turn|film|add)\b|(?:an?|another|one) (?:\w+ )?(?:picture|image|photo|drawing|clip|video|film) (?:of|about)\b)/i,
     /** What a work is about, as that does not tell what it is: "a poster | for a music festival". */
-    about: /\s(?:about|for(?!.*(?:birthday|wedding))|of|with|on|showing)\s(?<topic>.+)/is,
+    about:
+      /(?!.*\binto .*(?:clip|film|movie|video)\b)\s(?:about|for(?!.*(?:birthday|wedding))|of|with|on|showing)\s(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:no|i mean|maybe|hi|hello|hey|there|thanks|please|now|and|ok|then|quickly|(?:can|could|will|would) (?:(?:yo)?u|i (?:get|have))|i(?: want(?: you to)?| need|['’]d (?:like|love)| would like)|let['’]?s|help me(?: with)?|have|just|only|add|put|compose|do|collect|make|turn|create|design|generate|draw|paint|sketch|illustrate|tell|give|as|write|plan|me(?! and\b)|us|to)[\s,.!]+)+/i,
     pronoun:
       /^(?:it|(?:an? )?picture|(?:another )?one|this|that|them|these|those|him|her|me|us|(?:\w+ )?(?:variation|version|alternative)s?|(?:the|this|that|my|our) (?:\w+ )?(?:picture|image|photo|drawing|storyboard|idea|film|video|clip)s?|(?:\w+ ){1,2}(?:story|poem|text|slogans|caption|titles?|lines|voice-?over))(?: again| into an? [\w ]+)?$/i,
-    question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do|did)\b|\?\s*$/i,
+    question: /^\W*(?:how|what|why|when|where|who|which|is|are|does|do (?:you|i|we|they)|did)\b|\?\s*$/i,
   },
   /** Where the group `topic` says what the work is about. The first that fits counts, `told` before all others. */
   topics: {
     told: [/^\W*(?:about|the (?:hero|heroine|subject|topic|theme) is)\s+(?<topic>.+)/i],
-    film: [/\banimate\s+(?<topic>.+)/i],
+    film: [/\banimate\s+(?<topic>.+)/i, /^(?<topic>.+) into .*(?:clip|film|movie|video)\b/i],
     picture: [/\b(?:pic(?:ture)?|image|photo|illustration|drawing|painting)s? (?:of|with|showing)\s+(?<topic>.+)/i],
     any: [/\bfor\s+(?<topic>.+)/i],
   } as Partial<Record<'told' | 'picture' | 'film' | 'board' | 'any', RegExp[]>>,

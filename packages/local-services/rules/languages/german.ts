@@ -30,7 +30,8 @@ export const german: Language = {
     refusal: /^\W*(?:(?:bitte|ich|will|möchte|brauche|mach|aber|und|nur) )*(?:keine?[nmrs]?|nicht|ohne|nein|statt)\b/i,
     besides: /(?<=\S)(?:,?\s*(?:mit (?:\p{L}+er )?musik|für mich|bitte))+(?=[\s.!?]*(?:$|,))/iu,
     next: /[,;.]?\s+(?:und\s+)?(?:dann|danach|anschließend)\s+|,?\s+und\s+(?=(?:mach|erstell|zeichne|mal|illustrier|schreib|animier)e?\b)/i,
-    about: /\s(?:über|fürs?|von|vom|mit|zu[mr]?|auf|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
+    about:
+      /(?<! aus .*)\s(?:über|fürs?|von|vom|mit|zu[mr]?|auf|(?<!^\S+ )aus|rund um)\s(?:(?:ein|d)e[nmr]\s)?(?<topic>.+)/is,
     asking:
       /^\W*(?:(?:bitte|jetzt|und|kannst du|könntest du|ich (?:will|möchte|brauche|hätte gern)|nur|sammle|mache?|erstelle?|gestalte?|generiere?|zeichne|male?|gib|schreibe?|mir|uns|dann)\s+)+/i,
     pronoun: /^(?:es|ihn|sie|mich|uns|das|dies\w*|(?:.* )?(?:daraus|davon))$/i,
