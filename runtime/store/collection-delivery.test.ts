@@ -175,6 +175,38 @@ it('leaves what was generated for points when undo comes to the step that made i
   expect(shown()).toEqual([...before, photo, ...paid]);
 });
 
+it('takes one thing back at a time on both sides of a picture that stays, and loses nothing for redo', async () => {
+  const { services, vevaviId, picture, canvas, deliver } = openStudio();
+  const add = () => services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId });
+  const before = canvas().nodes.map(({ id }) => id);
+  const [older, imported] = [add(), add()];
+  const card = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  await deliver([picture('one')], { targetNodeId: card, externalExecutionId: 'order' });
+  const names = new Map([
+    [older, 'older'],
+    [imported, 'import'],
+    [card, 'picture'],
+  ]);
+  const after = (direction: 'undo' | 'redo') => {
+    services.vevaviRevisions.restoreLatest(vevaviId, direction);
+    const shown = canvas().nodes.filter(({ id }) => !before.includes(id));
+    return shown.map(({ id }) => names.get(id)).join(', ');
+  };
+  // This one says that the picture stays.
+  expect(after('undo')).toBe('older, import, picture');
+  names.set(add(), 'note');
+  expect([after('undo'), after('undo'), after('undo')]).toEqual([
+    'older, import, picture',
+    'older, picture',
+    'picture',
+  ]);
+  expect([after('redo'), after('redo'), after('redo')]).toEqual([
+    'older, picture',
+    'older, import, picture',
+    'older, import, picture, note',
+  ]);
+});
+
 it('gives everything cards of their own when the one that asked is gone', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   services.vevaviNodeTrash.remove(vevaviId, [draft]);
