@@ -125,7 +125,7 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
 const polite = /can|could|will|would|kannst|könntest|peux|pouvez|puedes|podrías|能|可以|[好行]吗/i;
 /** Other times, and conditions. */
 const notNow =
-  /^\P{L}*(?:(?:when|after|wenn|quand|cuando|si)(?!\p{L})|等|明[天年日](?!是)|下[个次]|あとで|来[週月年])|(?<!\p{L})(?:if|once|unless|until|as soon as|later|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|假如|万一|要[是等]|以后|もし|れば|たら/iu;
+  /^\P{L}*(?:(?:when|after|wenn|quand|cuando|si)(?!\p{L})|等|明[天年日](?!是)|下[个次]|あとで|来[週月年])|(?<!\p{L})(?:if|once|unless|until|as soon as|later|(?:one|some) ?day|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|假如|万一|要[是等]|以后|改天|もし|れば|たら/iu;
 
 /** Tells whether the words ask about a work, or wish for it at another time: "How long does a picture take", "If it rains, …" */
 const isOpen = (said: string, { grammar }: Language): boolean =>
