@@ -357,17 +357,18 @@ test('the card that the agent creates for generating by hand is selected, if the
   } as unknown as AgentRun;
   const answer = { runId: 'run', decision: 'allow_once', interactionResponse: { executionMode: 'manual' } };
 
-  for (const [selectedLater, selectedAtLast] of [
-    [['source'], ['draft']],
-    [[], []],
+  // Selected by the application, it is no subject of the next message.
+  for (const { selectedLater, atLast } of [
+    { selectedLater: ['source'], atLast: { selectedNodeIds: ['draft'], selectionOrigin: 'application' } },
+    { selectedLater: [], atLast: { selectedNodeIds: [], selectionOrigin: undefined } },
   ]) {
     const nodes = [sampleNode({ id: 'source' })];
     const replica = new HeldReplica(sampleSnapshot({ nodes }));
     const view = heldView({ selectedNodeIds: ['source'] });
     const respond = answerApprovals({ replica, view }, async () => {});
     await respond(answer as ApprovalAnswer);
-    view.selectNodes(selectedLater!);
+    view.selectNodes(selectedLater);
     replica.change({ snapshot: sampleSnapshot({ nodes: [...nodes, draft], session: { runs: [run] } }) });
-    expect(view.getState().selectedNodeIds).toEqual(selectedAtLast);
+    expect(view.getState()).toMatchObject(atLast);
   }
 });

@@ -62,10 +62,11 @@ export function useAgentWorkView(context: VevaviContext): void {
       const work = current.work.splice(0);
       lastMove.current = lastMove.current.then(async () => {
         const { flow, stage } = context;
-        // The view of a new card of the user's own is where they have made it.
-        const { selectedNodeIds, cardsDragged } = context.view.getState();
+        const { selectedNodeIds, selectionOrigin, cardsDragged } = context.view.getState();
         if (cardsDragged) view.leave();
-        const all = together(work, (id) => flow?.getNode(id) !== undefined && !selectedNodeIds.includes(id));
+        // The view of a new card of the user's own is where they have made it.
+        const isOwn = (id: string) => selectionOrigin !== 'application' && selectedNodeIds.includes(id);
+        const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
         await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all));
       });
     });
