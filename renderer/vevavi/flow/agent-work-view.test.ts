@@ -102,6 +102,23 @@ test('what the user was looking at stays in sight beside new cards, as long as a
   expect(['own', 'far'].map(isSeen)).toEqual([false, true]);
 });
 
+test('several pictures of one order come into view together, and nothing moves where all of them can be seen', async () => {
+  const cards: Record<string, Rectangle> = { first: at(1_500, 300) };
+  const flow = viewOf(cards);
+  await flow.setViewport({ x: 0, y: 0, zoom: 0.5 });
+  const order = async (pictures: Record<string, Rectangle>) => {
+    const view = new AgentWorkView();
+    view.begin(flow, stage, true);
+    Object.assign(cards, pictures);
+    await view.show(flow, stage, work({ added: ['first', ...Object.keys(pictures)], hasStopped: true }));
+    return flow.getViewport();
+  };
+  // No closer than texts can be read, and no further than to the last of them.
+  const { x, zoom } = await order({ second: at(1_800, 300), third: at(2_100, 300) });
+  expect([x + 2_300 * zoom, zoom]).toEqual([expect.closeTo(1_000 - 44), 0.55]);
+  expect(await order({ fourth: at(1_500, 450) })).toEqual({ x, y: expect.any(Number), zoom });
+});
+
 test('the view stays with whoever has moved it or works on the canvas, until they answer the agent', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);

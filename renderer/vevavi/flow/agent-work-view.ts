@@ -66,16 +66,18 @@ export class AgentWorkView {
     if (isFirstResult) this.#hasShownResult = true;
     const isTooSmall = sizeOf(flow, filled) * flow.getZoom() < tooSmallToJudge && flow.getZoom() < closestResult;
     if (isFirstResult && isTooSmall) await this.#showResult(flow, stage, filled);
-    else if (isTidied || (hasStopped && (!isSeen(this.#made) || this.#isFartherThanNeeded(flow, stage)))) {
+    else if (isTidied || (hasStopped && this.#isFartherThanNeeded(flow, stage))) {
       await this.#fit(flow, this.#work(flow, stage));
-    } else await this.#showNew(flow, stage, work);
+    } else if (hasStopped && !isSeen(this.#made)) await this.#goTo(flow, stage, this.#work(flow, stage));
+    else await this.#showNew(flow, stage, work);
   }
 
   /** Shows new cards and new words where none of them can be seen. */
   async #showNew(flow: FlowControl, stage: HTMLElement, { added, rewritten }: AgentWork): Promise<void> {
     const work = this.#work(flow, stage);
     const isHidden = (id: string) => !isInView(flow, stage, id);
-    if (added.length > 0 && this.#made.size === flow.getNodes().length) await this.#fit(flow, work);
+    const isAll = this.#beside.length === 0 && this.#made.size === flow.getNodes().length;
+    if (added.length > 0 && isAll) await this.#fit(flow, work);
     else if (added.some(isHidden)) {
       const isReadable = zoomToSee(flow, stage, work) >= readableZoom;
       await this.#goTo(flow, stage, isReadable ? work : added);
@@ -133,8 +135,7 @@ export class AgentWorkView {
 
   /** Goes to the cards, and closer to them from far away. */
   async #goTo(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): Promise<void> {
-    if (flow.getZoom() < readableZoom) await this.#fit(flow, nodeIds);
-    else await bringIntoView(flow, stage, nodeIds, this.#view);
+    await bringIntoView(flow, stage, nodeIds, { ...this.#view, zoom: Math.max(readableZoom, flow.getZoom()) });
   }
 
   get #view() {

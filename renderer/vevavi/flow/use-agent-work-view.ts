@@ -64,9 +64,12 @@ export function useAgentWorkView(context: VevaviContext): void {
         const { flow, stage } = context;
         const { selectedNodeIds, selectionOrigin, cardsDragged } = context.view.getState();
         if (cardsDragged) view.leave();
+        const isSelected = (id: string) => selectedNodeIds.includes(id);
         // The view of a new card of the user's own is where they have made it.
-        const isOwn = (id: string) => selectionOrigin !== 'application' && selectedNodeIds.includes(id);
+        const isOwn = (id: string) => selectionOrigin !== 'application' && isSelected(id);
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
+        // The first of several pictures comes at the card for which the user has ordered them.
+        if (all.added.length) all.added.push(...work.flatMap(({ rewritten }) => rewritten.filter(isSelected)));
         await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all));
       });
     });
