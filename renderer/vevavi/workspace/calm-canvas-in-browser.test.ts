@@ -97,7 +97,8 @@ test.each(['card', 'tool', 'Split', 'Resize'])(
     const focused = { card, tool: tools }[pressed] ?? field;
     if (focused === field) {
       await page.getByRole('menuitem', { name: pressed }).click();
-      await field.focus();
+      // It has the focus by itself.
+      await page.locator('.tool-bar__fields :focus').waitFor();
     }
     const place = await card.getAttribute('style');
     const before = await readView(page);
