@@ -71,12 +71,16 @@ it('lets a copy be made anew like its original, from the copies of what that was
   });
   const [item] = tea.read().nodes.find(({ id }) => id === poster)!.data.items!;
   const { sessionId } = tea;
-  bindItem(services, { sessionId, nodeId: poster, item: item!, origin: 'agent', recipe: made(jar) });
+  const recipe = { ...made(jar), externalExecutionId: 'order' };
+  bindItem(services, { sessionId, nodeId: poster, item: item!, origin: 'agent', recipe });
 
   const revisionsOf = ({ read }: typeof tea, nodeIds: readonly string[]) =>
     nodeIds.map((nodeId) => read().nodes.find(({ id }) => id === nodeId)!.file!.revisions[0]);
   const alone = await paste(tea, copy(tea, [poster]));
   expect(revisionsOf(tea, alone.nodeIds)).toMatchObject([{ origin: 'agent', recipe: made(jar) }]);
+  // Only the original was paid for, which undo would leave.
+  services.vevaviRevisions.restoreLatest(tea.vevaviId, 'undo');
+  expect(tea.read().nodes.map(({ id }) => id)).toEqual([jar, poster]);
   const both = await paste(film, copy(tea, [jar, poster]));
   expect(revisionsOf(film, both.nodeIds)).toMatchObject([
     { origin: 'import' },

@@ -292,8 +292,9 @@ function madeAs(
   return { origin: 'agent', recipe: renamedRecipe(source.recipe, ids, rename) };
 }
 
+/** Without the order that was paid for: undo takes a copy away. */
 function renamedRecipe(
-  { parameters, ...made }: Record<string, unknown>,
+  { parameters, externalExecutionId, ...made }: Record<string, unknown>,
   ids: CardIds,
   rename: (prompt: string) => string,
 ): Record<string, unknown> {
