@@ -292,7 +292,7 @@ function madeAs(
   return { origin: 'agent', recipe: renamedRecipe(source.recipe, ids, rename) };
 }
 
-/** Without the order that was paid for: undo takes a copy away. */
+/** Undo takes a copy away: the order that was paid for stays with the original. */
 function renamedRecipe(
   { parameters, externalExecutionId, ...made }: Record<string, unknown>,
   ids: CardIds,
