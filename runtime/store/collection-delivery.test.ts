@@ -175,6 +175,22 @@ it('leaves what was generated for points when undo comes to the step that made i
   expect(shown()).toEqual([...before, photo, ...paid]);
 });
 
+it('leaves what was generated also where undo and redo have been at the cards before', async () => {
+  const { services, vevaviId, picture, canvas, deliver } = openStudio();
+  const before = canvas().nodes.map(({ id }) => id);
+  const shownAfter = (direction: 'undo' | 'redo') => {
+    services.vevaviRevisions.restoreLatest(vevaviId, direction);
+    return canvas().nodes.flatMap(({ id }) => (before.includes(id) ? [] : [id]));
+  };
+  const photo = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId });
+  const card = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  for (const direction of ['undo', 'undo', 'redo', 'redo'] as const) shownAfter(direction);
+  await deliver([picture('one')], { targetNodeId: card, externalExecutionId: 'order' });
+  expect([shownAfter('undo'), shownAfter('undo')]).toEqual([[photo, card], [card]]);
+  services.vevaviNodeTrash.remove(vevaviId, [card]);
+  expect([shownAfter('undo'), shownAfter('redo')]).toEqual([[card], []]);
+});
+
 it('takes one thing back at a time on both sides of a picture that stays, and loses nothing for redo', async () => {
   const { services, vevaviId, picture, canvas, deliver } = openStudio();
   const add = () => services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId });

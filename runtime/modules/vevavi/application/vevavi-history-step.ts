@@ -50,7 +50,18 @@ export function takeHistoryStep(
   for (const id of step.addedEdgeIds) if (!staying.has(edges.get(id)?.target ?? '')) edges.delete(id);
   for (const edge of step.edges) edges.set(edge.id, edge);
   const next = { nodes, edges };
-  return { next, back: historyDifference(present, next) };
+  return { next, back: withAdditions(historyDifference(present, next), step) };
+}
+
+/** Cards that undo has taken away count as added again with redo, so that the next undo treats them as the first did. */
+function withAdditions(back: VevaviHistoryDifference, step: VevaviHistoryDifference): VevaviHistoryDifference {
+  const taken = new Set(step.takenNodeIds);
+  return {
+    ...back,
+    nodes: back.nodes.filter(({ id }) => !taken.has(id)),
+    addedNodeIds: [...back.addedNodeIds, ...back.nodes.flatMap(({ id }) => (taken.has(id) ? [id] : []))],
+    takenNodeIds: step.addedNodeIds,
+  };
 }
 
 /** Whether the step has filled the card, and undo leaves it so. */

@@ -40,6 +40,8 @@ export interface VevaviHistoryDifference {
    * in place of these, never over what somebody wrote later.
    */
   rewrittenTexts: Readonly<Record<string, string>>;
+  /** The nodes that this change has taken away because they had been added. */
+  takenNodeIds?: readonly string[];
 }
 
 /** What leads from `present` back to `other`, when both have all that separates them. */
