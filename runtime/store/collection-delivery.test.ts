@@ -191,6 +191,21 @@ it('leaves what was generated also where undo and redo have been at the cards be
   expect([shownAfter('undo'), shownAfter('redo')]).toEqual([[card], []]);
 });
 
+it('leaves a text that the user has ordered, and takes one that the agent has written on a card of its own', () => {
+  const { services, vevaviId, canvas } = openStudio();
+  const before = canvas().nodes.map(({ id }) => id);
+  const write = () => {
+    const nodeId = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'text' });
+    services.vevaviNodeContentMutations.fillText(vevaviId, { nodeId, text: 'Three slogans', agentRunId: 'run' });
+    return nodeId;
+  };
+  const ordered = write();
+  services.vevaviRevisions.asAgent(write);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(canvas().nodes.map(({ id }) => id)).toEqual([...before, ordered]);
+});
+
 it('takes one thing back at a time on both sides of a picture that stays, and loses nothing for redo', async () => {
   const { services, vevaviId, picture, canvas, deliver } = openStudio();
   const add = () => services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId });

@@ -207,7 +207,7 @@ export class VevaviRevisionService {
           write: (_plan, { moveFiles }) => {
             history.deleteById(entryId);
             const touched = this.#readTouched(vevaviId, [others]);
-            const { next, back } = takeHistoryStep(touched, others.step, this.#stepOptions(vevaviId));
+            const { next, back } = takeHistoryStep(touched, others.step, this.#stepOptions(vevaviId, entryId));
             const changes = restoreVevaviRows(this.#deps, vevaviId, { present: touched, next }, moveFiles);
             historyStacks.insertRevision(vevaviId, oppositeOf(direction), {
               reason,
@@ -240,21 +240,24 @@ export class VevaviRevisionService {
   #takesCards(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
     const { step } = entry;
     const isTaken = (node: VevaviHistoryNode) =>
-      isDifference(step) && step.addedNodeIds.includes(node.id) && !this.#isPaidFor(node);
+      isDifference(step) && step.addedNodeIds.includes(node.id) && !this.#isPaidFor(node, entry.id);
     return this.#cardsOf(vevaviId, entry).some(isTaken);
   }
 
-  #isPaidFor(node: VevaviHistoryNode | undefined): boolean {
+  #isPaidFor(node: VevaviHistoryNode | undefined, entryId: string): boolean {
     if (!node?.currentRevisionId) return false;
-    const recipe = this.#deps.nodeRevisions.find(node.id, node.currentRevisionId)?.recipe;
-    return isRecord(recipe) && recipe.externalExecutionId !== undefined;
+    const { recipe, agentRunId } = this.#deps.nodeRevisions.find(node.id, node.currentRevisionId) ?? {};
+    if (!isRecord(recipe)) return false;
+    // A text that the agent has written on a card of its own goes with it.
+    const isOrderedText = recipe.output === 'text' && agentRunId !== undefined && historyAuthor(entryId) === 'user';
+    return isOrderedText || recipe.externalExecutionId !== undefined;
   }
 
-  #stepOptions(vevaviId: string) {
+  #stepOptions(vevaviId: string, entryId: string) {
     const { now, host } = this.#deps;
     return {
       timestamp: now(),
-      isPaidFor: (node: VevaviHistoryNode | undefined) => this.#isPaidFor(node),
+      isPaidFor: (node: VevaviHistoryNode | undefined) => this.#isPaidFor(node, entryId),
       hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
     };
   }
@@ -278,10 +281,10 @@ export class VevaviRevisionService {
     otherStack: VevaviHistoryDirection,
   ): { next: VevaviRows; stepCount: number } {
     const { historyStacks } = this.#deps;
-    const options = { ...this.#stepOptions(vevaviId), emptiesCards: isAbandoned };
     let next = start;
     let stepCount = 0;
     for (const { id, reason, step } of entries) {
+      const options = { ...this.#stepOptions(vevaviId, id), emptiesCards: isAbandoned };
       const taken = takeHistoryStep(next, step, options);
       if (isUnseen(taken)) continue;
       if (!isAbandoned) {
