@@ -6,6 +6,14 @@ const stage = { width: 1_000, height: 800 };
 const bar = { width: 420, height: 200 };
 const at = (x: number, y: number, width = 200, height = 200) => ({ x, y, width, height });
 
+/** The prompt of a picture, over photos, a note's file and a row of posters. */
+const opened = { bar: { width: 432, height: 144 }, stage: { width: 890, height: 853 } };
+const board = (x: number, y: number) =>
+  [
+    ...[at(-102, 57), at(70, 57), at(242, 57), at(414, 57), at(-102, 228), at(70, 228), at(371, 230), at(553, 220)],
+    ...[at(243, 335), at(58, 651), at(356, 651), at(531, 651), at(702, 651)],
+  ].map((photo) => ({ x: photo.x + x, y: photo.y + y, width: 134, height: 101 }));
+
 test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: number }]>([
   ['below its card', { card: at(400, 200) }, { x: 290, y: 416 }],
   ['within the stage', { card: at(0, 200) }, { x: 8, y: 416 }],
@@ -32,7 +40,7 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
   ],
   [
     'at the lower edge, partly over another card, before it hides its own',
-    { card: at(400, 210, 200, 150), others: [at(180, 380, 700, 150), at(590, 640, 200, 100)] },
+    { card: at(400, 210, 200, 150), others: [at(280, 380, 440, 150), at(590, 640, 200, 100)] },
     { x: 270, y: 584 },
   ],
   [
@@ -55,6 +63,21 @@ test.each<[string, Partial<BarPlace> & Pick<BarPlace, 'card'>, { x: number; y: n
     'clear of the grips of a card near the edge of the stage',
     { card: at(370, 90), others: [at(370, 310)] },
     { x: 290, y: 584 },
+  ],
+  [
+    'below a note, a little over the next card, before it hides pictures elsewhere',
+    { ...opened, card: at(55, 449, 190, 38), others: board(157, 78) },
+    { x: 8, y: 503 },
+  ],
+  [
+    'above a poster, where its line was',
+    { ...opened, card: at(221, 638, 101, 134), above: 56, stood: 1, others: board(0, 0) },
+    { x: 55.5, y: 402 },
+  ],
+  [
+    'beside a new card among others',
+    { ...opened, card: at(655, 473, 130, 130), others: [...board(157, 78), at(55, 449, 190, 145)] },
+    { x: 191, y: 466 },
   ],
   ['where it stood, as long as that is free', { card: at(400, 300), stood: 1 }, { x: 290, y: 64 }],
   [

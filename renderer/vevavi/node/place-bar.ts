@@ -29,14 +29,11 @@ export interface BarPlace {
   others?: readonly WeighedCard[];
   /** Which place the bar has: one that grows must not leave it under the hand. */
   stays?: number;
-  /** Where the bar stands: at its card it goes on standing there as long as that covers nothing. */
+  /** Where the bar stands: at its card it goes on standing there unless that covers clearly more. */
   stood?: number;
 }
 
-/**
- * Puts a bar beside its card where it covers no card, and otherwise at the edge of the stage, where it covers the least of
- * any. `choice` says which of its places it has got.
- */
+/** Puts a bar beside its card, or at the edge of the stage where it covers clearly less. `choice` says which place it has got. */
 export function placeBar(wish: BarPlace): Point & { choice: number } {
   const { card, bar, stage, side, above = 0, taken, others = [], stays, stood = -1 } = wish;
   const over = {
@@ -67,17 +64,19 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
     width: card.width + 2 * handlesWidth,
     height: card.height + titleHeight + above,
   };
-  const inTheWay: WeighedCard[] = [wholeCard, ...others.map(withTitle), ...(taken ? [taken] : [])];
-  const covered = places.map((place) => {
+  const inTheWay: WeighedCard[] = [wholeCard, ...(taken ? [taken] : []), ...others.map(withTitle)];
+  // What somebody has opened is high: rather than far away it may cover a little at its card.
+  const way = bar.height / 1_000;
+  const costs = places.map((place, index) => {
     const shares = inTheWay.map((card) => (card.weight ?? 1) * coveredShare(card, { ...place, ...bar }));
     // Of two hidden cards one is enough.
-    return Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
+    const covered = Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
+    const isOverOwn = shares[0] || (taken && shares[1]);
+    if (index < atCard.length) return isOverOwn ? Infinity : covered - (index === stood ? way : 0);
+    // The upper corners are far from most cards: only a free one is worth the way.
+    return covered && index >= places.length - upperCorners.length ? Infinity : covered + way;
   });
-  const free = stood < atCard.length && covered[stood] === 0 ? stood : covered.indexOf(0);
-  // The upper corners are far from most cards: only a free one is worth the way.
-  const leastAtEdge = Math.min(...covered.slice(atCard.length, -upperCorners.length));
-  const least = covered.indexOf(leastAtEdge, atCard.length);
-  const choice = free === -1 ? least : free;
+  const choice = costs.indexOf(Math.min(...costs));
   return { ...places[choice]!, choice };
 }
 
