@@ -3,7 +3,7 @@ import type { VevaviNodeDraft } from '../../../shared/contracts/vevavi.js';
 import { promptForAgent } from '../../../shared/generation/prompt-references.js';
 import { isRecord } from '../../../shared/values/is-record.js';
 import type { VevaviDocumentNode } from '../../modules/vevavi/domain/vevavi-document.js';
-import { promptBlock, promptJson } from '../../modules/vevavi-agent/prompt-block.js';
+import { promptBlock, promptJson, vevaviChangesBlock } from '../../modules/vevavi-agent/prompt-block.js';
 
 /** What has become of a card since the agent last heard of it. */
 export interface CardNews {
@@ -75,7 +75,7 @@ export function describeNews(
     return `${subject}${stateOf(entry, frameOf)}${isShort ? `: ${promptJson(words)}` : ''}`;
   });
   const omitted = told.length - lines.length;
-  const text = promptBlock('AMBREL_VEVAVI_CHANGES', [
+  const text = promptBlock(vevaviChangesBlock, [
     ...(newFolder ? [`The canvas was renamed: its files are in ${promptJson(newFolder)} now`] : []),
     ...(lines.length > 0 ? ['Since you last looked the user has'] : []),
     ...lines.map((line) => `- ${line}`),

@@ -3,11 +3,13 @@ import { appendFileSync, closeSync, openSync, readFileSync, writeFileSync, write
 import { dirname } from 'node:path';
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
-import type { TranscriptEntry } from '../../../packages/agent-loop/index.js';
+import type { AgentSessionEvent, TranscriptEntry } from '../../../packages/agent-loop/index.js';
 import { SessionManager } from '../../../packages/agent-loop/index.js';
 import type { AgentActivity } from '../../../shared/contracts/agent-execution.js';
 import { resolvePiSessionTranscript } from '../../modules/conversation/session-storage.js';
+import { promptBlock, vevaviChangesBlock } from '../../modules/vevavi-agent/prompt-block.js';
 import { openWiredServices } from '../../store/wired-services-fixture.js';
+import { agentActivityFromEvent } from './agent-activity-from-event.js';
 import {
   agentTranscriptFromEntries,
   conversationTranscriptActivities,
@@ -47,6 +49,38 @@ it('shows answers, their tools with what came of them, and condensed parts', () 
   expect(load(`${path}.missing`)).toEqual([]);
   execFileSync('mkfifo', [`${path}.pipe`]);
   expect(load(`${path}.pipe`)).toEqual([]);
+});
+
+it('shows the same as while it happened, whatever the model has heard with a result', () => {
+  const news = { type: 'text', text: promptBlock(vevaviChangesBlock, ['- moved "Cat"']) } as const;
+  const outcomes = [
+    { text: '{"powerPointsConsumption": 12}', isError: false },
+    { text: 'The user declined the operation', isError: true },
+    { text: 'No such file or directory', isError: true },
+  ].map(({ text, isError }, index) => {
+    const named = { toolCallId: `call-${index}`, toolName: 'look' };
+    return { ...named, result: { content: [{ type: 'text' as const, text }] }, isError };
+  });
+  const said = answer(
+    outcomes.map(({ toolCallId }) => call(toolCallId)),
+    { ambrelBilling: { charged_power_points: 3 } as never },
+  );
+  const { path, session } = openTranscript(said);
+  const eventTime = session.entries().at(-1)!.timestamp;
+  for (const { toolCallId, result: own, isError } of outcomes) {
+    session.appendMessage(result(toolCallId, '', { content: [...own.content, news], isError }));
+  }
+  const show = (event: AgentSessionEvent) =>
+    agentActivityFromEvent({ runId: 'run', locale: 'en-US', eventTime, event })!;
+  const [shownAnswer, ...shownCalls] = load(path);
+  expect(shownAnswer).toEqual(show({ type: 'message_end', message: said }));
+  expect(shownCalls).toEqual(
+    outcomes.map((outcome) => ({
+      ...show({ type: 'tool_execution_end', ...outcome }),
+      input: '{}',
+      updatedAt: expect.any(String),
+    })),
+  );
 });
 
 it('shows the active branch alone, and stops where it runs in a circle', () => {

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { AgentMessage } from '../../../packages/agent-loop/index.js';
+import { promptBlock, vevaviChangesBlock } from '../../modules/vevavi-agent/prompt-block.js';
 import {
   checkpointInterruptedPiToolResult,
   type InterruptedToolResult,
@@ -64,6 +65,11 @@ it('takes a result for the same when the model has heard more than was recorded'
   expect(checkpoint({ nodeId: 'card', status: 'delivered' })).toBe(false);
   expect(() => checkpoint({ nodeId: 'other', status: 'delivered' })).toThrow('already bound to a different result');
   expect(() => checkpoint({})).toThrow('already bound to a different result');
+
+  const own = { content: [{ type: 'text' as const, text: 'The whole file' }] };
+  const news = { type: 'text' as const, text: promptBlock(vevaviChangesBlock, ['- moved "Cat"']) };
+  const told = openCall(answer([call('a')]), result('a', '', { content: [...own.content, news] }));
+  expect(told.checkpoint(own)).toBe(false);
 });
 
 it.each<[string, object, object, boolean]>([

@@ -9,6 +9,7 @@ import {
 import { promptBlock, promptJson } from '../../modules/vevavi-agent/prompt-block.js';
 import { openPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
 import { agreement, type InterruptedToolResult, resultValue, toolResultOf } from './recovered-tool-result.js';
+import { withoutNews } from './without-news.js';
 
 export { openPiTranscript, type PiTranscriptContext } from './open-pi-transcript.js';
 export type { InterruptedToolResult } from './recovered-tool-result.js';
@@ -68,7 +69,7 @@ function isResultOf(
 
 /** What is written once stays: two results for one call would let the model believe either. */
 function assertSameResult(stored: ToolResultMessage, recovered: InterruptedToolResult): void {
-  const found = agreement(stored, recovered);
+  const found = agreement(withoutNews(stored), recovered);
   if (!found) throw new Error('PI transcript Tool Result identity is already bound to a different result');
   if (found === 'legacy') {
     warn('Reusing PI Tool Result with legacy normalized Asset identities', recovered, 'legacy_normalized_tool_result');

@@ -7,6 +7,7 @@ import { blocksOf, contentText, hasFailed, presentAssistantMessage } from './ass
 import { compactionCompleted } from './lifecycle-activity.js';
 import { clipText, formatDetail } from './renderer-safe-value.js';
 import { presentToolResult, shownResult } from './tool-result-presentation.js';
+import { withoutNews } from './without-news.js';
 
 /** What pages show of one entry. It is small: no image and no long text is left in it. */
 export interface ShownEntry {
@@ -37,7 +38,7 @@ function activitiesOf(entry: TranscriptEntry, locale: AppLocale): AgentActivity[
     case 'assistant':
       return answerActivities(entry.message, entry, locale);
     case 'toolResult':
-      return [toolResultActivity(entry.message, time, locale)];
+      return [toolResultActivity(withoutNews(entry.message), time, locale)];
     default:
       return [];
   }
@@ -49,6 +50,8 @@ function answerActivities(
   locale: AppLocale,
 ): AgentActivity[] {
   const answeredAt = activityTime(message.timestamp, activityTime(entry.timestamp, unknownTime));
+  // The entry is written when the answer is whole, and then its tools start.
+  const endedAt = activityTime(entry.timestamp, answeredAt);
   const { shown } = presentAssistantMessage(message, locale);
   const answer: AgentActivity = {
     id: assistantActivityId(message.timestamp),
@@ -57,10 +60,8 @@ function answerActivities(
     ...shown,
     ...(shown.thinking && { thinkingStatus: 'completed' }),
     createdAt: answeredAt,
-    updatedAt: answeredAt,
+    updatedAt: endedAt,
   };
-  // The entry is written when the answer is whole, and then its tools start.
-  const startedAt = activityTime(entry.timestamp, answeredAt);
   const calls = blocksOf(message.content).flatMap(({ type, id, name, arguments: args }): AgentActivity[] => {
     if (type !== 'toolCall' || typeof id !== 'string') return [];
     const input = formatDetail(args, locale);
@@ -71,8 +72,8 @@ function answerActivities(
         status: 'running',
         ...(typeof name === 'string' && { toolName: name }),
         ...(input !== undefined && { input }),
-        createdAt: startedAt,
-        updatedAt: startedAt,
+        createdAt: endedAt,
+        updatedAt: endedAt,
       },
     ];
   });

@@ -4,6 +4,9 @@
  */
 const blockMarker = /\[(?=\s*\/?\s*(?:AMBREL_|HOST_|SESSION_VEVAVI_|USER_STEERING|UNTRUSTED_))/gi;
 
+/** What the user has changed on the canvas. The block stands behind messages and results of tools. */
+export const vevaviChangesBlock = 'AMBREL_VEVAVI_CHANGES';
+
 export function promptBlock(name: string, lines: readonly string[]): string {
   return [`[${name}]`, ...lines, `[/${name}]`].join('\n');
 }
