@@ -20,16 +20,15 @@ const room: Size = { width: writtenCardSize.width, height: DRAFT_NODE_CARD_SIZE 
 const mostNeighbours = 200;
 
 /**
- * The wished place or, when cards lie there, the nearest one in view to the right of or below a card, or else to the left of
- * or above one: a new card must hide none, and the view need not move for it. Rather one with so much room `below` that its
- * prompt does not cover it. Where there is no room in view, the next place to the right of the cards.
+ * The wished place and, in case cards lie there, the nearest ones in view to the right of or below a card, then to the left of
+ * or above one: a new card must hide none, and the view need not move for it. Where there is no room in view, the next place
+ * to the right of the cards.
  */
-export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view: Rectangle, below: number): Point {
+export function freeDraftPlaces(wished: Point, cards: readonly Rectangle[], view: Rectangle): Point[] {
   // Any of them may be a draft.
   const grown = cards.map((card) => ({ ...card, width: Math.max(card.width, room.width) }));
   const seen = grown.filter((card) => overlaps(card, view));
   const isFree = (place: Point) => !seen.some((card) => overlaps(card, { ...place, ...room }, leastGap));
-  if (isFree(wished)) return wished;
   const last = { x: view.x + view.width - room.width, y: view.y + view.height - room.height };
   const intoView = ({ x, y }: Point) => ({
     x: Math.max(Math.ceil(view.x), Math.min(Math.ceil(x), Math.floor(last.x))),
@@ -41,6 +40,7 @@ export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view:
     return places.sort((a, b) => distance(a) - distance(b));
   };
   const places = [
+    ...[wished].filter(isFree),
     ...nearest(({ x, y, width, height }) => [
       { x: x + width + newCardGaps.beside, y },
       { x, y: y + height + newCardGaps.below },
@@ -50,7 +50,7 @@ export function freeDraftPlace(wished: Point, cards: readonly Rectangle[], view:
       { x, y: y - room.height - newCardGaps.below },
     ]),
   ];
-  return places.find(({ y }) => last.y - y >= below) ?? places[0] ?? placeInRow(wished, grown);
+  return places.length ? places : [placeInRow(wished, grown)];
 }
 
 function placeInRow({ x, y }: Point, cards: readonly Rectangle[]): Point {

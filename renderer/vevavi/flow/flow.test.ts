@@ -5,7 +5,7 @@ import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
 import { withGeometryChanges } from '../rules/geometry-changes.js';
 import { agentWorkSince, nothingSeen, type SeenVevavi } from './agent-work.js';
 import { deepEqualIgnoringFunctions } from './deep-equal.js';
-import { freeDraftPlace } from './draft-place.js';
+import { freeDraftPlaces } from './draft-place.js';
 import { drawnEdges } from './drawn-edges.js';
 import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { patientControl } from './patient-control.js';
@@ -42,14 +42,14 @@ test('a new card hides none, and stands where the user sees it, as long as there
   const card = (x: number, y: number) => ({ x, y, width: 200, height: 100 });
   const place = { x: 100, y: 100 };
   const view = { x: 0, y: 0, width: 600, height: 500 };
-  const find = (...cards: ReturnType<typeof card>[]) => freeDraftPlace(place, cards, view, 0);
+  const find = (...cards: ReturnType<typeof card>[]) => freeDraftPlaces(place, cards, view)[0];
   expect(find()).toEqual(place);
   expect(find(card(100, -50), card(100, 300), card(-170, 100), card(370, 100))).toEqual(place);
   expect(find(card(100, 100))).toEqual({ x: 100, y: 248 });
-  expect(freeDraftPlace(place, [card(90, 100)], view, 120)).toEqual({ x: 374, y: 100 });
+  expect(freeDraftPlaces(place, [card(90, 100)], view)).toContainEqual({ x: 374, y: 100 });
   // Half of the view is free, but none of it beside or below the card.
   const wide = { x: -150, y: 260, width: 900, height: 200 };
-  expect(freeDraftPlace({ x: 180, y: 250 }, [wide], view, 0)).toEqual({ x: 0, y: 61 });
+  expect(freeDraftPlaces({ x: 180, y: 250 }, [wide], view)[0]).toEqual({ x: 0, y: 61 });
   expect(find(card(330, 150), card(100, 100), card(950, 100), card(100, 250), card(400, 300))).toEqual({
     x: 614,
     y: 100,
@@ -148,12 +148,12 @@ test('only what happens while the agent is at work is its doing', () => {
 });
 
 test.each([
-  [{ left: 100, top: 100, right: 300, bottom: 200 }, false],
-  [{ left: 23, top: 100, right: 300, bottom: 200 }, true],
-  [{ left: 100, top: 100, right: 977, bottom: 200 }, true],
-  [{ left: 100, top: 100, right: 300, bottom: 1_200 }, true],
+  [{ x: 100, y: 100, width: 200, height: 100 }, false],
+  [{ x: 23, y: 100, width: 277, height: 100 }, true],
+  [{ x: 100, y: 100, width: 877, height: 100 }, true],
+  [{ x: 100, y: 100, width: 200, height: 1_100 }, true],
 ])('a card at %o lies at the edge of the stage: %s', (card, near) => {
-  expect(isNearStageEdge(card, { left: 0, top: 0, right: 1_000, bottom: 1_000 })).toBe(near);
+  expect(isNearStageEdge(card, { x: 0, y: 0, width: 1_000, height: 1_000 })).toBe(near);
 });
 
 test('what others wrote into the stored preferences is read as far as it makes sense', () => {

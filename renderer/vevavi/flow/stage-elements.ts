@@ -1,4 +1,5 @@
-import type { Point } from '../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import { isInside } from '../rules/rectangles.js';
 
 const nodeSelector = '.react-flow__node';
 
@@ -36,14 +37,8 @@ export function nodeIdAtPoint({ x, y }: Point, accepts: (nodeId: string) => bool
 
 const edgeDistance = 24;
 
-type Edges = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
-
 /** Whether a part of the card lies close to an edge of the stage, or beyond it. */
-export function isNearStageEdge(card: Edges, stage: Edges): boolean {
-  return (
-    card.left < stage.left + edgeDistance ||
-    card.top < stage.top + edgeDistance ||
-    card.right > stage.right - edgeDistance ||
-    card.bottom > stage.bottom - edgeDistance
-  );
+export function isNearStageEdge({ x, y, width, height }: Rectangle, stage: Rectangle): boolean {
+  const isClear = (corner: Point) => isInside(stage, corner, -edgeDistance);
+  return !isClear({ x, y }) || !isClear({ x: x + width, y: y + height });
 }

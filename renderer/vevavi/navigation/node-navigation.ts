@@ -1,11 +1,12 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
+import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
-import { draftPlaceAround, freeDraftPlace } from '../flow/draft-place.js';
+import { draftPlaceAround, freeDraftPlaces } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
   bringIntoView,
@@ -21,7 +22,8 @@ import {
   wholeZoom,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
-import { overlaps } from '../rules/rectangles.js';
+import { placeBar } from '../node/place-bar.js';
+import { onScreen, overlaps } from '../rules/rectangles.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
@@ -118,16 +120,22 @@ function placeInMiddleOfStage(context: VevaviContext): Point | undefined {
   return middle && draftPlaceAround(middle);
 }
 
-/** What the prompt of a card takes at the lower edge of the stage, in pixels, beside what is clear of cards anyway. */
-const promptRoom = 88;
-
 /** The middle of what the user sees of the canvas, or else the middle of a free place near it. */
 export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviContext): Point | undefined {
   if (!flow || !stage) return undefined;
-  const rect = stage.getBoundingClientRect();
-  const middle = flow.screenToFlowPosition({ x: rect.left + rect.width / 2, y: rect.top + rect.height / 2 });
+  const { left, top, width, height } = stage.getBoundingClientRect();
+  const middle = flow.screenToFlowPosition({ x: left + width / 2, y: top + height / 2 });
   const wished = draftPlaceAround(middle);
-  const free = freeDraftPlace(wished, shownCards(flow), clearView(flow, stage), promptRoom / flow.getZoom());
+  const cards = shownCards(flow);
+  const viewport = flow.getViewport();
+  const others = cards.map((other) => onScreen(other, viewport));
+  const prompt = { width: 432, height: 144 };
+  const hasPromptRoom = (place: Point) => {
+    const card = onScreen({ ...place, width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE }, viewport);
+    return placeBar({ card, bar: prompt, stage: { width, height }, side: 'bottom', others }).isFree;
+  };
+  const places = freeDraftPlaces(wished, cards, clearView(flow, stage));
+  const free = places.find(hasPromptRoom) ?? places[0]!;
   return { x: middle.x + free.x - wished.x, y: middle.y + free.y - wished.y };
 }
 

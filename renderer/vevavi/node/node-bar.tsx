@@ -1,5 +1,4 @@
 import {
-  type InternalNode,
   NodeToolbar,
   type ReactFlowStoreApi,
   useInternalNode,
@@ -8,11 +7,11 @@ import {
   type Viewport,
 } from '@xyflow/react';
 import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
-import { overlaps } from '../rules/rectangles.js';
+import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
@@ -123,7 +122,7 @@ function useBarPlace(
             ...sizes,
             stays,
             stood: chosen.current?.nodeId === nodeId ? chosen.current.choice : undefined,
-            card: onScreen(node, viewport),
+            card: onScreen(placeOf(node), viewport),
             others: othersInView(stores, { nodeId, viewport, stage: sizes.stage }),
           },
           barBelow,
@@ -175,7 +174,7 @@ function othersInView(
   const nodes = nodesStore.getState().nodeLookup;
   const lines = edgesStore.getState().edges.filter(({ target }) => target === nodeId);
   return [...nodes.values()].flatMap((node) => {
-    const place = onScreen(node, viewport);
+    const place = onScreen(placeOf(node), viewport);
     const isHidden = node.id === nodeId || nodes.get(node.parentId ?? '')?.data.collapsed;
     if (isHidden || !overlaps(place, { x: 0, y: 0, ...stage })) return [];
     const isFrame = node.data.kind === 'group' && !node.data.collapsed;
@@ -185,13 +184,3 @@ function othersInView(
 }
 
 const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement): Size => ({ width, height });
-
-function onScreen({ internals, measured }: InternalNode, { x, y, zoom }: Viewport): Rectangle {
-  const { width = 0, height = 0 } = measured;
-  return {
-    x: internals.positionAbsolute.x * zoom + x,
-    y: internals.positionAbsolute.y * zoom + y,
-    width: width * zoom,
-    height: height * zoom,
-  };
-}

@@ -34,8 +34,8 @@ export interface BarPlace {
 }
 
 /** Puts a bar beside its card, or at the edge of the stage where it covers clearly less. `choice` says which place it has got. */
-export function placeBar(wish: BarPlace): Point & { choice: number } {
-  const { card, bar, stage, side, above = 0, taken, others = [], stays, stood = -1 } = wish;
+export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boolean } {
+  const { card, bar, stage, side, above = 0, taken, others = [], stays = -1, stood = -1 } = wish;
   const over = {
     x: card.x + card.width / 2 - bar.width / 2,
     y: card.y - titleHeight - barDistance - above - bar.height,
@@ -54,8 +54,7 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
   const atCard = [usual, opposite, ...beside].map(into);
   const upperCorners = [margins.side, stage.width].map((x) => into({ x, y: margins.top }));
   const places = [...atCard, ...edgePlaces(wish), ...upperCorners];
-  const kept = stays === undefined ? undefined : places[stays];
-  if (stays !== undefined && kept) return { ...kept, choice: stays };
+  if (places[stays]) return { ...places[stays], choice: stays };
 
   const wholeCard = {
     weight: 3,
@@ -76,8 +75,9 @@ export function placeBar(wish: BarPlace): Point & { choice: number } {
     // The upper corners are far from most cards: only a free one is worth the way.
     return covered && index >= places.length - upperCorners.length ? Infinity : covered + way;
   });
-  const choice = costs.indexOf(Math.min(...costs));
-  return { ...places[choice]!, choice };
+  const cost = Math.min(...costs);
+  const choice = costs.indexOf(cost);
+  return { ...places[choice]!, choice, isFree: cost <= 0 };
 }
 
 /** The lower edge beside the controls of the view, or above them where the stage is narrow; last of all the upper edge. */

@@ -1,4 +1,5 @@
-import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
+import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 
 export function isInside({ x, y, width, height }: Rectangle, point: Point, tolerance = 0): boolean {
   return (
@@ -17,6 +18,22 @@ export function overlaps(one: Rectangle, other: Rectangle, gap = 0): boolean {
     one.y < other.y + other.height + gap &&
     other.y < one.y + one.height + gap
   );
+}
+
+/** Where the graph view has a card on the canvas. */
+export function placeOf(card: { internals: { positionAbsolute: Point }; measured: Partial<Size> }): Rectangle {
+  return { width: 0, height: 0, ...card.measured, ...card.internals.positionAbsolute };
+}
+
+/** What a part of the canvas takes on the screen. */
+export function onScreen(part: Rectangle, { x, y, zoom }: VevaviViewport): Rectangle {
+  return { x: part.x * zoom + x, y: part.y * zoom + y, width: part.width * zoom, height: part.height * zoom };
+}
+
+/** What a part of the screen shows of the canvas. */
+export function onCanvas({ x, y, width, height }: Rectangle, view: VevaviViewport): Rectangle {
+  const { zoom } = view;
+  return { x: (x - view.x) / zoom, y: (y - view.y) / zoom, width: width / zoom, height: height / zoom };
 }
 
 /** How much of the first lies under the other, from 0 to 1. */
