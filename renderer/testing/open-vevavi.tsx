@@ -33,19 +33,17 @@ function giveLayout(): void {
   const sizeOf = ({ classList }: Element) =>
     classList.contains('react-flow__node') ? { width: 200, height: 100 } : { width: 2_000, height: 2_000 };
   Object.assign(globalThis, { ResizeObserver: EverythingHasSize, DOMMatrixReadOnly: PlainMatrix });
+  const length = (side: 'width' | 'height') => ({
+    configurable: true,
+    get(this: HTMLElement) {
+      return sizeOf(this)[side];
+    },
+  });
   Object.defineProperties(HTMLElement.prototype, {
-    offsetWidth: {
-      configurable: true,
-      get(this: HTMLElement) {
-        return sizeOf(this).width;
-      },
-    },
-    offsetHeight: {
-      configurable: true,
-      get(this: HTMLElement) {
-        return sizeOf(this).height;
-      },
-    },
+    offsetWidth: length('width'),
+    offsetHeight: length('height'),
+    clientWidth: length('width'),
+    clientHeight: length('height'),
     getBoundingClientRect: {
       configurable: true,
       value(this: HTMLElement) {

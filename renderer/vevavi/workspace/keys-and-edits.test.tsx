@@ -23,7 +23,8 @@ async function open(shown = nodes) {
 
 const ctrl = { ctrlKey: true };
 const sessionId = 'session-1';
-const all = { x: 0, y: 0, width: 2_000, height: 2_000 };
+/** What the bars at the edges of the stage leave. */
+const clear = { x: 44, y: 84, width: 1_912, height: 1_844 };
 
 test.each([
   ['z', ctrl, { type: 'vevavi.undo', sessionId }],
@@ -31,7 +32,7 @@ test.each([
   ['y', { metaKey: true }, { type: 'vevavi.redo', sessionId }],
   ['я', { ...ctrl, code: 'KeyZ' }, { type: 'vevavi.undo', sessionId }],
   ['c', ctrl, { type: 'vevavi.clipboard.copy', sessionId, nodeIds: ['a'] }],
-  ['v', ctrl, { type: 'vevavi.clipboard.paste', sessionId, placement: { type: 'viewport', visibleBounds: all } }],
+  ['v', ctrl, { type: 'vevavi.clipboard.paste', sessionId, placement: { type: 'viewport', visibleBounds: clear } }],
   ['Delete', {}, { type: 'vevavi.node.remove', sessionId, nodeIds: ['a'] }],
   ['Backspace', {}, { type: 'vevavi.node.remove', sessionId, nodeIds: ['a'] }],
 ])('with a card selected, %s %o sends %o', async (key, modifiers, command) => {

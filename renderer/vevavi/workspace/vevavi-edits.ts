@@ -5,7 +5,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { cardsInView, earlierView } from '../flow/fit-cards.js';
+import { boundsInSight, cardsInView, earlierView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView, showCards } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
@@ -116,12 +116,9 @@ export async function pasteNodes(context: VevaviContext, position?: Point): Prom
   });
 }
 
-function viewportPlacement({ flow, stage }: VevaviContext): VevaviPastePlacement | undefined {
-  const { width, height } = stage.current?.getBoundingClientRect() ?? {};
-  if (!flow || !width || !height) return undefined;
-  const { x, y, zoom } = flow.getViewport();
-  const visibleBounds = { x: (0 - x) / zoom, y: (0 - y) / zoom, width: width / zoom, height: height / zoom };
-  return { type: 'viewport', visibleBounds };
+function viewportPlacement(context: VevaviContext): VevaviPastePlacement | undefined {
+  const visibleBounds = boundsInSight(context);
+  return visibleBounds && { type: 'viewport', visibleBounds };
 }
 
 /** Puts cards into the trash. Answers whether all of them went. */

@@ -89,7 +89,8 @@ export class VevaviClipboardService {
   ): Promise<VevaviFragmentImportResult> {
     const { fragments, host } = this.#deps;
     const { fragment, vevaviId, sourceSessionId, sourceOrigin, files: knownFiles } = this.#read(clipboardId);
-    if (sourceSessionId === undefined && vevaviId !== host.getVevaviId(sessionId)) {
+    const isSameVevavi = vevaviId === host.getVevaviId(sessionId);
+    if (sourceSessionId === undefined && !isSameVevavi) {
       throw new Error('Vevavi Clipboard does not belong to the current Vevavi');
     }
     const cards = fragment.nodes.filter(({ kind }) => kind !== 'group');
@@ -103,7 +104,8 @@ export class VevaviClipboardService {
         chooseOrigin(fragmentBounds, listOccupied) {
           // At a point it does not matter what else is there, and a large canvas takes a while to read.
           const occupiedBounds = placement.type === 'point' ? [] : listOccupied();
-          return chooseVevaviFragmentPasteOrigin({ fragmentBounds, sourceOrigin, occupiedBounds, placement });
+          const source = isSameVevavi && { sourceOrigin };
+          return chooseVevaviFragmentPasteOrigin({ fragmentBounds, ...source, occupiedBounds, placement });
         },
       }),
     });

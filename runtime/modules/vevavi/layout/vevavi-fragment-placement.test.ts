@@ -35,6 +35,7 @@ describe('a pasted fragment', () => {
       { x: 400, y: 250 },
     ],
     ['lies in the middle of the view', view(0, 0, 1_000, 800), {}, { x: 400, y: 350 }],
+    ['lies there on another canvas, too', view(0, 0, 1_000, 800), { sourceOrigin: undefined }, { x: 400, y: 350 }],
     [
       'lies a little beside its source',
       view(0, 0, 1_000, 800),

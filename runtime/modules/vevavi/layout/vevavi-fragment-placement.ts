@@ -76,7 +76,8 @@ export function positionsWithinVevavi(cards: readonly Rectangle[], others: () =>
 /** What to add to the positions of a pasted fragment. In view, if it fits, and beside what it was copied from. */
 export function chooseVevaviFragmentPasteOrigin(input: {
   fragmentBounds: Rectangle;
-  sourceOrigin: Point;
+  /** Only on the canvas that it was copied from. */
+  sourceOrigin?: Point;
   occupiedBounds: readonly Rectangle[];
   placement: VevaviPastePlacement;
 }): Point {
@@ -90,7 +91,7 @@ export function chooseVevaviFragmentPasteOrigin(input: {
 
 function cornerInView(
   fragment: Rectangle,
-  sourceOrigin: Point,
+  sourceOrigin: Point | undefined,
   occupiedBounds: readonly Rectangle[],
   view: Rectangle,
 ): Point {
@@ -99,10 +100,10 @@ function cornerInView(
   const xInView = (x: number) => withinSpan(x, width, view.x, view.width, margin);
   const yInView = (y: number) => withinSpan(y, height, view.y, view.height, margin);
 
-  const source = { x: fragment.x + sourceOrigin.x, y: fragment.y + sourceOrigin.y, width, height };
-  const isSourceInView = overlapOf(source, view) > 0;
+  const copied = sourceOrigin && { x: fragment.x + sourceOrigin.x, y: fragment.y + sourceOrigin.y, width, height };
+  const source = copied && overlapOf(copied, view) > 0 ? copied : undefined;
   const centre = { x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 };
-  const wanted = isSourceInView ? { x: source.x + placementGap, y: source.y + placementGap } : centre;
+  const wanted = source ? { x: source.x + placementGap, y: source.y + placementGap } : centre;
   const preferred = { x: xInView(wanted.x), y: yInView(wanted.y) };
 
   const offerPlaces = (offer: Offer) => {
@@ -110,7 +111,7 @@ function cornerInView(
     offerInView(preferred.x, preferred.y);
     offerInView(centre.x, centre.y);
     offerRings(preferred, fragment, offerInView);
-    if (isSourceInView) offerBeside(source, fragment, source, offerInView);
+    if (source) offerBeside(source, fragment, source, offerInView);
     for (const bounds of occupiedBounds) offerBeside(bounds, fragment, preferred, offerInView);
   };
   // Half the gap: where the view is crowded, a fragment may come a little closer than cards do elsewhere.
