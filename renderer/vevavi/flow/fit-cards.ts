@@ -1,9 +1,9 @@
 import { getViewportForBounds } from '@xyflow/react';
-import type { Point, Rectangle, Size } from '../../../shared/contracts/foundation.js';
+import type { Rectangle, Size } from '../../../shared/contracts/foundation.js';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import type { FlowControl } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { overlaps } from '../rules/rectangles.js';
+import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { writtenCardSize } from './expected-card.js';
 import { isTuckedAway } from './far/far-view.js';
@@ -40,12 +40,10 @@ export async function fitCards(flow: FlowControl, nodeIds: string[], view: FitVi
 }
 
 /** Where everything lies that the user sees on the canvas. */
-export function shownCards(flow: FlowControl): (Point & Size)[] {
+export function shownCards(flow: FlowControl): Rectangle[] {
   return flow.getNodes().flatMap((node) => {
     const card = isTuckedAway(node) ? undefined : flow.getInternalNode(node.id);
-    if (!card) return [];
-    const { width = 0, height = 0 } = card.measured;
-    return [{ ...card.internals.positionAbsolute, width, height }];
+    return card ? [placeOf(card)] : [];
   });
 }
 
@@ -59,14 +57,9 @@ export function shownFor(flow: FlowControl, nodeIds: string[]): string[] {
 
 /** The part of the canvas in which a card can come without the view moving to it. */
 export function clearView(flow: FlowControl, { clientWidth, clientHeight }: HTMLElement): Rectangle {
-  const { x, y, zoom } = flow.getViewport();
   const { side, top, bottom } = clearOf;
-  return {
-    x: (side - x) / zoom,
-    y: (top - y) / zoom,
-    width: (clientWidth - 2 * side) / zoom,
-    height: (clientHeight - top - bottom) / zoom,
-  };
+  const [width, height] = [clientWidth - 2 * side, clientHeight - top - bottom];
+  return onCanvas({ x: side, y: top, width, height }, flow.getViewport());
 }
 
 /** Tells the runtime which part that is, so that it can choose a place there. Nothing while the stage is too small. */
@@ -160,9 +153,9 @@ export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<
 }
 
 /** The part of the canvas that the user sees, without so many pixels at each side. */
-export function seenPart(stage: HTMLElement, { x, y, zoom }: VevaviViewport, edge = 0): Rectangle {
-  const [width, height] = [(stage.clientWidth - 2 * edge) / zoom, (stage.clientHeight - 2 * edge) / zoom];
-  return { x: (edge - x) / zoom, y: (edge - y) / zoom, width, height };
+export function seenPart(stage: HTMLElement, viewport: VevaviViewport, edge = 0): Rectangle {
+  const [width, height] = [stage.clientWidth - 2 * edge, stage.clientHeight - 2 * edge];
+  return onCanvas({ x: edge, y: edge, width, height }, viewport);
 }
 
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */
@@ -188,14 +181,11 @@ export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string):
 
 /** The cards that are wholly to be seen. The stage is measured once: a canvas has thousands of cards. */
 export function cardsInView(flow: FlowControl, stage: HTMLElement, nodeIds: readonly string[]): string[] {
-  const { x, y, zoom } = flow.getViewport();
-  const free = { left: 0, top: covered.top, right: stage.clientWidth, bottom: stage.clientHeight - covered.bottom };
+  const viewport = flow.getViewport();
+  const height = stage.clientHeight - covered.top - covered.bottom;
+  const free = { x: 0, y: covered.top, width: stage.clientWidth, height };
   return nodeIds.filter((id) => {
     const card = flow.getInternalNode(id);
-    if (!card) return false;
-    const { width = 0, height = 0 } = card.measured;
-    const { positionAbsolute } = card.internals;
-    const [left, top] = [x + positionAbsolute.x * zoom, y + positionAbsolute.y * zoom];
-    return !isNearStageEdge({ left, top, right: left + width * zoom, bottom: top + height * zoom }, free);
+    return card !== undefined && !isNearStageEdge(onScreen(placeOf(card), viewport), free);
   });
 }
