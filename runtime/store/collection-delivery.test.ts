@@ -69,7 +69,7 @@ it('fills the card that asked, in one step, with files for people and other prog
   expect(canvas().nodes.find(({ id }) => id === draft)?.data.items).toHaveLength(1);
 });
 
-it('lets undo go on to the step before, as a picture that was paid for stays', async () => {
+it('lets the second undo go on to the step before, as the first one says that a picture stays', async () => {
   const { services, vevaviId, draft, picture, canvas, deliver } = openStudio();
   const positions = [{ nodeId: draft, x: 700, y: 300 }];
   services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
@@ -81,6 +81,8 @@ it('lets undo go on to the step before, as a picture that was paid for stays', a
   measure(144, 144);
   await deliver([picture('one')], { targetNodeId: draft });
   measure(117, 155);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(card().position).toEqual({ x: 700, y: 300 });
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(card().position).not.toEqual({ x: 700, y: 300 });
   services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
@@ -122,6 +124,32 @@ it('goes on to the step before once undo has taken back a cropped picture', asyn
   expect(place()).toBe(before);
 });
 
+it.each(['cropped', 'restored', 'redone'])(
+  'says that a picture stays before undo takes a %s photo away',
+  async (how) => {
+    const { services, vevaviId, picture, canvas, deliver } = openStudio();
+    const { vevaviNodeCreations, vevaviNodeTrash, vevaviTrashRestore, vevaviRevisions } = services;
+    const imageTransform = { mode: 'crop', sourceVersionId: 'version' } as const;
+    const photo = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, imageTransform });
+    await deliver([picture('photo')], { targetNodeId: photo, undoneWith: 'crop' });
+    if (how === 'restored') {
+      vevaviNodeTrash.remove(vevaviId, [photo]);
+      vevaviTrashRestore.restore(vevaviId, [photo]);
+    }
+    if (how === 'redone') for (const step of ['undo', 'redo'] as const) vevaviRevisions.restoreLatest(vevaviId, step);
+    const ordered = vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+    await deliver([picture('one')], { targetNodeId: ordered, externalExecutionId: 'order' });
+    const shownAfterUndo = () => {
+      vevaviRevisions.restoreLatest(vevaviId, 'undo');
+      return [photo, ordered].map((nodeId) => canvas().nodes.some(({ id }) => id === nodeId));
+    };
+    expect([shownAfterUndo(), shownAfterUndo()]).toEqual([
+      [true, true],
+      [false, true],
+    ]);
+  },
+);
+
 it('leaves to the user what can be redone, and thirty steps to take back, whatever arrives', async () => {
   const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
   const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
@@ -147,6 +175,7 @@ it('does not take a new card away with the picture that was paid for, nor the ot
   const pictures = ['one', 'two', 'three'].map(picture);
   const { nodeIds } = await deliver(pictures, { targetNodeId: draft, sourceNodeIds: [note] });
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(canvas().nodes.find(({ id }) => id === note)?.position).not.toEqual(position);
   expect(canvas().edges.map(({ target }) => target)).toEqual(nodeIds);
   expect(
@@ -166,7 +195,7 @@ it('leaves what was generated for points when undo comes to the step that made i
   const { nodeIds } = await deliver(pictures, { targetNodeId: card, externalExecutionId: 'order' });
   const { nodeIds: ofAgent } = await deliver([picture('four')], { agentRunId: 'run', externalExecutionId: 'other' });
   const paid = [...nodeIds, ...ofAgent];
-  // The first says that they stay: what comes next would take another card away.
+  // The first says that they stay.
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(shown()).toEqual([...before, photo, ...paid]);
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
@@ -259,6 +288,8 @@ it('brings a draft back from the trash for what was ordered for it, so that undo
   const { nodeIds } = await deliver([picture('one')], { targetNodeId: draft, externalExecutionId: 'order' });
   expect(nodeIds).toEqual([draft]);
   const shown = () => canvas().nodes.find(({ id }) => id === draft)?.data.items?.length;
+  expect(shown()).toBe(1);
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(shown()).toBe(1);
   services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
   expect(shown()).toBeUndefined();

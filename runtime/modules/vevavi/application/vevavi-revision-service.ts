@@ -49,8 +49,8 @@ export class VevaviRevisionService {
 
   /**
    * One step of undo or redo. What changes nothing is gone over, because nobody would see a difference: a picture that was
-   * paid for stays in the card that it has filled, and a card in the trash cannot go there again. Only where the next step
-   * would take a card away, this one ends before it.
+   * paid for stays in the card that it has filled, and a card in the trash cannot go there again. Undo that has left such a
+   * picture ends before the next step that would be seen, so that the user hears of it first.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -60,12 +60,13 @@ export class VevaviRevisionService {
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     let reason: string | undefined;
     let isStep = false;
-    let hasLeftCards = false;
+    let hasLeftContent = false;
     while (!isStep) {
       const target = history.findLatest(vevaviId, direction);
-      if (!target || (hasLeftCards && this.#takesCards(vevaviId, target))) break;
-      reason = target.reason;
+      if (!target) break;
       this.#rebuildTexts(vevaviId, [target]);
+      if (hasLeftContent && this.#wouldBeSeen(vevaviId, target)) break;
+      reason = target.reason;
       const steps: HistorySteps = {
         entries: [target],
         takeFromStack: () => history.deleteById(target.id),
@@ -73,7 +74,7 @@ export class VevaviRevisionService {
       };
       isStep =
         this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
-      hasLeftCards ||= !isStep && this.#cardsOf(vevaviId, target).length > 0;
+      hasLeftContent ||= !isStep && direction === 'undo' && this.#hasContentOf(vevaviId, target);
     }
     return reason === undefined ? { restored: false } : { restored: true, reason, direction };
   }
@@ -232,16 +233,18 @@ export class VevaviRevisionService {
     }
   }
 
-  /** What the step has touched and is on the canvas. */
-  #cardsOf(vevaviId: string, entry: StoredVevaviHistoryEntry): VevaviHistoryNode[] {
-    return [...this.#readTouched(vevaviId, [entry]).nodes.values()].filter(({ trashedAt }) => !trashedAt);
+  /** Whether cards on the canvas show what they have got with this step or since. */
+  #hasContentOf(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
+    const before = new Map(entry.step.nodes.map(({ id, currentRevisionId }) => [id, currentRevisionId]));
+    const isNew = ({ id, currentRevisionId, trashedAt }: VevaviHistoryNode) =>
+      !trashedAt && currentRevisionId !== undefined && currentRevisionId !== before.get(id);
+    return [...this.#readTouched(vevaviId, [entry]).nodes.values()].some(isNew);
   }
 
-  #takesCards(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
-    const { step } = entry;
-    const isTaken = (node: VevaviHistoryNode) =>
-      isDifference(step) && step.addedNodeIds.includes(node.id) && !this.#isPaidFor(node, entry.id);
-    return this.#cardsOf(vevaviId, entry).some(isTaken);
+  #wouldBeSeen(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
+    if (this.#earlierMedia(vevaviId, entry).length > 0) return true;
+    const present = this.#readTouched(vevaviId, [entry]);
+    return !isUnseen(takeHistoryStep(present, entry.step, this.#stepOptions(vevaviId, entry.id)));
   }
 
   #isPaidFor(node: VevaviHistoryNode | undefined, entryId: string): boolean {
