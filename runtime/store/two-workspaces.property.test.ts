@@ -258,6 +258,40 @@ const turnExamples: SharedTurn[][] = [
       [],
     ],
   ],
+  // A picture is taken out of the library and still lies on a card, and the canvas where it was made goes.
+  [
+    [
+      false,
+      [
+        ['addCanvas', 0],
+        ['fromLibrary', 0],
+      ],
+      [],
+    ],
+    [false, [['unlist', 0]], []],
+    [false, [['deleteCanvas', 7]], []],
+  ],
+  // The copy of such a card comes after the card itself was thrown away.
+  [
+    [false, [['addCanvas', 0]], []],
+    [
+      false,
+      [
+        ['unlist', 0],
+        ['fromLibrary', 0],
+      ],
+      [],
+    ],
+    [false, [['paint', 3]], []],
+    [
+      false,
+      [
+        ['duplicate', 15],
+        ['trash', 0],
+      ],
+      [22],
+    ],
+  ],
 ];
 
 it.each(minutes)(

@@ -199,7 +199,7 @@ export class PortableProjectRestoreService implements Pick<PortableProjects, 're
     connectPortableSessions(restore);
     repository.bringOrdersAlong(ids.session);
     restorePortableRuns(restore);
-    const artifacts = restorePortableArtifacts(restore, selected.sessionId);
+    const artifacts = restorePortableArtifacts(restore, selected.sessionId, cards.shownItems);
     const sessionIds = new Map(project.vevavies.map(({ id }, index) => [id, vevavies[index]!.sessionId]));
     cards.complete(artifacts, sessionIds);
     for (const vevavi of project.vevavies) restorePortableRelations(restore, vevavi);

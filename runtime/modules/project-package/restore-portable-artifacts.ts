@@ -2,6 +2,8 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { safePathComponent } from '../../../platform/file-names.js';
 import type { ArtifactItem, AssetRef } from '../../../shared/contracts/assets.js';
+import { isRecord } from '../../../shared/values/is-record.js';
+import { isSha256 } from '../../../shared/values/is-sha256.js';
 import { listsByKey } from '../../../shared/values/lists-by-key.js';
 import { parseJson } from '../../../shared/values/parse-json.js';
 import { parseArtifactItemSnapshot } from '../../project-folder/asset-file-guards.js';
@@ -137,12 +139,13 @@ function findPresentVersion(
   }
 }
 
-/** Every version that something was made in, with its file where the folder still has that. */
+/** Every version that something was made in, with its file where the folder still has that, and what else cards show. */
 export function restorePortableArtifacts(
   restore: PortableRestore,
   sessionId: string,
+  shownItems: readonly unknown[],
 ): { items: RestoredItems; files: AssetFiles; assetRefs: ReadonlyMap<unknown, AssetRef> } {
-  const { services, project, ids, timestamp } = restore;
+  const { services, project, ids, knownFiles, timestamp } = restore;
   const portableJson = createPortableJson();
   const made = project.state.artifactVersions.flatMap((row): MadeArtifact[] => {
     const source = isText(row.item_json) ? parseArtifactItemSnapshot(portableJson(row.item_json) ?? '') : undefined;
@@ -152,7 +155,8 @@ export function restorePortableArtifacts(
   const assets = importPortableAssets(restore, sessionId, made);
   const assetRefs = new Map([...assets].map(([versionId, { assetRef }]) => [versionId as unknown, assetRef]));
   const files = new Map([...assets].map(([versionId, asset]) => [versionId, fileOf(asset)]));
-  const keptFiles = createKeptFileFinder(restore);
+  const findCopy = createCopyFinder(restore);
+  const keptFiles = createKeptFileFinder(restore, findCopy);
   const items = new Map<unknown, ArtifactItem>();
   for (const { row, source } of made) {
     const version = positiveIntegerOr1(row.version_number);
@@ -171,7 +175,12 @@ export function restorePortableArtifacts(
       assetRef: undefined,
       localPath: undefined,
     };
-    const restored = withFile(restore, item, owner, assets.get(source.assetRef?.versionId), keptFiles(row, source));
+    const formerId = source.assetRef?.versionId;
+    const restored = withFile(restore, item, owner, {
+      delivered: assets.get(formerId),
+      known: files.get(formerId) ?? knownFiles.artifacts.get(item.id),
+      keptFile: keptFiles(row, source),
+    });
     services.repository.insert('artifact_versions', {
       item_id: item.id,
       session_id: owner.sessionId,
@@ -195,9 +204,46 @@ export function restorePortableArtifacts(
       files.set(source.assetRef.versionId, { assetRef, localPath, size, contentHash });
     }
   }
+  for (const shown of shownItems) {
+    if (!isRecord(shown) || items.has(shown.id)) continue;
+    const item = parseArtifactItemSnapshot(JSON.stringify(shown));
+    const formerId = item?.assetRef?.versionId;
+    if (!formerId || files.has(formerId)) continue;
+    const file = listShownFile(restore, sessionId, item, findCopy(item.size, item.contentHash));
+    if (!file) continue;
+    assetRefs.set(formerId, file.assetRef);
+    files.set(formerId, file);
+  }
   insertLineage(restore, items);
   takeReplacedFromLibrary(restore, new Set([...assetRefs.values()].map(({ versionId }) => versionId)));
   return { items, files, assetRefs };
+}
+
+/**
+ * Lists again what a card shows that was made on a canvas which is gone, and with it all that the package says of it. The
+ * card has a copy of its own.
+ */
+function listShownFile(
+  restore: PortableRestore,
+  sessionId: string,
+  { assetRef: former, name, kind, size, contentHash }: ArtifactItem,
+  copy: string | undefined,
+): (AssetFile & { assetRef: AssetRef }) | undefined {
+  if (!former || copy === undefined || !isSha256(contentHash) || size === undefined) return undefined;
+  const assetRef =
+    findPresentVersion(restore, sessionId, { ...former, contentDigest: contentHash }) ??
+    restore.services.assetFabric.ingestAsset(sessionId, {
+      ingestKey: `project-package:${former.versionId}`,
+      name: fittingTitle(name),
+      kind,
+      shape: 'file',
+      contentDigest: contentHash,
+      totalBytes: size,
+      integrityStatus: 'unverified',
+    });
+  giveUpChangedFiles(restore, sessionId, assetRef.versionId);
+  keepFile(restore, sessionId, assetRef, copy);
+  return { assetRef, localPath: copy, size, contentHash };
 }
 
 /** Elsewhere, pictures with the same content may have become one material. */
@@ -240,32 +286,46 @@ function withFile(
   restore: PortableRestore,
   item: ArtifactItem,
   owner: ArtifactOwner,
-  delivered: DeliveredAsset | undefined,
-  keptFile: string | undefined,
+  {
+    delivered,
+    known: { assetRef: knownRef, localPath, size, contentHash } = {},
+    keptFile,
+  }: {
+    delivered?: DeliveredAsset;
+    /** Stands for the same material, if that is here already. */
+    known?: AssetFile;
+    keptFile?: string;
+  },
 ): ArtifactItem {
-  const { services, knownFiles } = restore;
-  const keep = ({ versionId }: AssetRef, runtimeLocator: string) =>
-    services.assetFabric.recordAvailableFileReplica(owner.sessionId, versionId, {
-      connectorId: 'local.import',
-      runtimeLocator,
-    });
+  const { sessionId } = owner;
   if (delivered) {
     // Users edit what was delivered, and the card still shows what it has.
-    if (keptFile !== undefined) keep(delivered.assetRef, keptFile);
+    if (keptFile !== undefined) keepFile(restore, sessionId, delivered.assetRef, keptFile);
     return { ...item, ...fileOf(delivered) };
   }
-  const { assetRef: knownRef, localPath, size, contentHash } = knownFiles.artifacts.get(item.id) ?? {};
   const isKnown = knownRef && isText(contentHash) && contentHash === item.contentHash;
   const known = isKnown
-    ? findPresentVersion(restore, owner.sessionId, { ...knownRef, contentDigest: contentHash })
-    : findPersonalVersion(restore, owner.sessionId, item);
+    ? findPresentVersion(restore, sessionId, { ...knownRef, contentDigest: contentHash })
+    : findPersonalVersion(restore, sessionId, item);
   // What was made here need not lie in the folder.
   if (keptFile === undefined) return known ? { ...item, assetRef: known, localPath, size } : item;
   const present = { ...item, localPath: keptFile };
-  const assetRef = known || services.assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true });
-  giveUpChangedFiles(restore, owner.sessionId, assetRef.versionId);
-  if (known) keep(known, keptFile);
+  const { assetIngest } = restore.services;
+  const assetRef = known || assetIngest.ingestArtifactVersion({ ...owner, item: present, isFileSeen: true });
+  giveUpChangedFiles(restore, sessionId, assetRef.versionId);
+  // Also what is new may have become one with a material whose own files are gone.
+  keepFile(restore, sessionId, assetRef, keptFile);
   return { ...present, assetRef };
+}
+
+function keepFile(
+  { services }: PortableRestore,
+  sessionId: string,
+  { versionId }: AssetRef,
+  runtimeLocator: string,
+): void {
+  const place = { connectorId: 'local.import', runtimeLocator };
+  services.assetFabric.recordAvailableFileReplica(sessionId, versionId, place);
 }
 
 /** What the user keeps in the personal library is still here when a removed project comes back, and is the same material. */
@@ -295,11 +355,10 @@ function giveUpChangedFiles({ services, statusOf }: PortableRestore, sessionId: 
  * Finds the copy that the revision of a card keeps of an artifact, or else the file of the card itself, also in the trash.
  * Whoever uses it compares its content, so here its size will do.
  */
-function createKeptFileFinder(restore: PortableRestore) {
+function createKeptFileFinder(restore: PortableRestore, findCopy: ReturnType<typeof createCopyFinder>) {
   const { project, statusOf } = restore;
   const { projectRoot, vevavies } = project;
   const listCopies = createCopyLister(projectRoot);
-  const findCopy = createCopyFinder(restore);
   const revisions = new Map<unknown, { nodeId: string; revisionId: string; cardFile: string[] }>();
   for (const { directory, manifest } of vevavies) {
     for (const { id: nodeId, path, trashedAt, trashPath, currentRevisionId, revisions: all = [] } of manifest.nodes) {

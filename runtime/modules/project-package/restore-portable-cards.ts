@@ -72,6 +72,11 @@ export class RestoredCards {
     for (const node of vevavi.manifest.nodes) this.#addCard(vevavi, node, groupIds);
   }
 
+  /** Gives the items of all cards, as the checkpoint has them. */
+  get shownItems(): unknown[] {
+    return this.#cards.flatMap(({ storedItems }) => storedItems);
+  }
+
   /** Writes the rows for conversations about cards. Without any, the cards are written once, with what they show. */
   write(): void {
     for (const card of this.#cards) {
