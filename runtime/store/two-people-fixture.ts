@@ -414,7 +414,7 @@ export const steps = {
     for (const { name } of triggers) database.exec(`DROP TRIGGER ${name}`);
     database.pragma('ignore_check_constraints = ON');
     database.exec(`
-      UPDATE node_revisions SET recipe_json = '{"localPath' WHERE rowid % 3 = 0;
+      UPDATE node_revisions SET recipe_json = '{"localPath' WHERE recipe_json IS NOT NULL AND rowid % 3 = 0;
       UPDATE artifact_versions SET parameters_json = '{"localPath' WHERE rowid % 3 = 0;
       UPDATE vevavi_revisions SET snapshot_json = '{"localPath' WHERE rowid % 3 = 0;
       UPDATE messages SET references_json = '[{"nodeId' WHERE rowid % 3 = 0;

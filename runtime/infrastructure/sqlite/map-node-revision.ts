@@ -7,7 +7,8 @@ import type { SQLiteRow } from './record-mappers.js';
 export function mapNodeRevision(row: SQLiteRow): NodeRevision {
   const read = (column: 'recipe_json' | 'source_revision_ids_json') =>
     readStoredJson(row[column], { table: 'node_revisions', column, id: String(row.id) });
-  const recipe = read('recipe_json');
+  // One that cannot be read still says that there was one.
+  const recipe = read('recipe_json') ?? (row.recipe_json ? {} : undefined);
   const sourceRevisionIds = read('source_revision_ids_json');
   return {
     id: String(row.id),

@@ -39,7 +39,7 @@ export function itemFilePath(
 }
 
 /** Files of cards with the same title are numbered. */
-function isNamedAfter(filePath = '', title = ''): boolean {
+export function isNamedAfter(filePath = '', title = ''): boolean {
   const { name } = parse(filePath);
   const stem = nodeFileStem(title);
   return name.startsWith(stem) && /^(?: \d+)?$/.test(name.slice(stem.length));

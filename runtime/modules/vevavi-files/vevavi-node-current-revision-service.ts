@@ -1,5 +1,5 @@
 import { existsSync, statSync } from 'node:fs';
-import { parse } from 'node:path';
+import { basename, parse } from 'node:path';
 import { sha256Hex } from '../../../platform/sha256-hex.js';
 import type { ArtifactItem } from '../../../shared/contracts/assets.js';
 import type { NodeRevision, VevaviNodeData } from '../../../shared/contracts/vevavi.js';
@@ -20,7 +20,7 @@ import type { VevaviDocumentRepository } from '../vevavi/ports/vevavi-document-r
 import type { VevaviFileJournal } from '../vevavi/ports/vevavi-file-binding.js';
 import type { VevaviHost } from '../vevavi/ports/vevavi-host.js';
 import type { VevaviWorkspace } from '../workspace/project-workspace.js';
-import { itemFilePath, textFilePath } from './node-file-name.js';
+import { isNamedAfter, itemFilePath, textFilePath } from './node-file-name.js';
 import { replaceNodeFile } from './replace-node-file.js';
 import type { VevaviContentKeeper } from './vevavi-content-keeper.js';
 import type { VevaviNodeRevisionMaterializationService } from './vevavi-node-revision-materialization-service.js';
@@ -126,7 +126,7 @@ export class VevaviNodeCurrentRevisionService {
     const data = withGivenTitle(node);
     const shown = item
       ? shownItem(data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
-      : this.#shownText(data, revision, readTextFile(content.source));
+      : this.#shownText(data, { workspace, revision }, readTextFile(content.source));
     // Texts keep the names of their files.
     const named = item && isTextFileName(item.name) ? node : { ...node, ...shown };
     const filePath = isText ? textFilePath(folder, node) : itemFilePath(folder, named, item, node.data.title);
@@ -149,12 +149,12 @@ export class VevaviNodeCurrentRevisionService {
   /** The card with a text. Only where the title stands above it, the next text gets one, too. */
   #shownText(
     { draft, items, previewUrl, localPath, contentKind, ...kept }: VevaviNodeData,
-    revision: NodeRevision,
+    { workspace, revision }: Pick<RevisionSwitch, 'workspace' | 'revision'>,
     content: string,
   ): ShownRevision {
-    const titled = isTextAlone(revision) ? undefined : titledText(content);
+    const titled = this.#isTextAlone(workspace, revision) ? undefined : titledText(content);
     // Who edits a text that came alone leaves it so. Only the present title can be told from a heading there.
-    if (titled && (titled.title === kept.title || !this.#hasTextAloneBefore(revision))) {
+    if (titled && (titled.title === kept.title || !this.#hasTextAloneBefore(workspace, revision))) {
       const title = isTitledByText(kept) ? titled.title : kept.title;
       return { kind: 'instruction', data: { ...kept, title, description: titled.text } };
     }
@@ -162,9 +162,21 @@ export class VevaviNodeCurrentRevisionService {
     return { kind: 'instruction', data: { ...kept, title, description: content, contentKind: 'text' } };
   }
 
-  #hasTextAloneBefore({ nodeId, number: last }: NodeRevision): boolean {
+  #hasTextAloneBefore(workspace: VevaviWorkspace, { nodeId, number: last }: NodeRevision): boolean {
     const revisions = this.#deps.documents.listNodeRevisions([nodeId]).get(nodeId) ?? [];
-    return revisions.some((revision) => revision.number < last && isTextAlone(revision));
+    return revisions.some((revision) => revision.number < last && this.#isTextAlone(workspace, revision));
+  }
+
+  /** Whether the file came without the title of its card: the agent and other programs write only what they have to say. */
+  #isTextAlone(workspace: VevaviWorkspace, revision: NodeRevision): boolean {
+    const { contentKind, origin, recipe, locator } = revision;
+    if (contentKind !== 'text' || origin === 'external') return true;
+    if (!isRecord(recipe)) return false;
+    if (Object.keys(recipe).length > 0) return recipe.output === 'text';
+    // How it was made cannot be read any more, but new files are called after the title that stands in them.
+    const copy = this.#deps.materialization.findText(workspace, revision);
+    const titled = copy && titledText(readTextFile(copy));
+    return !titled || !isNamedAfter(basename(locator!), titled.title);
   }
 }
 
@@ -182,11 +194,6 @@ type ShownRevision = Pick<VevaviDocumentNode, 'kind' | 'data'>;
 /** Notes a title that is not from the text while that can be seen: another text may begin with the same words. */
 function withGivenTitle({ data, filePath = '' }: VevaviDocumentNode): VevaviNodeData {
   return isTextFileName(filePath) && !isTitledByText(data) ? { ...data, givenTitle: data.title } : data;
-}
-
-/** Whether the file came without the title of its card: the agent and other programs write only what they have to say. */
-function isTextAlone({ contentKind, origin, recipe }: NodeRevision): boolean {
-  return contentKind !== 'text' || origin === 'external' || (isRecord(recipe) && recipe.output === 'text');
 }
 
 /** The card with a file. */

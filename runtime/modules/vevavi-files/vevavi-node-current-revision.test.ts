@@ -153,6 +153,8 @@ it('shows each version of a text as it was, whoever wrote those before it', () =
   // What became of a damaged value when the project was read from its folder.
   database.exec("UPDATE node_revisions SET recipe_json = '{}' WHERE recipe_json IS NULL");
   expect(texts()).toEqual(written);
+  database.exec(`UPDATE node_revisions SET recipe_json = '{"output' WHERE recipe_json <> '{}'`);
+  expect(texts()).toEqual(written);
 });
 
 it.each([
