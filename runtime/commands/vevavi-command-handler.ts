@@ -132,7 +132,8 @@ function geometryActions({ services }: VevaviCommandDependencies) {
       geometry.move({ sessionOrVevaviId: sessionId, positions, expectedRevision });
       return { nodeIds: [nodeId] };
     },
-    'vevavi.autoLayout': ({ sessionId }) => void vevaviQuickAlign.quickAlign(sessionId),
+    'vevavi.autoLayout': ({ sessionId, nodeIds }) =>
+      void vevaviQuickAlign.quickAlign(sessionId, nodeIds && { scope: 'nodes', nodeIds }),
     'vevavi.node.resize': resize,
     'vevavi.group.resize': resize,
     'vevavi.node.resizeMode.set': ({ sessionId, nodeId, mode }) => {

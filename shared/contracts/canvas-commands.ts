@@ -159,7 +159,8 @@ export const canvasCommands = {
   'vevavi.viewport.persist': fromHost({ ...session, viewport: shaped<VevaviViewport>(anything) }),
   'vevavi.edge.connect': edges,
   'vevavi.edge.disconnect': edges,
-  'vevavi.autoLayout': fromPage(pass(session)),
+  // All cards where none are named.
+  'vevavi.autoLayout': fromPage(pass({ ...session, nodeIds: optional(nodeIds) })),
   'vevavi.undo': fromPage(pass(session)),
   'vevavi.redo': fromPage(pass(session)),
   'vevavi.history.restore': fromPage(

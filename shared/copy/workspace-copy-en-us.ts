@@ -50,6 +50,7 @@ export const workspaceCopyEnUs = Object.freeze({
   'vevavi.reason.syncDirectory': 'The agent changed files of the canvas',
   'vevavi.reason.moveNodes': 'Moved {{count}} {{count:card|cards}}',
   'vevavi.reason.quickAlign': 'Aligned all cards',
+  'vevavi.reason.alignNodes': 'Aligned {{count}} {{count:card|cards}}',
   'vevavi.reason.resizeNode': 'Resized a card',
   'vevavi.reason.freeAspect': 'Let a card take any shape',
   'vevavi.reason.lockAspect': 'Gave a card the shape of its picture',

@@ -80,12 +80,14 @@ async function goOnWithReturned(context: VevaviContext, nodeIds: string[]): Prom
   tool?.focus({ preventScroll: true });
 }
 
+/** Several selected cards, or else the whole canvas. */
 export async function quickAlign(context: VevaviContext): Promise<void> {
-  const { conversation, geometry, invoke } = context;
+  const { activeSessionId, geometry, invoke, view } = context;
+  const { selectedNodeIds } = view.getState();
   await geometry.settled();
-  if (conversation) {
-    await keepInView(context, () => invoke({ type: 'vevavi.autoLayout', sessionId: conversation.id }));
-  }
+  const nodeIds = selectedNodeIds.length > 1 ? selectedNodeIds : undefined;
+  const { current: sessionId } = activeSessionId;
+  if (sessionId) await keepInView(context, () => invoke({ type: 'vevavi.autoLayout', sessionId, nodeIds }));
 }
 
 export function selectAll({ conversation, view, flow, stage }: VevaviContext): void {
@@ -103,9 +105,7 @@ export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds
 /** Pastes at the point, or else into what the user sees. */
 export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
   const { conversation, invoke } = context;
-  const placement: VevaviPastePlacement | undefined = position
-    ? { type: 'point', point: position }
-    : viewportPlacement(context);
+  const placement = position ? ({ type: 'point', point: position } as const) : viewportPlacement(context);
   if (!conversation || !placement) return;
   const { id: sessionId } = conversation;
   await bringFiles(context, async () => {

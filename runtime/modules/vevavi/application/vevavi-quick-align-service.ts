@@ -1,6 +1,8 @@
+import type { VevaviNode } from '../../../../shared/contracts/vevavi.js';
 import { defaultPersistedWorkspaceCopy, type WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-copy.js';
 import { projectVevaviContentEdges } from '../domain/project-vevavi-content-edges.js';
 import { alignAsSeen } from '../layout/align-as-seen.js';
+import { clearOfOthers } from '../layout/clear-of-others.js';
 import { groupsAsBlocks } from '../layout/groups-as-blocks.js';
 import { neededMoves } from '../layout/needed-moves.js';
 import type { VevaviLayoutOptions, VevaviLayoutResult } from '../layout/vevavi-layout.js';
@@ -26,8 +28,8 @@ export interface VevaviQuickAlignment extends Omit<VevaviLayoutResult, 'position
 /** Tidies the canvas with one click. Groups stay as they are inside. */
 export class VevaviQuickAlignService {
   readonly #deps: VevaviQuickAlignServiceDependencies;
-  /** The revision that each canvas had when it was tidied. */
-  readonly #tidyRevisions = new Map<string, number>();
+  /** The revision that each canvas had when it was tidied, and which cards were. */
+  readonly #tidied = new Map<string, { revision: number; named: string }>();
 
   constructor(deps: VevaviQuickAlignServiceDependencies) {
     this.#deps = deps;
@@ -38,9 +40,14 @@ export class VevaviQuickAlignService {
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const { nodes, edges, documentRevision } = states.getVevavi(vevaviId, { includeStructureNodes: true });
     const content = nodes.filter(({ kind }) => kind !== 'operation');
-    const blocks = groupsAsBlocks(content, projectVevaviContentEdges(nodes, edges));
-    const measuredSizes = measurements.sizesFor(vevaviId, blocks.nodes);
-    const { positions, ...layout } = alignAsSeen({ ...blocks, options, measuredSizes });
+    const { aligned, others } = partsOf(content, options);
+    const blocks = groupsAsBlocks(aligned, projectVevaviContentEdges(nodes, edges));
+    const measuredSizes = measurements.sizesFor(vevaviId, [...blocks.nodes, ...others]);
+    const { positions, ...layout } = clearOfOthers(alignAsSeen({ ...blocks, options, measuredSizes }), {
+      nodes: blocks.nodes,
+      others,
+      measuredSizes,
+    });
     const selectedNodeIds = layout.selectedNodeIds.flatMap((id) => blocks.membersOf.get(id) ?? id);
     const alignment = {
       ...layout,
@@ -50,16 +57,31 @@ export class VevaviQuickAlignService {
     };
 
     // Groups may have pushed cards away as these were placed, so a second click would not find everything in place.
-    if (this.#tidyRevisions.get(vevaviId) === documentRevision) return alignment;
+    const named = options.scope === 'nodes' ? selectedNodeIds.join() : '';
+    const tidied = this.#tidied.get(vevaviId);
+    if (tidied?.revision === documentRevision && tidied.named === named) return alignment;
     const moves = neededMoves(nodes, positions);
     if (moves.length === 0) return alignment;
-    const reason = copy('vevavi.reason.quickAlign');
+    const reason = named
+      ? copy('vevavi.reason.alignNodes', { count: layout.selectedNodeIds.length })
+      : copy('vevavi.reason.quickAlign');
     const { movedNodeIds, revision } = geometryMutations.move({
       sessionOrVevaviId: vevaviId,
       positions: moves,
       reason,
     });
-    this.#tidyRevisions.set(vevaviId, revision);
+    this.#tidied.set(vevaviId, { revision, named });
     return { ...alignment, movedNodeIds };
   }
+}
+
+/** Cards that are named without their group are aligned inside it. What stays where it is comes with groups as blocks. */
+function partsOf(content: readonly VevaviNode[], { scope, nodeIds = [] }: VevaviLayoutOptions) {
+  if (scope !== 'nodes') return { aligned: content, others: [] };
+  const named = new Set(nodeIds);
+  const isNamed = ({ id, groupId = '' }: VevaviNode) => named.has(id) || named.has(groupId);
+  const aligned = content.filter(isNamed);
+  const entered = new Set(aligned.map(({ groupId }) => groupId));
+  const left = content.filter((node) => !isNamed(node) && !entered.has(node.id));
+  return { aligned, others: groupsAsBlocks(left, []).nodes };
 }
