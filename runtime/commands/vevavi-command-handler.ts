@@ -181,13 +181,14 @@ function createNode(
   { vevaviNodeCreations, workspaceCopy }: Services<'vevaviNodeCreations' | 'workspaceCopy'>,
   command: RuntimeCommandOf<'vevavi.node.create'>,
 ): string {
-  const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position } = command;
+  const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position, visibleBounds } = command;
   if (command.draft) {
     const { requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
     return vevaviNodeCreations.addDraft({
       sessionOrVevaviId,
       sourceNodeIds,
       position,
+      visibleBounds,
       initial: { title },
       ...(requestedKind && { requestedKind }),
       ...(draftGeneration && { generation: draftGeneration }),
@@ -196,7 +197,8 @@ function createNode(
     });
   }
   const data = instructionData(command, workspaceCopy);
-  return vevaviNodeCreations.addNodeWithSources({ sessionOrVevaviId, kind, data, sourceNodeIds, position });
+  const place = { position, visibleBounds };
+  return vevaviNodeCreations.addNodeWithSources({ sessionOrVevaviId, kind, data, sourceNodeIds, ...place });
 }
 
 function instructionData(

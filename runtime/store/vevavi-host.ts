@@ -23,7 +23,7 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
       services.vevaviGrouping.resizeGroupsToMembers(id, groupIds, measuredSizes),
     measuredVevaviNodeSizes: (id, nodes) => services.vevaviGeometryMeasurements.sizesFor(id, nodes),
     clearMeasuredNodeGeometry: (id, nodeIds) => services.vevaviGeometryMeasurements.clearMany(id, nodeIds),
-    nextVevaviNodePosition: (id, sourceNodeIds) => services.vevaviNodePlacement.next(id, sourceNodeIds),
+    nextVevaviNodePosition: (...input) => services.vevaviNodePlacement.next(...input),
     nextVevaviNodePositions: (...input) => services.vevaviNodePlacement.nextForEach(...input),
     vevaviPositionsClearOfHidden: (id, cards) => services.vevaviNodePlacement.clearOfHidden(id, cards),
     nextResultPositions: (...input) => services.vevaviNodePlacement.nextForResults(...input),

@@ -62,12 +62,10 @@ const edges = fromPage(
 const measured = between(24, commandLimits.measuredSize);
 const pointed = number(-commandLimits.farthestPoint, commandLimits.farthestPoint);
 const visible = number(Number.MIN_VALUE, 1_000_000);
+const visibleBounds = record({ x: pointed, y: pointed, width: visible, height: visible });
 const placement = anyOf(
   record({ type: oneOf('point'), point: record({ x: pointed, y: pointed }) }),
-  record({
-    type: oneOf('viewport'),
-    visibleBounds: record({ x: pointed, y: pointed, width: visible, height: visible }),
-  }),
+  record({ type: oneOf('viewport'), visibleBounds }),
 );
 const group = optional(anyOf(oneOf(null), anyText));
 const dragged = list(record({ nodeId: id(), x: moved, y: moved, groupId: group }), 0, commandLimits.nodes);
@@ -84,6 +82,8 @@ export const canvasCommands = {
         description: optional(text(4_000)),
         draft: optional(flag),
         sourceNodeIds: optional(sourceNodeIds),
+        // Without a position, a place beside the sources is chosen there if it can be.
+        visibleBounds: optional(visibleBounds),
         generation: optional(isImageGenerationBrief),
         draftApiTool: optional(draftApiTool),
       },

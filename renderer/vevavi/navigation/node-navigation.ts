@@ -9,6 +9,7 @@ import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.
 import { draftPlaceAround, freeDraftPlaces } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
+  boundsInSight,
   bringIntoView,
   cardsInView,
   clearView,
@@ -105,7 +106,8 @@ export async function createNode(
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
   const position = request.position ?? (request.sourceNodeIds?.length ? undefined : placeInMiddleOfStage(context));
-  const created = await invoke(draftNodeCreateCommand({ ...request, position, kind, sessionId: conversation.id }));
+  const command = draftNodeCreateCommand({ ...request, position, kind, sessionId: conversation.id });
+  const created = await invoke({ ...command, visibleBounds: boundsInSight(context) });
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);

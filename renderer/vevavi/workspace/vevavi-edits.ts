@@ -105,20 +105,17 @@ export async function copyNodes({ conversation, invoke }: VevaviContext, nodeIds
 /** Pastes at the point, or else into what the user sees. */
 export async function pasteNodes(context: VevaviContext, position?: Point): Promise<void> {
   const { conversation, invoke } = context;
-  const placement = position ? ({ type: 'point', point: position } as const) : viewportPlacement(context);
+  const visibleBounds = boundsInSight(context);
+  const placement: VevaviPastePlacement | undefined = position
+    ? { type: 'point', point: position }
+    : visibleBounds && { type: 'viewport', visibleBounds };
   if (!conversation || !placement) return;
-  const { id: sessionId } = conversation;
   await bringFiles(context, async () => {
-    const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId, placement });
+    const pasted = await invoke({ type: 'vevavi.clipboard.paste', sessionId: conversation.id, placement });
     const titles = pasted?.lostTitles?.join(', ');
     if (titles) context.setError(context.t('vevavi.pastedWithout', { titles }));
     return pasted;
   });
-}
-
-function viewportPlacement(context: VevaviContext): VevaviPastePlacement | undefined {
-  const visibleBounds = boundsInSight(context);
-  return visibleBounds && { type: 'viewport', visibleBounds };
 }
 
 /** Puts cards into the trash. Answers whether all of them went. */

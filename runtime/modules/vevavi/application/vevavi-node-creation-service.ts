@@ -1,7 +1,7 @@
 import { setImmediate as turnForOthers } from 'node:timers/promises';
 import { forEachAtOnce } from '../../../../platform/for-each-at-once.js';
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
-import type { Point } from '../../../../shared/contracts/foundation.js';
+import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
@@ -30,6 +30,7 @@ export interface VevaviDraftInput extends Omit<VevaviNodeDraft, 'prompt'> {
   sessionOrVevaviId: string;
   sourceNodeIds?: readonly string[];
   position?: Point;
+  visibleBounds?: Rectangle;
   initial?: { title?: string; prompt?: string };
 }
 
@@ -105,9 +106,11 @@ export class VevaviNodeCreationService {
     return this.addNodeWithSources({ ...node, sourceNodeIds: [] });
   }
 
-  addDraft({ sessionOrVevaviId, sourceNodeIds = [], position, initial, ...intent }: VevaviDraftInput): string {
+  addDraft(input: VevaviDraftInput): string {
+    const { sessionOrVevaviId, sourceNodeIds = [], position, visibleBounds, initial, ...intent } = input;
     const data = draftNodeData({ ...intent, ...initial });
-    return this.addNodeWithSources({ sessionOrVevaviId, kind: 'instruction', data, sourceNodeIds, position });
+    const place = { position, visibleBounds };
+    return this.addNodeWithSources({ sessionOrVevaviId, kind: 'instruction', data, sourceNodeIds, ...place });
   }
 
   addNodeWithSources(input: {
@@ -116,6 +119,8 @@ export class VevaviNodeCreationService {
     data: VevaviNodeData;
     sourceNodeIds: readonly string[];
     position?: Point;
+    /** What the user sees of the canvas: the place beside the sources is chosen there if it can be. */
+    visibleBounds?: Rectangle;
     /** Given when an agent has written it. */
     agentRunId?: string;
   }): string {
@@ -124,7 +129,7 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
-    const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds);
+    const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds, input.visibleBounds);
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({

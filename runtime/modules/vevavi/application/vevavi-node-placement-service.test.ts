@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
 import type { FixtureNode } from '../../../testing/vevavi-fixture.js';
 import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
 import { VevaviNodePlacementService } from './vevavi-node-placement-service.js';
@@ -11,6 +12,16 @@ const card = (id: string, x: number, y: number, height = 100): FixtureNode => ({
 });
 const [a, b] = [card('a', 0, 100), card('b', 0, 201)];
 const frame: FixtureNode = { id: 'group', kind: 'group', x: 350, y: 0, data: { width: 2_000, height: 300 } };
+
+function nextPlace(nodes: FixtureNode[], edges: string[], sourceNodeIds?: string | string[], view?: Rectangle) {
+  const { addNodes, documents, vevaviId, sessionId, ...canvas } = openVevaviGeometry();
+  if (nodes.length > 0) addNodes(...nodes);
+  for (const id of edges) {
+    const [source = '', target = ''] = id.split('→');
+    documents.insertEdgeIfMissing({ id, vevaviId, source, target });
+  }
+  return new VevaviNodePlacementService({ ...canvas, documents }).next(sessionId, sourceNodeIds, view);
+}
 
 it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
   ['on an empty canvas', [], [], ['gone'], [170, 140]],
@@ -35,14 +46,30 @@ it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: num
   ['clear of a card beside its source', [a, card('c', 450, 100)], [], 'a', [364, 248]],
   ['clear of a group beside its source', [a, frame], [], 'a', [364, 348]],
 ])('places a new node %s', (_case, nodes, edges, sourceNodeIds, [x, y]) => {
-  const { addNodes, documents, vevaviId, sessionId, ...canvas } = openVevaviGeometry();
-  if (nodes.length > 0) addNodes(...nodes);
-  for (const id of edges) {
-    const [source = '', target = ''] = id.split('→');
-    documents.insertEdgeIfMissing({ id, vevaviId, source, target });
-  }
-  const placement = new VevaviNodePlacementService({ ...canvas, documents });
-  expect(placement.next(sessionId, sourceNodeIds)).toEqual({ x, y });
+  expect(nextPlace(nodes, edges, sourceNodeIds)).toEqual({ x, y });
+});
+
+const row = [card('a', 0, 0), card('b', 364, 0)];
+
+it.each<
+  [string, FixtureNode[], string[], view: [x: number, y: number, width: number, height: number], [number, number]]
+>([
+  ['to the right where that is in sight', [a], [], [0, 0, 700, 500], [364, 100]],
+  ['below where the right is out of sight', [a], [], [0, 0, 500, 500], [0, 248]],
+  ['to the left where the view ends below, too', [a], [], [-300, 0, 700, 300], [-284, 100]],
+  ['above where nothing else is in sight', [a], [], [0, -200, 500, 450], [0, -108]],
+  [
+    'beside the last variant where the column leaves the view',
+    [a, card('c', 0, 248)],
+    ['a→c'],
+    [0, 0, 600, 500],
+    [364, 248],
+  ],
+  ['clear of others in sight', [...row, card('c', 0, 148)], [], [0, 0, 700, 500], [364, 148]],
+  ['as ever where no side is in sight', [a], [], [0, 0, 400, 240], [364, 100]],
+])('places a card made from another one %s', (_case, nodes, edges, [x, y, width, height], place) => {
+  const found = nextPlace(nodes, edges, 'a', { x, y, width, height });
+  expect([found.x, found.y]).toEqual(place);
 });
 
 it('goes by the measured size of cards', () => {

@@ -48,7 +48,8 @@ export class VevaviNodePlacementService {
     this.#deps = deps;
   }
 
-  next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = []): Point {
+  /** A place in the visible bounds, if they are given, comes before all others beside the sources. */
+  next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = [], visibleBounds?: Rectangle): Point {
     const { identity, documents } = this.#deps;
     const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
     const nodes = documents.listActiveDocumentNodes(vevaviId);
@@ -56,11 +57,14 @@ export class VevaviNodePlacementService {
     if (cards.length === 0) return firstPlace;
     const sourceIds = new Set(typeof sourceNodeIds === 'string' ? [sourceNodeIds] : sourceNodeIds);
     const sources = cards.filter(({ id }) => sourceIds.has(id));
-    const place =
+    const places =
       sources.length > 0
-        ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId))
-        : inReadingOrder(cards);
-    const { x, y } = clearOfOthers(place, cards, nodes);
+        ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId), visibleBounds)
+        : [inReadingOrder(cards)];
+    const first = clearOfOthers(places[0]!, cards, nodes);
+    const isVisible = (place: Point) => !visibleBounds || hasRoomAt(visibleBounds, place);
+    const others = isVisible(first) ? [] : places.slice(1).map((place) => clearOfOthers(place, cards, nodes));
+    const { x, y } = others.find(isVisible) ?? first;
     return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
   }
 
@@ -171,6 +175,11 @@ export class VevaviNodePlacementService {
 /** The size of a card that has no content yet. */
 const newCardSize: Size = { width: 220, height: 160 };
 
+function hasRoomAt(bounds: Rectangle, { x, y }: Point): boolean {
+  const last = { x: bounds.x + bounds.width - newCardSize.width, y: bounds.y + bounds.height - newCardSize.height };
+  return x >= bounds.x && x <= last.x && y >= bounds.y && y <= last.y;
+}
+
 /** Upon a card it would hide it, and within a frame it would look like a member. */
 function clearOfOthers(place: Point, cards: readonly Card[], nodes: readonly VevaviDocumentNode[]): Point {
   const withGap = (others: readonly Rectangle[]) => others.map((other) => grownBy(gapBesideGroups, other));
@@ -238,25 +247,41 @@ function inColumns(cards: readonly Card[]): Point {
 }
 
 /**
- * The place after what was made from just the same sources, so that variants form columns. The first one goes to their
- * right.
+ * First the place after what was made from just the same sources, so that variants form columns, or else to the right of
+ * these. Then those on all sides of both.
  */
 function besideSources(
   cards: readonly Card[],
   sources: readonly Card[],
   sourceIds: ReadonlySet<string>,
   relations: readonly VevaviRelation[],
-): Point {
+  view?: Rectangle,
+): Point[] {
   const feeding = new Map<string, Set<string>>();
   for (const { source, target } of relations) {
     feeding.set(target, (feeding.get(target) ?? new Set()).add(source));
   }
   const siblings = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
-  if (siblings.length > 0) return inColumns(siblings);
   const bounds = boundsOf(sources);
+  const around = (others: Rectangle) => (view ? aroundAll(others, view) : []);
+  if (siblings.length > 0) return [inColumns(siblings), ...around(boundsOf(siblings)), ...around(bounds)];
   const place = behind(bounds, layoutAxes.horizontal);
   const isBeside = place.y === bounds.y;
-  return isBeside ? { x: place.x, y: sources.reduce((sum, source) => sum + source.y, 0) / sources.length } : place;
+  const level = sources.reduce((sum, source) => sum + source.y, 0) / sources.length;
+  return [isBeside ? { x: place.x, y: level } : place, ...around(bounds)];
+}
+
+/** The places for a new card to the right of, below, to the left of and above these, as level as the view allows. */
+function aroundAll({ x, y, width, height }: Rectangle, view: Rectangle): Point[] {
+  const { beside, below } = newCardGaps;
+  const levelX = Math.max(Math.ceil(view.x), Math.min(x, Math.floor(view.x + view.width - newCardSize.width)));
+  const levelY = Math.max(Math.ceil(view.y), Math.min(y, Math.floor(view.y + view.height - newCardSize.height)));
+  return [
+    { x: x + width + beside, y: levelY },
+    { x: levelX, y: y + height + below },
+    { x: x - newCardSize.width - beside, y: levelY },
+    { x: levelX, y: y - newCardSize.height - below },
+  ];
 }
 
 /** The next place in the line that these cards form, or the first one of the next line where the canvas ends. */

@@ -39,7 +39,7 @@ export interface VevaviHost {
   resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
   measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
-  nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[]): Point;
+  nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], visibleBounds?: Rectangle): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
   /** Finds places for cards that somebody puts there: where they would hide others, the nearest ones beside these. */
