@@ -113,11 +113,33 @@ test('several pictures of one order come into view together, and nothing moves w
     await view.show(flow, stage, work({ added: ['first', ...Object.keys(pictures)], hasStopped: true }));
     return flow.getViewport();
   };
-  // No closer than texts can be read, and no further than to the last of them.
+  // No closer, and no further than to the last of them.
   const { x, zoom } = await order({ second: at(1_800, 300), third: at(2_100, 300) });
-  expect([x + 2_300 * zoom, zoom]).toEqual([expect.closeTo(1_000 - 44), 0.55]);
+  expect([x + 2_300 * zoom, zoom]).toEqual([expect.closeTo(1_000 - 44), 0.5]);
   expect(await order({ fourth: at(1_500, 450) })).toEqual({ x, y: expect.any(Number), zoom });
 });
+
+test.each([
+  ['close to the lower edge', at(900, 1_490), true],
+  ['close to a corner', at(1_798, 2), true],
+  ['cut by the edge', at(900, 1_510), false],
+  ['behind the tools above', at(900, 80), false],
+  ['behind the tools below', at(300, 1_450), false],
+])(
+  'at half the size, a new card %s leaves the view where it is only if all of it can be seen',
+  async (_, made, stays) => {
+    const cards: Record<string, Rectangle> = { own: at(300, 300) };
+    const flow = viewOf(cards);
+    const before = { x: 0, y: 0, zoom: 0.5 };
+    await flow.setViewport(before);
+    const view = new AgentWorkView();
+    view.begin(flow, stage, true);
+    cards.made = made;
+    await view.show(flow, stage, work({ added: ['made'] }));
+    expect(flow.getViewport().y === before.y).toBe(stays);
+    expect(flow.getZoom()).toBe(0.5);
+  },
+);
 
 test('the view stays with whoever has moved it or works on the canvas, until they answer the agent', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };

@@ -17,6 +17,8 @@ const duration = 240;
 const leastZoom = 0.05;
 /** Below this, texts can no longer be read. */
 const readableZoom = 0.55;
+/** The view comes no closer from here on where it only has to go to a card. */
+const keptZoom = 0.4;
 /** The view does not go back further than this only to keep other cards in sight. */
 const comfortableZoom = 0.7;
 /** How large a picture is shown that has to be judged, in pixels of the screen, and below what size nobody can. */
@@ -135,7 +137,8 @@ export class AgentWorkView {
 
   /** Goes to the cards, and closer to them from far away. */
   async #goTo(flow: FlowControl, stage: HTMLElement, nodeIds: string[]): Promise<void> {
-    await bringIntoView(flow, stage, nodeIds, { ...this.#view, zoom: Math.max(readableZoom, flow.getZoom()) });
+    const zoom = flow.getZoom() < keptZoom ? readableZoom : flow.getZoom();
+    await bringIntoView(flow, stage, nodeIds, { ...this.#view, zoom });
   }
 
   get #view() {

@@ -7,7 +7,6 @@ import { onCanvas, onScreen, overlaps, placeOf } from '../rules/rectangles.js';
 import { deepEqualIgnoringFunctions as isSame } from './deep-equal.js';
 import { writtenCardSize } from './expected-card.js';
 import { isTuckedAway } from './far/far-view.js';
-import { isNearStageEdge } from './stage-elements.js';
 
 interface FitView {
   minZoom: number;
@@ -169,21 +168,25 @@ export function isSomethingInView(
   return cards.length === 0 || stage.clientWidth === 0 || cards.some((card) => overlaps(card, view));
 }
 
-/** What the tool bars cover of the stage, in pixels. */
-const covered = { top: 40, bottom: 44 } as const;
+/** What the tools of the canvas cover of the stage. */
+const barsOver = ({ clientWidth, clientHeight }: HTMLElement): Rectangle[] => [
+  { x: clientWidth / 2 - 150, y: 0, width: 300, height: 52 },
+  { x: 0, y: clientHeight - 56, width: 262, height: 56 },
+];
 
-/** Whether the whole card is to be seen, and not just at the edge of the stage or behind a tool bar. */
+/** Whether the whole card is to be seen, and no part of it is behind a tool bar. */
 export function isInView(flow: FlowControl, stage: HTMLElement, nodeId: string): boolean {
   return cardsInView(flow, stage, [nodeId]).length > 0;
 }
 
-/** The cards that are wholly to be seen. The stage is measured once: a canvas has thousands of cards. */
+/** The cards that are wholly to be seen. */
 export function cardsInView(flow: FlowControl, stage: HTMLElement, nodeIds: readonly string[]): string[] {
-  const viewport = flow.getViewport();
-  const height = stage.clientHeight - covered.top - covered.bottom;
-  const free = { x: 0, y: covered.top, width: stage.clientWidth, height };
+  const [viewport, bars] = [flow.getViewport(), barsOver(stage)];
+  const { clientWidth: width, clientHeight: height } = stage;
   return nodeIds.filter((id) => {
-    const card = flow.getInternalNode(id);
-    return card !== undefined && !isNearStageEdge(onScreen(placeOf(card), viewport), free);
+    const node = flow.getInternalNode(id);
+    const card = node && onScreen(placeOf(node), viewport);
+    if (!card || bars.some((bar) => overlaps(card, bar))) return false;
+    return card.x >= 0 && card.y >= 0 && card.x + card.width <= width && card.y + card.height <= height;
   });
 }

@@ -10,7 +10,6 @@ import { drawnEdges } from './drawn-edges.js';
 import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { patientControl } from './patient-control.js';
 import { reconcileNodes } from './reconcile-nodes.js';
-import { isNearStageEdge } from './stage-elements.js';
 import { vevaviPreferencesSanitizer } from './use-vevavi-preferences.js';
 import { enlargement } from './zoom-steps.js';
 
@@ -145,15 +144,6 @@ test('only what happens while the agent is at work is its doing', () => {
   expect(look(answered.seen, [old], 'next').work).toMatchObject({ isNewTask: true });
   // In another conversation everything was there before.
   expect(look(opened.seen, [old, made], 'run', 'other').work).toBeUndefined();
-});
-
-test.each([
-  [{ x: 100, y: 100, width: 200, height: 100 }, false],
-  [{ x: 23, y: 100, width: 277, height: 100 }, true],
-  [{ x: 100, y: 100, width: 877, height: 100 }, true],
-  [{ x: 100, y: 100, width: 200, height: 1_100 }, true],
-])('a card at %o lies at the edge of the stage: %s', (card, near) => {
-  expect(isNearStageEdge(card, { x: 0, y: 0, width: 1_000, height: 1_000 })).toBe(near);
 });
 
 test('what others wrote into the stored preferences is read as far as it makes sense', () => {

@@ -1,5 +1,4 @@
-import type { Point, Rectangle } from '../../../shared/contracts/foundation.js';
-import { isInside } from '../rules/rectangles.js';
+import type { Point } from '../../../shared/contracts/foundation.js';
 
 const nodeSelector = '.react-flow__node';
 
@@ -33,12 +32,4 @@ export function nodeIdAtPoint({ x, y }: Point, accepts: (nodeId: string) => bool
     if (id) return id;
   }
   return undefined;
-}
-
-const edgeDistance = 24;
-
-/** Whether a part of the card lies close to an edge of the stage, or beyond it. */
-export function isNearStageEdge({ x, y, width, height }: Rectangle, stage: Rectangle): boolean {
-  const isClear = (corner: Point) => isInside(stage, corner, -edgeDistance);
-  return !isClear({ x, y }) || !isClear({ x: x + width, y: y + height });
 }
