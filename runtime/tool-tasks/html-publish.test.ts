@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { shownPage } from '../modules/artifact-verification/html-render-fixture.js';
 import { fileContentIdentity } from '../project-folder/atomic-files.js';
 import { callDurableTool, type DurableToolCall } from './durable-tools-fixture.js';
@@ -159,9 +159,12 @@ describe('a page of the agent', () => {
   });
 
   it('is published although the machine slept meanwhile', async () => {
-    const { publish, pages, renderHtml, tools, services, agentRunId } = await openProject();
+    const { publish, pages, renderHtml, services, agentRunId } = await openProject();
+    onTestFinished(() => void vi.useRealTimers());
     renderHtml.mockImplementationOnce(async () => {
-      tools.durableTaskPort.expireLeases();
+      // Telling the progress renews the lease, and nothing else does so soon.
+      await expect.poll(() => services.agentRunReads.get(agentRunId)?.steps[0]?.progress).toBe(35);
+      vi.setSystemTime(Date.now() + 3_600_000);
       return shownPage;
     });
     expect(await publish()).toMatchObject({ status: 'published' });

@@ -213,6 +213,31 @@ describe('a lease', () => {
     expect(log).toEqual(['+first/1', '-first/1', '+second/1', '-second/1']);
   });
 
+  it('is not taken by a task that asks for the same while the machine falls asleep', async () => {
+    const log: string[] = [];
+    const { scheduler, add } = setUp(
+      async ({ runId }) => {
+        log.push(`+${runId}`);
+        await new Promise((resolve) => setTimeout(resolve, 2000));
+        log.push(`-${runId}`);
+      },
+      {
+        resourceKeys: ({ runId }) => {
+          if (runId === 'second' && log.length === 1) vi.setSystemTime(Date.now() + 60 * minute);
+          return ['canvas'];
+        },
+      },
+    );
+    await add('first', {});
+    await add('second', {});
+    const runs = [scheduler.run('first')];
+    await vi.advanceTimersByTimeAsync(1000);
+    runs.push(scheduler.run('second'));
+    await vi.advanceTimersByTimeAsync(minute);
+    await Promise.all(runs);
+    expect(log).toEqual(['+first', '-first', '+second', '-second']);
+  });
+
   it('keeps the end of a command that came while the machine slept', async () => {
     const { scheduler, add } = setUp(() => new Promise((resolve) => setTimeout(resolve, 2000, 'written')));
     await add('task', {});

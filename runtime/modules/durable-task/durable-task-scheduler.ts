@@ -183,6 +183,8 @@ export class DurableTaskScheduler {
   /** Gives nothing when another task holds a key that is needed, or waits for it longer; then nothing of the pass is stored. */
   async #claim(record: DurableTaskRecord): Promise<DurableTaskClaim[] | undefined> {
     const { copy, leaseDurationMs, now } = this.#attemptParts;
+    // Leases of others are judged by this time: the machine may sleep between their renewal and the claim.
+    const askedAt = now();
     await Promise.all([...this.#attempts].map((attempt) => attempt.keepLease()));
     const active = new Set(this.#attemptsOf(record.id).map(({ claim }) => claim.item.id));
     const isActive = (itemId: string) => active.has(itemId);
@@ -200,7 +202,7 @@ export class DurableTaskScheduler {
       timestamp: now(),
     };
     try {
-      const claims = await this.#port.transact(record.id, (current) => claimReadySteps(current, pass), pass.timestamp);
+      const claims = await this.#port.transact(record.id, (current) => claimReadySteps(current, pass), askedAt);
       this.#line.delete(record.id);
       return claims;
     } catch (error) {
