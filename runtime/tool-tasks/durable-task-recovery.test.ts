@@ -83,6 +83,8 @@ describe('a tool call that is killed at any moment', () => {
 });
 
 const nobodyElse = new Set<string>();
+/** The process of this call counts as killed, so nobody hears how it ends. */
+const leave = (call: Promise<unknown>) => void call.catch(() => {});
 const pageCommand = { toolCallId: 'direct-image-1' };
 
 describe('recovery', () => {
@@ -122,7 +124,7 @@ describe('recovery', () => {
     const held = heldTool();
     const { startRun, call, database } = setUp({ adapters: { [capability]: held } });
     const run = startRun(title);
-    void call(run, capability, pageCommand);
+    leave(call(run, capability, pageCommand));
     await held.begun;
     const { read } = await startAgain({ database: database.serialize(), lines: '' });
     expect(read(run.agentRunId)).toMatchObject({ status, progress: 100, detail: expect.stringContaining(detail) });
@@ -236,7 +238,7 @@ describe('recovery', () => {
       const held = heldTool();
       const { startRun, call, database, services } = setUp({ adapters: { 'test.note': held } });
       const run = startRun();
-      void call(run, 'test.note');
+      leave(call(run, 'test.note'));
       await held.begun;
       services.agentRunUpdates.update(run.agentRunId, { status });
       const { coordinator, read } = setUp({ tools: { 'test.note': { itemId: 'other' } } }, database.serialize());
@@ -258,7 +260,7 @@ describe('recovery', () => {
     const held = heldTool();
     const { startRun, call, database, services } = setUp({ adapters: { 'test.look': held } });
     const run = startRun();
-    void call(run, 'test.look');
+    leave(call(run, 'test.look'));
     await held.begun;
     services.agentRunUpdates.update(run.agentRunId, { status: 'failed' });
     const { coordinator, read } = setUp({}, database.serialize());
