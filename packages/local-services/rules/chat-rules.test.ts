@@ -984,6 +984,7 @@ describe('in a conversation', () => {
     ],
     ['A storyboard about a baker', 'Draw shot 3', 'Do the same for shot 1', 'Now we see a baker, whole and quiet.'],
     ['做一个关于面包师的分镜', '为第三个镜头画一张图', '镜头1也要', '现在看清了面包师，完整而安静。'],
+    ['做一个关于面包师的分镜', '为镜头 3 画一张图', '镜头 1', '现在看清了面包师，完整而安静。'],
     ['做一个关于面包师的分镜', '画镜头3', '再画镜头1', '现在看清了面包师，完整而安静。'],
   ])('%s: draws what a shot is to show, in the shape of a film', (film, wish, other, prompt) => {
     const canvas = new PracticeCanvas();

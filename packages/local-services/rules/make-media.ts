@@ -190,7 +190,7 @@ function readOrder(task: Task, goal: keyof typeof media, wish: string, shot?: Ca
     prompt,
     shape: ratio ?? (shot ? shapeOfFilms : shapeIn(wish, media[goal].shapes)),
     sources,
-    copies: Math.min(numberOf(count) ?? copiesIn(wish, language) ?? 1, mostCopies),
+    copies: Math.min(numberOf(count) ?? copiesIn(wish.replace(language.film.shot, ''), language) ?? 1, mostCopies),
     seconds: (secondsIn(wish) ?? shortClip) > (shortClip + longClip) / 2 ? longClip : shortClip,
   };
 }
