@@ -122,14 +122,25 @@ describe('the trash', () => {
 });
 
 describe('a card from the trash', () => {
-  it('comes back clear of what has taken its place, and of the others that return', () => {
+  it('comes back to where it lay, half over another one, too, and its group stays as it is', () => {
+    const { addNodes, remove, restore, stored } = open();
+    const frame = { title: '', width: 500, height: 400, groupMemberCount: 2 };
+    const card = { width: 200, height: 150 };
+    addNodes({ id: 'group', kind: 'group', data: frame }, { id: 'photo', groupId: 'group', x: 40, y: 60, data: card });
+    addNodes({ id: 'label', groupId: 'group', x: 80, y: 120, data: card });
+    const before = stored().nodes;
+    remove('label');
+    restore('label');
+    expect(stored().nodes).toEqual(before);
+  });
+
+  it('can be seen beside one that lies exactly in its place by now, or comes back with it', () => {
     const { addNodes, remove, restore, node } = open();
     addNodes({ id: 'a' }, { id: 'b' });
     remove('a', 'b');
     addNodes({ id: 'new' });
     restore('b', 'a');
-    const positions = ['a', 'b', 'new'].map((id) => JSON.stringify(node(id).position));
-    expect(new Set(positions).size).toBe(3);
+    expect(['new', 'a', 'b'].map((id) => node(id).position)).toEqual([0, 24, 48].map((at) => ({ x: at, y: at })));
   });
 
   it('finds its group where it was', () => {
