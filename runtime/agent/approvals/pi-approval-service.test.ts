@@ -207,6 +207,23 @@ it('asks once for what the user allows for the conversation, and per capability'
   expect(services.agentApprovalService.hasSessionGrant(sessionId, 'another', standing.sessionGrant.key)).toBe(false);
 });
 
+it('goes on at once with whatever else waits for what the user allows for the conversation', async () => {
+  const { ask, answer, services, sessionId } = openApprovals();
+  const another = () => services.agentRunCreation.create({ sessionId, title: 'Run', kernel: 'pi' });
+  const runIds = [another(), another(), another()];
+  const [covered, alsoCovered] = runIds.map((agentRunId) => ask('one', { ...standing, agentRunId }));
+  void ask('two', { ...standing, agentRunId: runIds[2], capability: 'another' });
+  void ask('three', standing);
+  await settle();
+  answer('allow_session');
+  await expect(Promise.all([covered, alsoCovered])).resolves.toHaveLength(2);
+  expect(runIds.map((id) => services.agentRunReads.get(id)!.status)).toEqual([
+    'running',
+    'running',
+    'waiting_approval',
+  ]);
+});
+
 it('asks nothing where everything is allowed, except what only the user can say', async () => {
   const { services, sessionId, ask, run, publishState } = openApprovals();
   // Only between runs can the user change it.

@@ -142,6 +142,7 @@ export class PiApprovalService implements ApprovalRuntime {
     this.#decided.set(approvalId, request);
     const continuedInProcess = this.#waiting.get(approvalId)?.answer.end({ decision, interactionResponse }) ?? false;
     if (approved) this.#reportPhase(request, sessionId, 'executing');
+    if (decision === 'allow_session') this.#allowWhatElseIsCovered(request, sessionId);
     tellPages(() => this.#dependencies.publishState(sessionId));
     return {
       request,
@@ -149,6 +150,21 @@ export class PiApprovalService implements ApprovalRuntime {
       continuedInProcess,
       ...(interactionResponse && { interactionResponse }),
     };
+  }
+
+  /** A question that waits already would not be asked any more. The user has nothing to say to it. */
+  #allowWhatElseIsCovered({ capability, sessionGrant }: ApprovalRequest, sessionId: string): void {
+    for (const { input } of [...this.#waiting.values()]) {
+      const { id: runId, approval } = this.#dependencies.services.agentRunReads.get(input.agentRunId) ?? {};
+      const isCovered = approval?.capability === capability && approval.sessionGrant?.key === sessionGrant?.key;
+      if (!runId || !isCovered || input.sessionId !== sessionId) continue;
+      const { id: approvalId, revision: expectedRevision } = approval;
+      try {
+        this.respond({ sessionId, runId, approvalId, expectedRevision, decision: 'allow_session' });
+      } catch (error) {
+        console.warn(`[Agent Runtime] The question ${approvalId} waits on, although it is allowed`, error);
+      }
+    }
   }
 
   withdrawPaid(runId: string, reason: string): void {
