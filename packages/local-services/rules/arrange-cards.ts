@@ -1,8 +1,8 @@
 import { records } from '../chat/chat-request.js';
 import { isRecord, textMember } from '../http/service-route.js';
 import type { ChatPart } from '../service-script.js';
-import { type Frame, isTidy, layOutCards, overlap, type PlacedCard } from './lay-out-cards.js';
-import { numberIn, numeral } from './numbers.js';
+import { type Frame, isTidy, layOutCards, lineUp, overlap, type PlacedCard } from './lay-out-cards.js';
+import { numberIn, numberOf, numeral } from './numbers.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, sinceLast, tools } from './tool-results.js';
@@ -14,6 +14,12 @@ const someCards = new RegExp(
   'iu',
 );
 
+/** "One row", "two columns": 行 and 排 lie, 列 stands, but 一列に並べる is a row. */
+const lines = new RegExp(
+  `(${numeral}|(?<!\\p{L})(?:an?|un)(?!\\p{L}))\\s*(?:(?!in )\\p{L}+ )?(?:(?:row|line|reihe|rang|ligne|fila)|[行排]|列に|(?<column>column|spalte|colonne|列))`,
+  'iu',
+);
+
 /** Puts the selected cards in order, or all of them: a single one has no order. */
 export function arrangeCanvas(task: Task): ChatPart[] {
   const selected = task.canvas.selection.map(({ nodeId }) => nodeId);
@@ -22,19 +28,25 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   const some = ids ? undefined : wordsIn(task.events).find((words) => someCards.test(words));
   const view = readCanvas(task, ids);
   const { cards, groups, others, relations, nextPage } = view;
-  const count = cards.length + groups.flat().length;
+  const asked = [...cards, ...groups.flat()];
+  const count = asked.length;
   // "These two" are clear where there are no others.
   const isUnclear = some !== undefined && nextPage === undefined && count > 0 && numberIn(some) !== count;
   if (isUnclear) return [{ text: say.whichCards }];
+  const line = lines.exec(wordsIn(task.events).join('\n'));
+  // The frames of their groups go along.
+  const elsewhere = others.filter(({ id }) => asked.every((card) => card.id !== id && card.groupId !== id));
   // Somebody has put a group in order whose cards all can be seen.
   const piles = groups.filter((group) =>
     group.some((card) => group.some((other) => card !== other && overlap(card, other))),
   );
-  const places = [
-    ...(isTidy(cards, others) ? [] : layOutCards(cards, relations, others)),
-    // Beside a group, others may stand in line with it.
-    ...piles.flatMap((pile) => layOutCards(pile, relations, [], widthOf(pile))),
-  ];
+  const places = line
+    ? lineUp(asked, elsewhere, numberOf(line[1]) ?? 1, line.groups?.column ? 'y' : 'x')
+    : [
+        ...(isTidy(cards, others) ? [] : layOutCards(cards, relations, others)),
+        // Beside a group, others may stand in line with it.
+        ...piles.flatMap((pile) => layOutCards(pile, relations, [], widthOf(pile))),
+      ];
   return moveCards(task, view, places) ?? [{ text: count > 0 ? say.arranged(count) : say.emptyCanvas }];
 }
 
@@ -65,7 +77,7 @@ interface CanvasView {
   groups: PlacedCard[][];
   relations: { source: string; target: string }[];
   /** What the cards may not cover: groups, and cards that were not asked for. */
-  others: Frame[];
+  others: PlacedCard[];
   /** Where to read on; `undefined` when everything has been read. */
   nextPage: number | undefined;
 }
@@ -78,9 +90,7 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
   const nodes = pages.flatMap((page) => records(page.nodes));
   const groups = pages.slice(0, 1).flatMap((page) => records(page.groups));
   const cardsOf = (group?: unknown) =>
-    nodes
-      .filter(({ id, groupId }) => groupId === group && (!ids || ids.includes(String(id))))
-      .map((node) => ({ id: textMember(node, 'id') ?? '', ...frameOf(node) }));
+    nodes.filter(({ id, groupId }) => groupId === group && (!ids || ids.includes(String(id)))).map(placedCard);
   const cards = cardsOf();
   return {
     cards,
@@ -88,7 +98,7 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
     relations: pages.flatMap((page) =>
       records(page.edges).map((edge) => ({ source: String(edge.source), target: String(edge.target) })),
     ),
-    others: [...groups, ...nodes.filter(({ id }) => cards.every((card) => card.id !== id))].map(frameOf),
+    others: [...groups, ...nodes.filter(({ id }) => cards.every((card) => card.id !== id))].map(placedCard),
     nextPage: !last ? 0 : typeof cursor === 'number' ? cursor : undefined,
   };
 }
@@ -96,7 +106,9 @@ export function readCanvas(task: Task, ids?: readonly string[]): CanvasView {
 const widthOf = (cards: readonly Frame[]): number =>
   Math.max(...cards.map(({ x, width }) => x + width)) - Math.min(...cards.map(({ x }) => x));
 
-function frameOf({ frame }: Record<string, unknown>): Frame {
+function placedCard(node: Record<string, unknown>): PlacedCard {
+  const { frame } = node;
   const number = (name: string) => (isRecord(frame) && typeof frame[name] === 'number' ? frame[name] : 0);
-  return { x: number('x'), y: number('y'), width: number('width'), height: number('height') };
+  const place = { x: number('x'), y: number('y'), width: number('width'), height: number('height') };
+  return { id: textMember(node, 'id') ?? '', groupId: textMember(node, 'groupId'), ...place };
 }

@@ -285,11 +285,31 @@ describe('other wishes', () => {
     expect(canvas.say('Tidy the canvas')).toBe('The card is in its place.');
     canvas.add({ x: 1_581, y: 541 });
     canvas.add({ x: 1_181, y: 941 });
-    expect(canvas.say('Tidy the canvas')).toBe('3 cards are in order now.');
+    expect(canvas.say('Tidy the canvas')).toBe('3 cards are in order.');
     expect(canvas.calls).not.toContain('vevavi_move_nodes');
     canvas.add({ x: 1_190, y: 950 });
     canvas.say('Tidy the canvas');
     expect(canvas.calls).toContain('vevavi_move_nodes');
+  });
+
+  it.each([
+    ['Put these four in one row', [0, 348, 696, 1_044], [10, 10, 10, 10]],
+    ['把这四张排成一列', [20, 20, 20, 20], [0, 208, 416, 624]],
+    ['Arrange these in two rows', [0, 348, 0, 348], [0, 0, 208, 208]],
+  ])('lines up cards where they are, also those of a group, and says so of a line that is there: %s', (wish, x, y) => {
+    const canvas = new PracticeCanvas();
+    canvas.add({ title: 'a', groupId: 'group' });
+    canvas.add({ title: 'b', x: 400, y: 10, groupId: 'group' });
+    canvas.add({ title: 'c', x: 20, y: 300 });
+    canvas.add({ title: 'd', x: 390, y: 310 });
+    canvas.add({ title: 'e', x: 2_000 });
+    const cards = selection(...canvas.cards.slice(0, 4).map(({ title }) => ({ title, description: '' })));
+    expect(canvas.say(wish + cards)).toMatch(/^4 (?:cards are in order|个节点都排好了)/);
+    expect(canvas.cards.map((card) => card.x)).toEqual([...x, 2_000]);
+    expect(canvas.cards.map((card) => card.y)).toEqual([...y, 0]);
+    canvas.calls.length = 0;
+    expect(canvas.say(wish + cards)).toMatch(/^4 /);
+    expect(canvas.calls).toEqual(['vevavi_inspect']);
   });
 
   it('spreads out a pile of cards in a group, and leaves the other groups as they are', () => {
@@ -302,7 +322,7 @@ describe('other wishes', () => {
     ])
       canvas.add({ x, y, groupId: 'order' });
     const placed = structuredClone([canvas.cards[0], ...canvas.cards.slice(5)]);
-    expect(canvas.say('Tidy the canvas')).toBe('7 cards are in order now.');
+    expect(canvas.say('Tidy the canvas')).toBe('7 cards are in order.');
     expect(canvas.overlaps()).toEqual([]);
     expect([canvas.cards[0], ...canvas.cards.slice(5)]).toEqual(placed);
   });

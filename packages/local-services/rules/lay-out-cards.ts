@@ -7,6 +7,7 @@ export interface Frame {
 
 export interface PlacedCard extends Frame {
   id: string;
+  groupId?: string;
 }
 
 interface Relation {
@@ -20,6 +21,11 @@ interface Block {
   /** Relative to the block's own corner. */
   cards: PlacedCard[];
 }
+
+/** Along which the cards of a line follow each other: those of a row along x, those of a column along y. */
+type Axis = 'x' | 'y';
+const across = { x: 'y', y: 'x' } as const;
+const sides = { x: 'width', y: 'height' } as const;
 
 const gap = 48;
 /** Room for the lines between cards, and between what does not belong together. */
@@ -40,13 +46,30 @@ export function layOutCards(
 ): PlacedCard[] {
   if (cards.length === 0) return [];
   const inRows = (leastRows: number): Block => {
-    const whole = stack(
-      families(cards, relations).map((family) => blockOf(family, relations, leastRows)),
-      wideGap,
-    );
+    const blocks = families(cards, relations).map((family) => blockOf(family, relations, leastRows));
+    const whole = inLine(blocks, 'y', wideGap);
     return whole.width <= widest || leastRows >= cards.length ? whole : inRows(leastRows + 1);
   };
-  const whole = inRows(1);
+  return placedFrom(cards, others, inRows(1));
+}
+
+/** Places for the cards in rows or columns, in the order in which one reads them, and in line with most of them. */
+export function lineUp(cards: readonly PlacedCard[], others: readonly Frame[], count: number, axis: Axis) {
+  const rows: PlacedCard[][] = [];
+  for (const card of cards.toSorted((one, other) => one.y - other.y)) {
+    const [first] = rows.at(-1) ?? [];
+    if (first && card.y < first.y + first.height / 2) rows.at(-1)?.push(card);
+    else rows.push([card]);
+  }
+  const read = rows.flatMap((row) => row.sort((one, other) => one.x - other.x));
+  const length = Math.ceil(cards.length / count);
+  const side = across[axis];
+  const middle = cards.map((card) => card[side]).sort((one, other) => one - other)[Math.ceil(length / 2) - 1];
+  const inMiddle = cards.map((card) => ({ ...card, [side]: middle }));
+  return placedFrom(inMiddle, others, inLines(read, length, axis));
+}
+
+function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
   const corner = cornerFor(cards, others, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
 }
@@ -64,15 +87,18 @@ export function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): 
   });
 }
 
-/** Where the first of the cards stands or, if the area would cover something there, beside or below everything. */
+/** Where the first of the cards stands or, if the area would cover something there, the nearest place beside or below that. */
 export function cornerFor(cards: readonly Frame[], others: readonly Frame[], area: Omit<Frame, 'x' | 'y'>) {
   if (cards.length === 0) return { x: 0, y: 0 };
   const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
-  if (!others.some((other) => overlap({ ...area, ...corner }, other))) return corner;
-  const right = Math.max(...others.map(({ x, width }) => x + width)) + wideGap;
-  const bottom = Math.max(...others.map(({ y, height }) => y + height)) + wideGap;
-  // Whoever knows the cards looks for them near their old places.
-  return right - corner.x < bottom - corner.y ? { ...corner, x: right } : { ...corner, y: bottom };
+  const room = { width: area.width + leastGap, height: area.height + leastGap };
+  const freeAlong = (axis: Axis, place = corner): typeof corner => {
+    const inWay = others.filter((other) => overlap({ ...room, ...place }, other));
+    const end = Math.max(...inWay.map((other) => other[axis] + other[sides[axis]]));
+    return inWay.length > 0 ? freeAlong(axis, { ...place, [axis]: end + wideGap }) : place;
+  };
+  const [beside, below] = [freeAlong('x'), freeAlong('y')];
+  return beside.x - corner.x < below.y - corner.y ? beside : below;
 }
 
 /** The cards that lines join, directly or not; those without any line make up the last family. */
@@ -112,50 +138,42 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[], 
     columns[step] = [...(columns[step] ?? []), card];
   }
   const leastRows = columns.length > 1 ? longestColumn : rows;
-  const blocks = columns.filter(Boolean).map((column) => gridOf(column, leastRows));
+  // About as many rows as columns, so that long lists stay in view.
+  const blocks = columns
+    .filter(Boolean)
+    .map((column) => inLines(column, Math.max(leastRows, Math.ceil(Math.sqrt(column.length))), 'y'));
   // A line through several of them is straight at half their height.
   const isForked = columns.some((column) => column?.length > 1);
-  return row(blocks, wideGap, isForked ? 'middle' : 'top');
+  return inLine(blocks, 'x', wideGap, isForked);
 }
 
-/** About as many rows as columns, so that long lists stay in view. */
-function gridOf(cards: readonly PlacedCard[], leastRows: number): Block {
-  const rows = Math.max(leastRows, Math.ceil(Math.sqrt(cards.length)));
-  const columns = Array.from({ length: Math.ceil(cards.length / rows) }, (_, index) =>
-    cards.slice(index * rows, (index + 1) * rows),
+/** Lines of so many cards along the axis, side by side. */
+function inLines(cards: readonly PlacedCard[], length: number, axis: Axis): Block {
+  const lines = Array.from({ length: Math.ceil(cards.length / length) }, (_, index) =>
+    cards.slice(index * length, (index + 1) * length).map((card) => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] })),
   );
-  const single = (card: PlacedCard): Block => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] });
-  return row(
-    columns.map((column) => stack(column.map(single), gap)),
+  return inLine(
+    lines.map((line) => inLine(line, axis, gap)),
+    across[axis],
     gap,
-    'top',
   );
 }
 
-function stack(blocks: readonly Block[], space: number): Block {
-  let height = -space;
+/** One after the other along the axis, with their beginnings in line or their middles. */
+function inLine(blocks: readonly Block[], axis: Axis, space: number, isCentered = false): Block {
+  const [side, breadth] = [sides[axis], sides[across[axis]]];
+  const whole = { width: 0, height: 0, [side]: -space, [breadth]: Math.max(...blocks.map((block) => block[breadth])) };
   const cards = blocks.flatMap((block) => {
-    const top = height + space;
-    height = top + block.height;
-    return block.cards.map((card) => ({ ...card, y: card.y + top }));
-  });
-  return { width: Math.max(...blocks.map(({ width }) => width)), height, cards };
-}
-
-/** Side by side, with their tops in line or their middles. */
-function row(blocks: readonly Block[], space: number, line: 'top' | 'middle'): Block {
-  const height = Math.max(...blocks.map((block) => block.height));
-  let width = -space;
-  const cards = blocks.flatMap((block) => {
-    const left = width + space;
-    width = left + block.width;
+    const begin = whole[side] + space;
+    const margin = isCentered ? (whole[breadth] - block[breadth]) / 2 : 0;
+    whole[side] = begin + block[side];
     return block.cards.map((card) => ({
       ...card,
-      x: card.x + left,
-      y: card.y + (line === 'top' ? 0 : (height - block.height) / 2),
+      [axis]: card[axis] + begin,
+      [across[axis]]: card[across[axis]] + margin,
     }));
   });
-  return { width, height, cards };
+  return { ...whole, cards };
 }
 
 export const overlap = (one: Frame, other: Frame): boolean =>

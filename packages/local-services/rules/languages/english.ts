@@ -37,7 +37,7 @@ export const english = {
     summary:
       /\b(?:sums? (?:\w+ )?up|summar\w+|recap|what(?:['’]?s| is) on (?:this|the|my) (?:canvas|board)|analy[sz]e)\b/i,
     arrange:
-      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^(?:line up|(?:put|place|lay) .*\bin(?:to)? (?:\w+ )?(?:row|column|line|order)s?)\b/i,
+      /\b(?:arrange|tidy|organi[sz]e|align|clean up|sort (?:the|my|these|all))\b|^(?:line .*up|(?:put|place|lay) .*\bin(?:to)? (?:\w+ )?(?:row|column|line|order)s?)\b/i,
     drawing: /\b(?:draw|paint(?! (?:the|my|our|your|it|him|her)\b)|sketch|illustrate)\b/i,
     change:
       /\b(?:turn|change|replace|swap|convert)\b.* (?:into|to|with|by)\b|\b(?:make|turn) (?:(?:the|this|my) \w+|it|him|her|them) (?!\d|(?:about|for|of|with|on)\b)\w+|\b(?:remove|blur|change|brighten|darken|retouch|enhance|restore|sharpen|edit|fix|improve) .*(?:background|colou?r|sky|photo|picture|image)|^(?:it |a bit |a little |much )?(?:same|(?:bigg|small|larg|dark|bright|light|warm|cold|cool|soft|clos|old|young|calm)er|as an?|(?:add|give (?:it|him|her|them)) (?:an?|some|more) )\b|^(?:the|my|this|that|your) (?:\w+ )?(?:picture|image|photo|drawing|poster|logo)s? (?:is|are|looks?|has|have)\b|^(?:combine|merge|put .*(?:logo|picture|image|photo)s?)\b/i,
@@ -254,7 +254,7 @@ export const english = {
     skillIdea: 'What should it do for you? One sentence is enough.',
     skillDone: (name: string) => `The skill is ready. From your next message on you can use it: /skill:${name}`,
     whichCards: 'Which cards? Select them and ask me again, or say “Tidy up the canvas” for all of them.',
-    arranged: (count: number) => (count === 1 ? 'The card is in its place.' : `${count} cards are in order now.`),
+    arranged: (count: number) => (count === 1 ? 'The card is in its place.' : `${count} cards are in order.`),
     summary: (count: number) => (count === 1 ? 'In short:' : `${count} cards in short:`),
     nextStep: 'Next, you could select some cards and ask me for a web page, or for a picture of one.',
     emptyCanvas: 'The canvas is still empty. Tell me what to begin with.',
