@@ -159,6 +159,16 @@ describe('a film', () => {
   });
 
   it.each([
+    ['为每个节点画一张图', '做一个分镜', /^这部短片讲什么/],
+    ['Draw a hedgehog', 'Make a storyboard', /^What should the film be about/],
+  ])('is not about an order of which nothing came: %s', (order, wish, question) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(order);
+    expect(canvas.say(wish)).toMatch(question);
+    expect(canvas.calls).toEqual([]);
+  });
+
+  it.each([
     ['A 20 second film about a fox', 20],
     ['做一个关于灯塔的60秒短片', 60],
     ['A 10 minute film about a fox', 30],

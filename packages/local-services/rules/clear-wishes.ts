@@ -123,9 +123,9 @@ const workIn = (said: string, goal: Work, { wishes, writings }: Language): RegEx
   [wishes[goal], wishes.clip, wishes.drawing, ...writings.map(([kind]) => kind)].find((work) => work.test(said)) ?? /^/;
 
 const polite = /can|could|will|would|kannst|könntest|peux|pouvez|puedes|podrías|能|可以|[好行]吗/i;
-/** Other times, and conditions. */
+/** Other times, conditions, and one for each of several things. */
 const notNow =
-  /^\P{L}*(?:(?:when|after|wenn|quand|cuando|si)(?!\p{L})|等|明[天年日](?!是)|下[个次]|あとで|来[週月年])|(?<!\p{L})(?:if|once|unless|until|as soon as|later|(?:one|some) ?day|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|假如|万一|要[是等]|以后|改天|もし|れば|たら/iu;
+  /^\P{L}*(?:(?:when|after|wenn|quand|cuando|si)(?!\p{L})|等|明[天年日](?!是)|下[个次]|あとで|来[週月年])|(?<!\p{L})(?:if|once|unless|until|as soon as|later|each|every|(?:one|some) ?day|not (?:now|yet)|falls|sobald|später)(?!\p{L})|如果|假如|万一|要[是等]|以后|改天|每一?[个张]|もし|れば|たら/iu;
 
 /** Tells whether the words ask about a work, or wish for it at another time: "How long does a picture take", "If it rains, …" */
 const isOpen = (said: string, { grammar }: Language): boolean =>

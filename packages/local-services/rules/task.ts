@@ -16,7 +16,7 @@ import {
 } from './application-blocks.js';
 import { madeCards } from './card-text.js';
 import { chosenIdea } from './chosen-idea.js';
-import { isOrdered, isPaid } from './clear-wishes.js';
+import { isPaid } from './clear-wishes.js';
 import { shotNumberIn } from './film-shots.js';
 import { contentIn, type Goal, goalIn, goalOfPart, isWork } from './goal.js';
 import type { Language } from './languages/english.js';
@@ -105,8 +105,8 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
   const isOver = (said: string, index: number) =>
     language.wishes.goOn.test(said) || (index > 0 && index < task.events.length - 1 && isAside(said, language));
   const events = task.events.filter((event, index) => !('said' in event && isOver(event.said, index)));
-  const subject = subjectOf(tasks, answer, language);
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
+  const subject = subjectOf(tasks, { answer, isTaken: goal !== undefined }, language);
   if (goal && subject) events[0] = { said: subject, goal };
   const [first] = events;
   const again = first && 'said' in first && !first.goal ? goalOfShot(tasks, first.said, language) : undefined;
@@ -171,8 +171,15 @@ const joined = (before: Exchange, { events, canvas, circumstances }: Exchange): 
   circumstances: { ...before.circumstances, ...circumstances },
 });
 
-/** What these were about in the end. Words that were no clear wish count only as long as the offer for them is the last answer. */
-function subjectOf(tasks: readonly Exchange[], answer: string, language: Language): string | undefined {
+/**
+ * What these were about in the end. Words of which nothing came count only as long as the offer for them is the last answer, and
+ * where they were an order or were not understood, only for somebody who takes it.
+ */
+function subjectOf(
+  tasks: readonly Exchange[],
+  { answer, isTaken }: { answer: string; isTaken: boolean },
+  language: Language,
+): string | undefined {
   let subject: string | undefined;
   const wishes = tasks.filter((task) => !isSmallTalk(task, language));
   const events = tasks.flatMap((task) => task.events);
@@ -182,10 +189,10 @@ function subjectOf(tasks: readonly Exchange[], answer: string, language: Languag
     const idea = goal ? undefined : chosenIdea(words, task.answer, events, language);
     subject = idea ?? subject;
     if (idea || (goal && (!isWork(goal) || goal === 'music'))) continue;
-    const isClear = goal && isOrdered({ goal, said: words }, language);
-    const isOffered = task === wishes.at(-1) && (!goal || answer.includes(language.say.offers.picture));
+    const isDone = goal && task.events.some((event) => 'call' in event);
+    const isOffered = task === wishes.at(-1) && (isTaken || (!goal && !answer.startsWith(language.say.unsure(''))));
     const content = goal === 'cards' || goal === 'text' ? contentIn(words) : undefined;
-    if (isClear || isOffered) subject = content ?? subjectIn(words, language, goal) ?? subject;
+    if (isDone || isOffered) subject = content ?? subjectIn(words, language, goal) ?? subject;
   }
   return subject;
 }
