@@ -110,6 +110,8 @@ export const cardMembers = {
   width: { test: length, reach: 'anywhere', of: 'card' },
   height: { test: length, reach: 'anywhere', of: 'card' },
   resizeMode: { test: unsure(oneOf('preserve', 'free')), reach: 'anywhere', of: 'card' },
+  // A card lies above those of lower layers. Without one it is in the lowest, 0.
+  layer: { test: leftToService(wholeNumber(0), Number.isSafeInteger), reach: 'anywhere', of: 'card' },
   generation: { test: unsure(isImageGenerationBrief), reach: 'anywhere', of: 'content' },
   contentKind: { test: leftToService(oneOf('text', ...mediaKinds), anyText), reach: 'anywhere', of: 'content' },
   draft: {

@@ -78,7 +78,10 @@ function placeOf(
   node: VevaviNode,
   { groups, referenceCounts, selected, view, locale }: Scene,
 ): Omit<ProjectedNode, 'data'> {
-  const { id, kind, position } = node;
+  const { id, kind, position, data } = node;
+  const isSelected = selected.has(id);
+  // The graph view raises what is selected as much.
+  const level = isSelected || selected.has(node.groupId ?? '') ? 1002 : 2;
   const group = node.groupId ? groups.get(node.groupId) : undefined;
   const isGroup = kind === 'group';
   const { x, y } = group?.position ?? { x: 0, y: 0 };
@@ -89,7 +92,7 @@ function placeOf(
     group && 'is-member',
     drop?.groupId === id && `is-group-drop-${drop.mode}`,
     drop?.nodeId === id && `is-group-${drop.mode}`,
-    selected.size > 1 && selected.has(id) && 'is-in-multi-selection',
+    selected.size > 1 && isSelected && 'is-in-multi-selection',
     recentlyRestoredNodeId === id && 'is-recently-restored',
   ];
   return {
@@ -99,9 +102,11 @@ function placeOf(
     parentId: group?.id,
     hidden: Boolean(group?.data.collapsed),
     zIndex: isGroup ? 0 : 2,
-    selected: selected.has(id),
+    // A `zIndex` would lift the edges of members over other cards, too.
+    style: data.layer ? { zIndex: level + data.layer } : undefined,
+    selected: isSelected,
     // A rubber band is for what lies on the ground of a group. The group comes with all of its cards.
-    selectable: !(view.rubberBandActive && isGroup && !node.data.collapsed && referenceCounts.has(id)),
+    selectable: !(view.rubberBandActive && isGroup && !data.collapsed && referenceCounts.has(id)),
     className: classes.filter(Boolean).join(' '),
     ariaLabel: `${nodeListLabel(node, locale)}: ${nodeTitle(node, t)}`,
     domAttributes: withoutEnglishRole,

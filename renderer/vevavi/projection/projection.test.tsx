@@ -44,6 +44,15 @@ test('groups come first, and their members are placed relative to them', () => {
   expect(second).toMatchObject({ id: 'member', parentId: 'group', position: { x: 40, y: 60 }, hidden: false });
 });
 
+test('a card lies above those of lower layers, selected ones above all others', () => {
+  const nodes = [sampleNode({ id: 'a', data: { title: '', layer: 3 } }), { ...member, data: { title: '', layer: 1 } }];
+  const levels = (...selectedNodeIds: string[]) =>
+    project([group(), ...nodes], { view: { ...initialViewState, selectedNodeIds } }).map(({ style }) => style?.zIndex);
+  expect(levels()).toEqual([undefined, 5, 3]);
+  expect(levels('a')).toEqual([undefined, 1005, 3]);
+  expect(levels('group')).toEqual([undefined, 5, 1003]);
+});
+
 test('a collapsed group hides its members and shows them as small pictures', () => {
   const [first, second] = project([member, group({ collapsed: true, width: 900, height: 900 })]);
   expect(first).toMatchObject({ width: 180, height: 180, data: { groupPreviewNodes: [member] } });

@@ -10,6 +10,7 @@ import type { ArtifactVersionWriteRepository } from '../assets/artifact-version-
 import { changedVevaviNodeUpserts } from '../vevavi/application/changed-vevavi-node-upserts.js';
 import { textFileContent } from '../vevavi/application/created-node-data.js';
 import { joinGroupsAround } from '../vevavi/application/join-groups-around.js';
+import { layOnTop } from '../vevavi/application/lay-on-top.js';
 import { refitVevaviGroups } from '../vevavi/application/refit-vevavi-groups.js';
 import type { MutateVevavi } from '../vevavi/application/vevavi-mutation-coordinator.js';
 import { projectVevaviContentEdges } from '../vevavi/domain/project-vevavi-content-edges.js';
@@ -132,7 +133,8 @@ export class VevaviFragmentImportService {
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
         const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
-        return this.#tell(vevaviId, { cards, regrouped, edges });
+        const raised = layOnTop(this.#deps.documents, vevaviId, { nodeIds: [...ids.values()] });
+        return this.#tell(vevaviId, { cards, regrouped: [...regrouped, ...raised], edges });
       },
     });
     const groups = fragment.nodes.filter(({ kind }) => kind === 'group');

@@ -18,15 +18,17 @@ export function vevaviArea({ viewportStore }: FlowStores, part?: Rectangle): Rec
   return onCanvas(part ?? { x: 0, y: 0, width, height }, { x, y, zoom });
 }
 
-/** All that the canvas shows, without the members of collapsed groups. Groups come first. */
+/** All that the canvas shows, from below, without the members of collapsed groups. */
 export function placedCards({ nodesStore }: FlowStores): PlacedCard[] {
   const placed: PlacedCard[] = [];
   for (const card of nodesStore.getState().nodeLookup.values()) {
     const node = card.internals.userNode;
     if (!isTuckedAway(node)) placed.push({ node, ...placeOf(card) });
   }
-  return placed;
+  return placed.sort((one, other) => layerOf(one) - layerOf(other));
 }
+
+const layerOf = ({ node }: PlacedCard) => node.data.layer ?? 0;
 
 export function placedIn(stores: FlowStores, area: Rectangle): PlacedCard[] {
   return placedCards(stores).filter((card) => overlaps(card, area));

@@ -3,16 +3,20 @@ import type { VevaviNodeGeometryChange } from '../../../../shared/contracts/veva
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 
-/** What pages hear of nodes whose places and sizes alone were changed, in the order of the canvas. */
+/** What pages hear of nodes whose places, sizes and layers alone were changed, in the order of the canvas. */
 export function vevaviGeometryChanges(
   documents: Pick<VevaviDocumentRepository, 'findDocumentNodes'>,
   vevaviId: string,
   nodeIds: readonly string[],
 ): VevaviNodeGeometryChange[] {
   return documents.findDocumentNodes(vevaviId, nodeIds).map((node) => {
-    const { width, height } = node.data;
+    const { width, height, layer } = node.data;
     const hasDataSize = typeof width === 'number' && typeof height === 'number';
-    return { ...placeOf(node), ...(hasDataSize && { dataSize: { width, height } }) };
+    return {
+      ...placeOf(node),
+      ...(hasDataSize && { dataSize: { width, height } }),
+      ...(layer !== undefined && { dataPatch: { set: { layer } } }),
+    };
   });
 }
 

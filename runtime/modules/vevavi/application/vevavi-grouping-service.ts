@@ -12,9 +12,10 @@ import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
+import { layOnTop } from './lay-on-top.js';
 import { refitVevaviGroups } from './refit-vevavi-groups.js';
 import { vevaviGeometryChanges } from './vevavi-geometry-changes.js';
-import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
+import type { MutateVevavi, VevaviChangeContext } from './vevavi-mutation-coordinator.js';
 
 export interface VevaviGroupingServiceDependencies {
   documents: VevaviDocumentRepository;
@@ -27,7 +28,7 @@ interface GroupingSteps<Plan> {
   plan: (document: VevaviDocument) => Plan;
   reason: (plan: Plan) => PersistedWorkspaceCopyKey;
   /** Answers what pages are to hear. */
-  write: (plan: Plan) => VevaviChange[];
+  write: (plan: Plan, context: VevaviChangeContext) => VevaviChange[];
 }
 
 /** Which cards belong together, and the frames that are drawn around them. */
@@ -115,13 +116,15 @@ export class VevaviGroupingService {
       plan: (document) => document.dropNodeIntoGroup(drop),
       reason: ({ groupChanges }) =>
         groupChanges.length > 0 ? 'vevavi.reason.dropGroupMembers' : 'vevavi.reason.moveNode',
-      write: ({ vevaviId, nodeId, x, y, groupChanges, moves, affectedGroupIds }) => {
+      write: ({ vevaviId, nodeId, x, y, groupChanges, moves, affectedGroupIds }, { before }) => {
         documents.updateNodePositions(vevaviId, [{ nodeId, x, y }, ...moves]);
         documents.updateNodeGroups(vevaviId, groupChanges);
         const groupIds = moves.length > 0 ? 'all' : affectedGroupIds;
         const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        const movedIds = moves.map(idOfNode);
+        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: [nodeId, ...movedIds], before: before.nodes });
         return [
-          ...vevaviGeometryChanges(documents, vevaviId, moves.map(idOfNode)),
+          ...vevaviGeometryChanges(documents, vevaviId, [...movedIds, ...raisedIds]),
           ...changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...groupChanges.map(idOfNode), ...changedNodeIds]),
         ];
       },

@@ -22,6 +22,7 @@ import {
   textFileContent,
 } from './created-node-data.js';
 import { joinGroupsAround } from './join-groups-around.js';
+import { layOnTop } from './lay-on-top.js';
 import { nodesWithinVevavi } from './nodes-within-vevavi.js';
 import { shownEdgeChanges } from './shown-edge-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
@@ -300,8 +301,10 @@ export class VevaviNodeCreationService {
         }
         const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
         bindFiles?.(fileJournal);
+        const nodeIds = plan.nodes.map(idOf);
+        const raised = layOnTop(documents, vevaviId, { nodeIds });
         return [
-          ...changedVevaviNodeUpserts(documents, vevaviId, [...plan.nodes.map(idOf), ...regrouped]),
+          ...changedVevaviNodeUpserts(documents, vevaviId, [...nodeIds, ...regrouped, ...raised]),
           ...shownEdgeChanges(
             { nodes: before.nodes, edges },
             { nodes: [...before.nodes, ...plan.nodes], edges: documents.listDocumentEdges(vevaviId) },

@@ -8,6 +8,7 @@ import { positionWithinVevavi } from '../domain/vevavi-position.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { layOnTop } from './lay-on-top.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
 import type { MutateVevavi } from './vevavi-mutation-coordinator.js';
@@ -75,14 +76,16 @@ export class VevaviNodeGeometryMutationService {
           places.map(({ nodeId, ...place }) => ({ nodeId, ...positionWithinVevavi(place) })),
         );
       },
-      write: ({ changes }) => {
+      write: ({ changes }, { before }) => {
         documents.updateNodePositions(vevaviId, changes);
         const placedNodeIds = isByAgent ? new Set(positions.map(({ nodeId }) => nodeId)) : undefined;
         const { changedNodeIds, pushedAway } = refitVevaviGroups(this.#deps, vevaviId, 'all', {
           placedNodeIds,
           roomFor: placedNodeIds,
         });
-        const told = vevaviGeometryChanges(documents, vevaviId, [...changes.map(idOfNode), ...changedNodeIds]);
+        const movedIds = changes.map(idOfNode);
+        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: movedIds, before: before.nodes });
+        const told = vevaviGeometryChanges(documents, vevaviId, [...movedIds, ...changedNodeIds, ...raisedIds]);
         placedElsewhere = elsewhere(told, { positions, pushedAway });
         return told;
       },
@@ -134,7 +137,8 @@ export class VevaviNodeGeometryMutationService {
           () => host.clearMeasuredNodeGeometry(vevaviId, [nodeId]),
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
-        return vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds]);
+        const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], before: [node!] });
+        return vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]);
       },
     });
     const resized = documents.findActiveDocumentNode(vevaviId, nodeId)!;

@@ -49,12 +49,12 @@ export class RectangleGrid {
   }
 
   isFree(area: Rectangle): boolean {
-    return this.#numbersAt(area, 1).length === 0;
+    return this.numbersAt(area, 1).length === 0;
   }
 
   /** The rectangles that cover a part of the area, the lowest number first. */
   overlapping(area: Rectangle): Rectangle[] {
-    return this.#numbersAt(area)
+    return this.numbersAt(area)
       .sort((one, other) => one - other)
       .map((number) => grownBy(this.#gap, this.#rectangles[number]!));
   }
@@ -80,7 +80,8 @@ export class RectangleGrid {
     return { latest, key: cellKey(Math.floor(x / cellSize), Math.floor(y / cellSize)) };
   }
 
-  #numbersAt(area: Rectangle, atMost = Infinity): number[] {
+  /** The numbers of the rectangles that cover a part of the area, in no order. */
+  numbersAt(area: Rectangle, atMost = Infinity): number[] {
     const found: number[] = [];
     const grown = grownBy(this.#gap, area);
     const { x, y, width, height } = grown;

@@ -1,0 +1,80 @@
+import { expect, it } from 'vitest';
+import { openVevaviGeometry } from '../../../testing/vevavi-geometry-fixture.js';
+
+/** A canvas with cards of 200 × 100 pixels beside one another, and the order in which pages draw its cards. */
+function openCards(...ids: string[]) {
+  const canvas = openVevaviGeometry();
+  for (const [index, id] of ids.entries()) canvas.addCard(id, index * 300, 0);
+  const fromBelow = () => {
+    expect(canvas.shown()).toEqual(canvas.stored());
+    const cards = canvas.shown().nodes.filter(({ kind }) => kind !== 'group');
+    return cards
+      .sort((one, other) => (one.data.layer ?? 0) - (other.data.layer ?? 0))
+      .map(({ id }) => id)
+      .join(' ');
+  };
+  return { ...canvas, fromBelow };
+}
+
+it('leaves a card above those on which somebody lays it, in the same step as the move', () => {
+  const { move, node, fromBelow, revisions, vevaviId, undoReasons } = openCards('a', 'b', 'c');
+  move(['a', 320, 10]);
+  expect(fromBelow()).toBe('b c a');
+  expect(undoReasons()).toHaveLength(1);
+  revisions.restoreLatest(vevaviId, 'undo');
+  expect(fromBelow()).toBe('a b c');
+  revisions.restoreLatest(vevaviId, 'redo');
+  expect(fromBelow()).toBe('b c a');
+  move(['b', 340, 20]);
+  expect(fromBelow()).toBe('c a b');
+  move(['c', 900, 900]);
+  expect([node('c').data, node('b').data.layer]).toEqual([{ title: 'c', width: 200, height: 100 }, 1]);
+});
+
+it('keeps the order of cards that are moved together, alone or as a group', () => {
+  const { move, groups, vevaviId, fromBelow } = openCards('a', 'b', 'c');
+  move(['a', 330, 20]);
+  move(['a', 630, 20], ['b', 610, 10]);
+  expect(fromBelow()).toBe('c b a');
+  const { groupId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+  move([groupId, 2_000, 0]);
+  move(['c', 2_040, 60]);
+  expect(fromBelow()).toBe('b a c');
+  move([groupId, 2_010, 0]);
+  expect(fromBelow()).toBe('c b a');
+});
+
+it('leaves a title on its picture when that is moved or resized, also onto another one', () => {
+  const { addCard, move, geometry, vevaviId, fromBelow } = openCards();
+  addCard('picture', 0, 0, { width: 600, height: 400 });
+  addCard('title', 50, 50);
+  addCard('other', 1_000, 0, { width: 600, height: 400 });
+  move(['picture', 10, 10]);
+  expect(fromBelow()).toBe('picture title other');
+  geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'picture', width: 1_100, height: 700 });
+  expect(fromBelow()).toBe('other picture title');
+});
+
+it('goes into a group with the card', () => {
+  const { addNodes, addCard, groups, vevaviId, fromBelow } = openCards('a', 'b');
+  addNodes({ id: 'group', kind: 'group', x: 900, data: { width: 600, height: 400 } });
+  addCard('member', 950, 100, { groupId: 'group' });
+  groups.dropNode(vevaviId, { nodeId: 'a', position: { x: 960, y: 110 }, groupId: 'group' });
+  expect(fromBelow()).toBe('b member a');
+});
+
+it('does not count up for ever', () => {
+  const { addNodes, move, node, fromBelow } = openCards('a', 'b');
+  addNodes({ id: 'c', x: 600, data: { width: 200, height: 100, layer: 800 } });
+  addNodes({ id: 'd', x: 900, data: { width: 200, height: 100, layer: 800 } });
+  move(['c', 910, 10]);
+  expect(fromBelow()).toBe('a b d c');
+  expect(['a', 'b', 'c', 'd'].map((id) => node(id).data.layer)).toEqual([undefined, undefined, 2, 1]);
+});
+
+it('is for what the user does: agents put cards beside one another', () => {
+  const { geometry, vevaviId, fromBelow } = openCards('a', 'b');
+  const positions = [{ nodeId: 'a', x: 320, y: 10 }];
+  geometry.move({ sessionOrVevaviId: vevaviId, positions, isByAgent: true });
+  expect(fromBelow()).toBe('a b');
+});

@@ -1,0 +1,94 @@
+import type { Rectangle } from '../../../../shared/contracts/foundation.js';
+import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
+import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
+import { RectangleGrid } from '../layout/rectangle-grid.js';
+import { overlapOf } from '../layout/rectangles.js';
+import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
+import { nodeBounds } from './node-bounds.js';
+
+/** Pages have this many levels between the ground and the selected cards. */
+const mostLayers = 800;
+
+export interface PlacedNodes {
+  nodeIds: readonly string[];
+  /** The nodes as they were before. New ones are not among them. */
+  before?: readonly VevaviDocumentNode[];
+}
+
+/**
+ * Cards lie above one another by their layers, and within one as the canvas lists them. This puts cards that the user has just
+ * placed above what they cover now. Joins the change that places them, whose delta has to tell of the answered nodes.
+ */
+export function layOnTop(
+  documents: Pick<VevaviDocumentRepository, 'listActiveDocumentNodes' | 'updateNodeDataBatch'>,
+  vevaviId: string,
+  placed: PlacedNodes,
+): string[] {
+  const nodes = documents.listActiveDocumentNodes(vevaviId);
+  const cards = cardsFromBelow(nodes);
+  const layers = layersWithOnTop(cards, { ...placed, nodes });
+  const changes = cards.flatMap(({ id, data }, number) => {
+    const layer = layers[number]!;
+    return layer === layerOf(data) ? [] : { nodeId: id, data: { ...data, layer } };
+  });
+  documents.updateNodeDataBatch(vevaviId, changes);
+  return changes.map(({ nodeId }) => nodeId);
+}
+
+const layerOf = ({ layer = 0 }: VevaviDocumentNode['data']) => layer;
+
+/** Groups are ground and not among them, nor is what collapsed ones hide. */
+function cardsFromBelow(nodes: readonly VevaviDocumentNode[]): VevaviDocumentNode[] {
+  const collapsed = new Set(nodes.flatMap(({ id, kind, data }) => (kind === 'group' && data.collapsed ? id : [])));
+  return nodes
+    .filter((node) => isContentNode(node) && !collapsed.has(node.groupId ?? ''))
+    .sort((one, other) => layerOf(one.data) - layerOf(other.data));
+}
+
+/** The layers of all cards, each the least that it needs. */
+function layersWithOnTop(
+  cards: readonly VevaviDocumentNode[],
+  { before = [], nodeIds, nodes }: PlacedNodes & { nodes: readonly VevaviDocumentNode[] },
+): number[] {
+  const layers = cards.map(({ data }) => layerOf(data));
+  const bounds = cards.map(nodeBounds);
+  const grid = new RectangleGrid(bounds);
+  const places = new Map(nodes.map(({ id }, place) => [id, place]));
+  const placedIds = new Set(nodeIds);
+  const earlier = new Map(before.map((node) => [node.id, node]));
+
+  // These stay in their order, each with the place where it was. A card takes along what lay on it, as a title on a picture.
+  const together = new Map<number, Readonly<Rectangle> | undefined>();
+  for (const [number, { id }] of cards.entries()) {
+    const node = earlier.get(id);
+    if (placedIds.has(id)) together.set(number, node && nodeBounds(node));
+  }
+  // A map also goes through what is added on the way.
+  for (const [number, ground] of together) {
+    if (!ground) continue;
+    for (const other of grid.numbersAt(bounds[number]!)) {
+      if (other > number && !together.has(other) && liesOn(bounds[other]!, ground)) together.set(other, bounds[other]);
+    }
+  }
+
+  for (const number of [...together.keys()].sort((one, other) => one - other)) {
+    for (const other of grid.numbersAt(bounds[number]!)) {
+      if (other === number || (other > number && together.has(other))) continue;
+      const comesLater = places.get(cards[other]!.id)! > places.get(cards[number]!.id)!;
+      const leastAbove = layers[other]! + (comesLater ? 1 : 0);
+      layers[number] = Math.max(layers[number]!, leastAbove);
+    }
+  }
+  return layers.some((layer) => layer > mostLayers) ? withoutGaps(layers) : layers;
+}
+
+/** Whether the card is small enough for that: one of two that are about as large is not the ground of the other. */
+function liesOn(card: Readonly<Rectangle>, ground: Readonly<Rectangle>): boolean {
+  return overlapOf(card, ground) > 0 && card.width * card.height * 2 < ground.width * ground.height;
+}
+
+function withoutGaps(layers: readonly number[]): number[] {
+  const used = [...new Set(layers)].sort((one, other) => one - other);
+  const ranks = new Map(used.map((layer, rank) => [layer, rank]));
+  return layers.map((layer) => ranks.get(layer)!);
+}
