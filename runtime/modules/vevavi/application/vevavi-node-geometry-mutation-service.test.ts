@@ -214,6 +214,18 @@ describe('resizing', () => {
     expect(shown()).toEqual(stored());
   });
 
+  it('is no step for a card that is shown at this size already, also when nobody has ever given it one', () => {
+    const { addNodes, geometry, measurements, measured, vevaviId, undoReasons } = openVevaviGeometry();
+    const items = [{ id: 'item', name: 'Wide', kind: 'image' as const, width: 1_920, height: 1_080 }];
+    addNodes({ id: 'picture', data: { items } }, { id: 'text', kind: 'instruction' });
+    measurements.report(vevaviId, [measured('text', 220, 164)]);
+    // Smaller than it can be.
+    const picture = { sessionOrVevaviId: vevaviId, nodeId: 'picture', width: 60, height: 60 };
+    expect(geometry.resize(picture)).toEqual({ nodeId: 'picture', width: 179, height: 101 });
+    geometry.resize({ sessionOrVevaviId: vevaviId, nodeId: 'text', width: 220, height: 164 });
+    expect(undoReasons()).toEqual([]);
+  });
+
   it('brings a picture back to its first size, and leaves room for words on other cards', () => {
     const { addNodes, geometry, vevaviId, node } = openVevaviGeometry();
     const items = [{ id: 'item', name: 'Tall', kind: 'image' as const }];

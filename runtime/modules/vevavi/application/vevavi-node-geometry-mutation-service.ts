@@ -6,6 +6,7 @@ import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { positionWithinVevavi } from '../domain/vevavi-position.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
+import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
 import { layOnTop } from './lay-on-top.js';
@@ -109,10 +110,12 @@ export class VevaviNodeGeometryMutationService {
     const { documents, unitOfWork, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionOrVevaviId);
     const node = documents.findActiveDocumentNode(vevaviId, nodeId);
+    // Many cards have never been given the size at which they are drawn. To ask for it changes nothing.
+    const drawn = node && { ...node, ...resolveVevaviNodeSize(node, host.measuredVevaviNodeSizes(vevaviId, [node])) };
     let placedElsewhere: VevaviNodeMove[] = [];
     mutateVevavi({
       vevaviId,
-      read: () => ({ nodes: node ? [node] : [] }),
+      read: () => ({ nodes: drawn ? [drawn] : [] }),
       plan(document) {
         const resized = document.resizeNode({ nodeId, ...size });
         const moved = document.moveNodes(position ? [{ nodeId, ...position }] : []);
@@ -142,7 +145,7 @@ export class VevaviNodeGeometryMutationService {
       },
     });
     const resized = documents.findActiveDocumentNode(vevaviId, nodeId)!;
-    const { width, height } = resized.kind === 'group' ? groupBounds(resized) : storedSize(resized);
+    const { width, height } = resized.kind === 'group' ? groupBounds(resized) : { ...drawn, ...storedSize(resized) };
     return { nodeId, width, height, ...placedElsewhereOf(placedElsewhere) };
   }
 
