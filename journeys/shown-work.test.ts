@@ -44,12 +44,11 @@ test('what the agent makes is seen at once and can be read, also after the proje
   // The view comes as close as needed to read the cards, and no closer.
   await expect.poll(() => look(user)).toEqual({ cards: 10, seen: 10, letterHeight: 7 });
 
-  // Its first picture is shown in full size, and the cards around it stay in sight.
+  // Its pictures come beside the cards, which stay as large as they are.
   await user.say('Make a picture of a red fox in the snow');
   await user.press('agent.interaction.createAutomatic');
   await user.press('agent.approval.allowOnce');
   await user.cards('a red fox in the snow').locator('img').waitFor({ timeout: 40_000 });
-  const around = { letterHeight: 13, seen: expect.toSatisfy((seen: number) => seen > 1) };
-  await expect.poll(() => look(user)).toMatchObject(around);
+  await expect.poll(() => look(user)).toEqual({ cards: 11, seen: 11, letterHeight: 7 });
   expect(application.readTroubles()).toEqual([]);
 });

@@ -48,30 +48,40 @@ const work = (change: Partial<AgentWork>): AgentWork => ({
   arranged: [],
   hasRemoved: false,
   isNewTask: false,
-  hasStopped: false,
   ...change,
 });
 
-test('the view comes back as soon as the work of the agent takes less room', async () => {
-  const cards: Record<string, Rectangle> = { old: at(0, 0), near: at(300, 0), far: at(2_000, 0) };
+test('on a new canvas all results are seen in full size, or as large as they can be together', async () => {
+  const cards: Record<string, Rectangle> = {};
   const flow = viewOf(cards);
+  await flow.setViewport({ x: 0, y: 0, zoom: 0.5 });
   const view = new AgentWorkView();
-  view.begin(flow, stage, true);
-  await view.show(flow, stage, work({ added: ['near', 'far'] }));
-  expect(flow.getZoom()).toBeLessThan(0.6);
+  view.begin(flow, true);
+  cards.near = at(900, 700, 130, 130);
+  await view.show(flow, stage, work({ added: ['near'], filled: ['near'] }));
+  const { x, y, zoom } = flow.getViewport();
+  expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.5, 765 * 0.5, 1]);
+  cards.far = at(2_000, 700);
+  await view.show(flow, stage, work({ added: ['far'] }));
+  expect(flow.getZoom()).toBeCloseTo(912 / 1_300);
   delete cards.far;
-  await view.show(flow, stage, work({ hasRemoved: true, hasStopped: true }));
+  await view.show(flow, stage, work({ hasRemoved: true }));
   expect(flow.getZoom()).toBe(1);
 });
 
-test('a first picture is shown in full size at most, where it is', async () => {
-  const flow = viewOf({ old: at(600, 300), picture: at(900, 700, 130, 130) });
-  await flow.setViewport({ x: 0, y: 0, zoom: 0.6 });
+test('who sees other cards keeps their size, whatever the agent makes, and comes closer only to read what it has put in order', async () => {
+  const cards: Record<string, Rectangle> = { own: at(300, 300), cut: at(-150, 900) };
+  const flow = viewOf(cards);
+  await flow.setViewport({ x: 0, y: 0, zoom: 0.3 });
   const view = new AgentWorkView();
-  view.begin(flow, stage, true);
-  await view.show(flow, stage, work({ added: ['picture'], filled: ['picture'] }));
-  const { x, y, zoom } = flow.getViewport();
-  expect([x + 965 * zoom, y + 765 * zoom, zoom]).toEqual([965 * 0.6, 765 * 0.6, 1]);
+  for (const id of ['first', 'second']) {
+    view.begin(flow, true);
+    cards[id] = at(id === 'first' ? 900 : 1_200, 700, 130, 130);
+    await view.show(flow, stage, work({ added: [id], filled: [id] }));
+    expect(flow.getViewport()).toEqual({ x: 0, y: 0, zoom: 0.3 });
+  }
+  await view.show(flow, stage, work({ arranged: ['own', 'first'] }));
+  expect(flow.getZoom()).toBe(0.55);
 });
 
 test('cards that are a little too wide for the view stay at their height, and one that fits stays where it is', async () => {
@@ -85,17 +95,17 @@ test('cards that are a little too wide for the view stay at their height, and on
   expect([x + 20 * zoom, y + 650 * zoom]).toEqual([expect.closeTo(44), expect.closeTo(650)]);
 });
 
-test('what the user was looking at stays in sight beside new cards, as long as all of it can be read', async () => {
+test('what the user was looking at stays in sight beside new cards, as long as there is room', async () => {
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);
   const isSeen = (id: string) => isInView(flow, stage, id);
   const view = new AgentWorkView();
-  view.begin(flow, stage, true);
+  view.begin(flow, true);
   cards.near = at(900, 300);
   await view.show(flow, stage, work({ added: ['near'] }));
   expect(['own', 'near'].map(isSeen)).toEqual([true, true]);
-  cards.next = at(1_300, 300);
-  await view.show(flow, stage, work({ added: ['next'], hasStopped: true }));
+  cards.next = at(1_000, 600);
+  await view.show(flow, stage, work({ added: ['next'] }));
   expect(['own', 'near', 'next'].map(isSeen)).toEqual([true, true, true]);
   cards.far = at(3_000, 300);
   await view.show(flow, stage, work({ added: ['far'] }));
@@ -108,9 +118,9 @@ test('several pictures of one order come into view together, and nothing moves w
   await flow.setViewport({ x: 0, y: 0, zoom: 0.5 });
   const order = async (pictures: Record<string, Rectangle>) => {
     const view = new AgentWorkView();
-    view.begin(flow, stage, true);
+    view.begin(flow, true);
     Object.assign(cards, pictures);
-    await view.show(flow, stage, work({ added: ['first', ...Object.keys(pictures)], hasStopped: true }));
+    await view.show(flow, stage, work({ added: Object.keys(pictures), filled: ['first'] }));
     return flow.getViewport();
   };
   // No closer, and no further than to the last of them.
@@ -133,7 +143,7 @@ test.each([
     const before = { x: 0, y: 0, zoom: 0.5 };
     await flow.setViewport(before);
     const view = new AgentWorkView();
-    view.begin(flow, stage, true);
+    view.begin(flow, true);
     cards.made = made;
     await view.show(flow, stage, work({ added: ['made'] }));
     expect(flow.getViewport().y === before.y).toBe(stays);
@@ -145,17 +155,17 @@ test('the view stays with whoever has moved it or works on the canvas, until the
   const cards: Record<string, Rectangle> = { own: at(300, 300) };
   const flow = viewOf(cards);
   const view = new AgentWorkView();
-  view.begin(flow, stage, true);
+  view.begin(flow, true);
   const chosen = { x: -500, y: -500, zoom: 2 };
   await flow.setViewport(chosen);
   cards.made = at(3_000, 300);
-  await view.show(flow, stage, work({ added: ['made'], filled: ['made'], hasStopped: true }));
+  await view.show(flow, stage, work({ added: ['made'], filled: ['made'] }));
   expect(flow.getViewport()).toEqual(chosen);
-  view.begin(flow, stage, true);
+  view.begin(flow, true);
   view.leave();
-  await view.show(flow, stage, work({ added: ['made'], filled: ['made'], hasStopped: true }));
+  await view.show(flow, stage, work({ added: ['made'], filled: ['made'] }));
   expect(flow.getViewport()).toEqual(chosen);
-  view.begin(flow, stage, false);
+  view.begin(flow, false);
   cards.next = at(3_000, 500);
   await view.show(flow, stage, work({ added: ['next'] }));
   expect(isInView(flow, stage, 'next')).toBe(true);

@@ -25,8 +25,6 @@ export interface AgentWork {
   arranged: string[];
   hasRemoved: boolean;
   isNewTask: boolean;
-  /** Has answered, or asks the user something. */
-  hasStopped: boolean;
 }
 
 export const nothingSeen: SeenVevavi = { isAtWork: false, nodes: [], activeAgentNodeIds: [] };
@@ -56,7 +54,6 @@ export function agentWorkSince(
     arranged: kept.filter(({ node, before }) => isArranged(before, node)).map(idOf),
     hasRemoved: seen.nodes.length + added.length > nodes.length,
     isNewTask: isAtWork && runId !== seen.runId,
-    hasStopped: !isAtWork,
   };
   return { seen: next, work };
 }

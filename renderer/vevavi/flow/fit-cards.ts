@@ -100,8 +100,12 @@ export async function bringIntoView(
 let pursuits: readonly { entryId?: string; from: VevaviViewport; to: VevaviViewport }[] = [];
 const mostPursuits = 60;
 
-/** Lets the view go after the last change, so that it can come back with the step that takes that back. */
-export async function goAfter({ flow, conversation }: VevaviContext, go: () => Promise<unknown>): Promise<void> {
+/**
+ * Lets the view go after the last change, so that it can come back with the step that takes that back. It stays under a hand
+ * that holds something.
+ */
+export async function goAfter({ flow, stage, conversation }: VevaviContext, go: () => Promise<unknown>): Promise<void> {
+  if (stage.current?.matches(':active')) return;
   const from = flow?.getViewport();
   const entryId = conversation?.vevaviHistory.entries[0]?.id;
   await go();
@@ -149,21 +153,17 @@ export async function showFirst(flow: FlowControl, stage: HTMLElement): Promise<
   await fitCards(flow, isLarge ? all.slice(-newestCards) : all, wholeZoom);
 }
 
-/** The part of the canvas that the user sees, without so many pixels at each side. */
-export function seenPart(stage: HTMLElement, viewport: VevaviViewport, edge = 0): Rectangle {
-  const [width, height] = [stage.clientWidth - 2 * edge, stage.clientHeight - 2 * edge];
-  return onCanvas({ x: edge, y: edge, width, height }, viewport);
+/** The part of the canvas that the user sees. */
+export function seenPart(
+  { clientWidth: width, clientHeight: height }: HTMLElement,
+  viewport: VevaviViewport,
+): Rectangle {
+  return onCanvas({ x: 0, y: 0, width, height }, viewport);
 }
 
 /** Whether any card is to be seen. True as well where there is none, or nothing can be seen yet. */
-export function isSomethingInView(
-  flow: FlowControl,
-  stage: HTMLElement,
-  viewport = flow.getViewport(),
-  /** What is seen only within so many pixels of the stage's sides does not count. */
-  edge = 0,
-): boolean {
-  const view = seenPart(stage, viewport, edge);
+export function isSomethingInView(flow: FlowControl, stage: HTMLElement, viewport = flow.getViewport()): boolean {
+  const view = seenPart(stage, viewport);
   const cards = shownCards(flow);
   return cards.length === 0 || stage.clientWidth === 0 || cards.some((card) => overlaps(card, view));
 }

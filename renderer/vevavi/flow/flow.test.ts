@@ -5,7 +5,6 @@ import type { FlowControl, ProjectedNode } from '../context/projected-node.js';
 import { withGeometryChanges } from '../rules/geometry-changes.js';
 import { agentWorkSince, nothingSeen, type SeenVevavi } from './agent-work.js';
 import { deepEqualIgnoringFunctions } from './deep-equal.js';
-import { freeDraftPlaces } from './draft-place.js';
 import { drawnEdges } from './drawn-edges.js';
 import { isFarView, isPainted, withPaintedCards } from './far/far-view.js';
 import { patientControl } from './patient-control.js';
@@ -35,24 +34,6 @@ test.each([
 ])('%o and %o hold the same data: %s', (one, other, same) => {
   expect(deepEqualIgnoringFunctions(one, other)).toBe(same);
   expect(deepEqualIgnoringFunctions(other, one)).toBe(same);
-});
-
-test('a new card hides none, and stands where the user sees it, as long as there is room', () => {
-  const card = (x: number, y: number) => ({ x, y, width: 200, height: 100 });
-  const place = { x: 100, y: 100 };
-  const view = { x: 0, y: 0, width: 600, height: 500 };
-  const find = (...cards: ReturnType<typeof card>[]) => freeDraftPlaces(place, cards, view)[0];
-  expect(find()).toEqual(place);
-  expect(find(card(100, -50), card(100, 300), card(-170, 100), card(370, 100))).toEqual(place);
-  expect(find(card(100, 100))).toEqual({ x: 100, y: 248 });
-  expect(freeDraftPlaces(place, [card(90, 100)], view)).toContainEqual({ x: 374, y: 100 });
-  // Half of the view is free, but none of it beside or below the card.
-  const wide = { x: -150, y: 260, width: 900, height: 200 };
-  expect(freeDraftPlaces({ x: 180, y: 250 }, [wide], view)[0]).toEqual({ x: 0, y: 61 });
-  expect(find(card(330, 150), card(100, 100), card(950, 100), card(100, 250), card(400, 300))).toEqual({
-    x: 614,
-    y: 100,
-  });
 });
 
 test('a user who moves the view while the canvas opens is not taken back', async () => {
@@ -127,7 +108,7 @@ test('only what happens while the agent is at work is its doing', () => {
     agentWorkSince(seen, { sessionId, runId, nodes, activeAgentNodeIds: ['old'] });
   const opened = look(nothingSeen, [old], 'run');
   expect(opened.work).toBeUndefined();
-  expect(look(opened.seen, [old, made], 'run').work).toMatchObject({ added: ['made'], hasStopped: false });
+  expect(look(opened.seen, [old, made], 'run').work).toMatchObject({ added: ['made'] });
   const filled = { ...old, data: { ...old.data, items: [{ id: 'fox' }] } } as typeof old;
   expect(look(opened.seen, [filled], 'run').work).toMatchObject({ filled: ['old'] });
   const revisions = [{ id: 'r2', origin: 'external' }];
@@ -139,7 +120,6 @@ test('only what happens while the agent is at work is its doing', () => {
   expect(look(opened.seen, [written, made], 'run').work).toMatchObject({ rewritten: ['old'], hasRemoved: false });
   expect(look(opened.seen, [made], 'run').work).toMatchObject({ hasRemoved: true, isNewTask: false });
   const answered = look(opened.seen, [old]);
-  expect(answered.work).toMatchObject({ hasStopped: true });
   expect(look(answered.seen, [old, made]).work).toBeUndefined();
   expect(look(answered.seen, [old], 'next').work).toMatchObject({ isNewTask: true });
   // In another conversation everything was there before.

@@ -52,9 +52,9 @@ export function useAgentWorkView(context: VevaviContext): void {
     });
     seen.current = next.seen;
     if (!next.work) return;
-    const { flow, stage } = context;
+    const { flow } = context;
     const { isNewTask } = next.work;
-    if ((isNewTask || !wasAtWork) && flow && stage.current) view.begin(flow, stage.current, isNewTask);
+    if ((isNewTask || !wasAtWork) && flow) view.begin(flow, isNewTask);
     const { current } = waiting;
     current.work.push(next.work);
     current.cancel();
@@ -62,14 +62,13 @@ export function useAgentWorkView(context: VevaviContext): void {
       const work = current.work.splice(0);
       lastMove.current = lastMove.current.then(async () => {
         const { flow, stage } = context;
-        const { selectedNodeIds, selectionOrigin, cardsDragged } = context.view.getState();
-        if (cardsDragged) view.leave();
+        const { selectedNodeIds, selectionOrigin } = context.view.getState();
         const isSelected = (id: string) => selectedNodeIds.includes(id);
         // The view of a new card of the user's own is where they have made it.
-        const isOwn = (id: string) => selectionOrigin !== 'application' && isSelected(id);
+        const isOwn = (id: string) => selectionOrigin !== 'agent' && isSelected(id);
         const all = together(work, (id) => flow?.getNode(id) !== undefined && !isOwn(id));
         // The first of several pictures comes at the card for which the user has ordered them.
-        if (all.added.length) all.added.push(...work.flatMap(({ rewritten }) => rewritten.filter(isSelected)));
+        if (all.added.length) all.filled.push(...work.flatMap(({ rewritten }) => rewritten.filter(isSelected)));
         await goAfter(context, async () => flow && stage.current && view.show(flow, stage.current, all));
       });
     });
@@ -87,7 +86,6 @@ function together(work: AgentWork[], counts: (nodeId: string) => boolean): Agent
     arranged: all('arranged'),
     hasRemoved: work.some(({ hasRemoved }) => hasRemoved),
     isNewTask: work.some(({ isNewTask }) => isNewTask),
-    hasStopped: work.at(-1)?.hasStopped ?? false,
   };
 }
 

@@ -4,6 +4,7 @@ import { type NodeChangeset, ReactFlow, SelectionMode } from '@xyflow/react';
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { VevaviEdge, VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
+import { hear } from '../../app/ui/hear.js';
 import { prefersReducedMotion } from '../../app/ui/use-prefers-reduced-motion.js';
 import type { DrawnEdge, FlowControl, ProjectedNode, VevaviFlowViewProps } from '../context/projected-node.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
@@ -13,6 +14,7 @@ import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
+import { stageElement } from './stage-elements.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { nodeDragThreshold, useDragStarts } from './use-drag-starts.js';
 import { usePinchZoom } from './use-pinch-zoom.js';
@@ -145,16 +147,23 @@ function useDrawnEdges(input: {
   }, [displayEdges, selectedNodeIds, selectedEdgeIds, titles, last]);
 }
 
-/** The view glides to another place, unless the user has asked the system for less motion. */
+/** The view glides to another place unless the user has asked the system for less motion, and stops under their hand. */
 function calmControl(control: FlowControl): FlowControl {
-  const calm = <Options extends { duration?: number }>(options?: Options) =>
-    prefersReducedMotion() ? ({ ...options, duration: 0 } as Options) : options;
+  const calm = async <Options extends { duration?: number }>(
+    move: (options?: Options) => Promise<boolean>,
+    options?: Options,
+  ) => {
+    if (!options?.duration || prefersReducedMotion()) return move(options && { ...options, duration: 0 });
+    const pointerdown = () => void control.setViewport(control.getViewport());
+    const stop = hear(stageElement(), { pointerdown }, { capture: true });
+    return move(options).finally(stop);
+  };
   return {
     ...control,
-    fitView: (options) => control.fitView(calm(options)),
-    setViewport: (viewport, options) => control.setViewport(viewport, calm(options)),
-    zoomIn: (options) => control.zoomIn(calm(options)),
-    zoomOut: (options) => control.zoomOut(calm(options)),
+    fitView: (options) => calm(control.fitView, options),
+    setViewport: (viewport, options) => calm((calmed) => control.setViewport(viewport, calmed), options),
+    zoomIn: (options) => calm(control.zoomIn, options),
+    zoomOut: (options) => calm(control.zoomOut, options),
   };
 }
 
