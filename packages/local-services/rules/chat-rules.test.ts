@@ -148,6 +148,21 @@ describe('a film', () => {
   });
 
   it.each([
+    '做一个分镜：一位客人走进茶馆。老板给他泡了一壶茶。月亮升起来了。',
+    '一位客人走进茶馆。老板给他泡了一壶茶。月亮升起来了。请为这个故事做三个镜头的分镜',
+    'Make a storyboard: a guest comes into the tea house. The host makes tea. The moon rises.',
+    'A guest comes into the tea house. The host makes tea. The moon rises. Make a three-shot storyboard of it',
+  ])('tells all of the story: %s', (wish) => {
+    const canvas = new PracticeCanvas();
+    canvas.say(wish);
+    const script = canvas.cards[1]?.text ?? '';
+    expect(script).toMatch(
+      /一位客人走进茶馆。.*老板给他泡了一壶茶。.*月亮升起来了。$|A guest comes .*The host .*The moon rises\.$/s,
+    );
+    expect(script.split('\n')).toHaveLength(/三个|three/.test(wish) ? 3 : 8);
+  });
+
+  it.each([
     ['Make a 20 second film', 'a lighthouse', 'A lighthouse'],
     ['做个20秒的短片吧', '关于我奶奶', '我奶奶'],
   ])('is about what was answered: %s', (wish, answer, topic) => {
@@ -233,8 +248,8 @@ describe('other wishes', () => {
   });
 
   it.each([
-    [['A film about a fox in the snow, 20 seconds', 'Make it 5 shots'], '5 shots', 10 + 7],
-    [['做一个20秒的短片，讲一只狐狸', '改成5个镜头'], '5 个镜头', 10 + 7],
+    [['A film about a fox in the snow, 20 seconds', 'Make it 5 shots'], 'yours to change', 10],
+    [['做一个20秒的短片，讲一只狐狸', '改成5个镜头'], '可以自己改', 10],
     [['A film about a fox in the snow, 20 seconds', 'Add two more shots'], 'yours to change', 10],
     [['做一个20秒的短片，讲一只狐狸', '把第三个镜头拉长一点'], '可以自己改', 10],
     [['A 20 second film about a lost picture'], '8 shots', 10],

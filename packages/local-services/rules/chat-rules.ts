@@ -4,7 +4,7 @@ import type { ChatPart } from '../service-script.js';
 import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
-import { firstWords } from './card-text.js';
+import { type CardText, firstWords, madeCards } from './card-text.js';
 import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
 import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
@@ -75,8 +75,8 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
   if (wishes.length > 0) {
     if (reply === say.declined) return [{ text: reply }];
     const isOrder = wishes.every((wish) => isOrdered(wish, language));
-    const isVague = isOrder && latest && 'said' in latest && lacksSubject(wishes, current);
-    const question = isVague ? say.aboutWhat : doubtAbout(wishes, current);
+    const isNew = isOrder && latest && 'said' in latest;
+    const question = (isNew && questionOfFilm(wishes, current)) || doubtAbout(wishes, current);
     const isAsked = grammar.question.test(words) && !grammar.asking.test(words);
     if (question) return [{ text: isAsked ? say.noAnswer : question }];
     const next = inTurn(wishes, current);
@@ -100,11 +100,18 @@ function nextStep(task: Task, request: ChatRequest): ChatPart[] {
 
 const generating = /\bg[eé]n[eé]r|\berzeug|生成/i;
 
-/** Tells whether nobody has said what the film is about, and nothing on the canvas shows it. */
-function lacksSubject([wish]: readonly Wish[], task: Task): boolean {
-  const { about, canvas } = task;
-  if (!wish || !isFilm(wish.goal) || about || canvas.selection.length > 0 || canvas.target) return false;
-  return topicOf(task, wish.goal) === undefined;
+/** The answer where nobody has said what a film is about, or where its storyboard is there, and the user may have changed it. */
+function questionOfFilm([wish]: readonly Wish[], task: Task): string | undefined {
+  const { canvas, history, language } = task;
+  const { say, film, wishes } = language;
+  if (!wish || !isFilm(wish.goal) || topicIn(wish.said, language, wish.goal)) return undefined;
+  const topic = topicOf(task, wish.goal);
+  // "Make it three shots" names no other film.
+  const namesFilm = wishes.film.test(wish.said) || wishes.clip.test(wish.said);
+  const isThere = ({ title, text }: CardText) =>
+    title === film.look && (!namesFilm || text === film.lookText(capitalized(topic ?? '')));
+  if (wish.goal === 'film' && madeCards({ events: history }).some(isThere)) return say.keepsShots;
+  return topic || canvas.selection.length > 0 || canvas.target ? undefined : say.aboutWhat;
 }
 
 /** What surrounds the words of the service that makes pictures and films. */

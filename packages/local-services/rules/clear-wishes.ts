@@ -15,7 +15,7 @@ const somethingNew = new RegExp(`^(?:(?:animate|storyboard)\\s|让(?!我)|(?:改
 /** "Make a film of it" */
 export const refersBack = /\b(?:it|this|that|them|these)\b|[它这]|^做成/i;
 /** "For our tea house, design", which stands first in Chinese. */
-const forWhom = /^(?:我想)?[给为把将][^，。]+?(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
+const forWhom = /^(?:请|我想)?[给为把将][^，。]+?(?=[做画配拍写讲想变转]|设计|制作|生成|策划)/;
 
 /**
  * How verbs of making begin. Whoever only wants to see, find or get a picture may mean one that is there, unless it is "a" picture.

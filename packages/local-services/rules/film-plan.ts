@@ -1,13 +1,13 @@
 import type { ChatPart } from '../service-script.js';
 import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
-import { secondsIn, shotsIn } from './goal.js';
+import { goalIn, secondsIn, shotsIn } from './goal.js';
 import type { Language } from './languages/english.js';
 import { cornerFor, type Frame } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
-import { blankIn, capitalized, topicOf } from './topic.js';
+import { bare, blankIn, capitalized, ends, saidOf, topicOf } from './topic.js';
 
 type Shot = [title: string, seen: string, made: string, seconds: number];
 
@@ -79,12 +79,17 @@ function cardsOf(topic: string, shots: readonly Shot[], language: Language): Car
 function shotsOf(topic: string, task: Task): Shot[] {
   const { language } = task;
   const { film } = language;
-  const [beginning, hero = topic.split(/[，,]/)[0] ?? topic] = film.hero.exec(topic) ?? [];
+  const story = storyOf(topic, task);
+  const [beginning, hero = topic.split(/[，,]/)[0] ?? topic] =
+    story.map((sentence) => film.hero.exec(sentence)).find((found) => found) ?? [];
   // It stood at the beginning of a sentence, and now stands within one.
   const isPhrase = beginning || /^(?:An?|Eine?|Une?|Una?) /.test(hero);
   const written = film.shots(isPhrase ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
   const chosen = byWeight.slice(0, latest(task, shotsIn) ?? usualShots).sort((one, other) => one - other);
-  const told = beginning ? partsOf(topic, beginning, language, chosen.length) : [];
+  const parts = beginning ? story.flatMap((sentence) => partsOf(sentence, language)) : [];
+  // Where there are more than shots, the first share one.
+  const shared = Math.max(1, parts.length - chosen.length + 1);
+  const told = beginning ? [parts.slice(0, shared).join(blankIn(language)), ...parts.slice(shared)] : [];
   const begin = Math.min(chosen.indexOf(firstSight), chosen.length - told.length);
   const lengths = lengthsOf(chosen, latest(task, secondsIn));
   return chosen.map((shot, index): Shot => {
@@ -95,15 +100,31 @@ function shotsOf(topic: string, task: Task): Shot[] {
   });
 }
 
-/** What the story tells, one thing after the other, as sentences. Where there are more than shots, the first share one. */
-function partsOf(topic: string, beginning: string, language: Language, most: number): string[] {
+/** The sentences that tell the story: from the topic on or, where the order for the film comes last, all before it. */
+function storyOf(topic: string, { events, language }: Task): string[] {
+  const { wishes, grammar } = language;
+  const said = wordsIn(events).map((words) => saidOf(words, language, 'film').split(ends).map(bare));
+  const sentences = said.findLast((all) => all.some((sentence) => sentence.includes(topic))) ?? [topic];
+  const begin = sentences.findIndex((sentence) => sentence.includes(topic));
+  const namesFilm = (sentence: string) => wishes.film.test(sentence) || wishes.clip.test(sentence);
+  const isOrderLast = sentences.slice(begin + 1).some(namesFilm);
+  const isTold = (sentence: string, index: number) =>
+    (index > begin || isOrderLast) &&
+    /\p{L}/u.test(sentence) &&
+    !namesFilm(sentence) &&
+    !(grammar.asking.test(sentence) && goalIn(sentence, language));
+  return sentences.flatMap((sentence, index) => (index === begin ? topic : isTold(sentence, index) ? sentence : []));
+}
+
+/** What the sentence tells, one thing after the other, each as a sentence of its own. */
+function partsOf(sentence: string, language: Language): string[] {
+  const { hero, next } = language.film;
   const blank = blankIn(language);
-  const [first = '', ...later] = topic.split(language.film.next);
-  const parts = [first, ...later.map((part) => beginning + blank + part)].map(
+  const [beginning] = hero.exec(sentence) ?? [];
+  const [first = '', ...later] = beginning ? sentence.split(next) : [sentence];
+  return [first, ...later.map((part) => beginning + blank + part)].map(
     (part) => capitalized(part) + (blank ? '.' : '。'),
   );
-  const shared = Math.max(1, parts.length - most + 1);
-  return [parts.slice(0, shared).join(blank), ...parts.slice(shared)];
 }
 
 const sum = (lengths: readonly number[]): number => lengths.reduce((one, other) => one + other, 0);

@@ -72,9 +72,9 @@ export const shotCount = new RegExp(
   'giu',
 );
 
-/** How many shots a film is to have. */
+/** How many shots a film is to have. 一个分镜 is a whole storyboard. */
 export const shotsIn = (words: string): number | undefined =>
-  [...words.matchAll(shotCount)].map(([, word]) => numberOf(word) ?? Number(word)).find((count) => count > 0);
+  [...words.matchAll(shotCount)].map(([, word]) => numberOf(word) ?? Number(word)).find((count) => count > 1);
 
 /** What the user wants, one after the other: "Paint a cat, then make a film of it" are two wishes. */
 export const wishesIn = (words: string, language: Language): Wish[] =>
@@ -128,7 +128,7 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   if (!goal && instruction !== words && instruction.search(language.film.shot) >= 0) return 'change';
   // "Make it six shots", "make it a minute long"
   const mayBeFilm = goal === undefined || goal === 'change' || goal === 'clip';
-  const hasShots = (shotsIn(instruction) ?? 0) > 1;
+  const hasShots = shotsIn(instruction) !== undefined;
   const isLong = goal !== undefined && (secondsIn(words) ?? 0) > longestClip;
   return mayBeFilm && (hasShots || isLong) ? 'film' : goal;
 }

@@ -24,7 +24,7 @@ const form = new RegExp(
   'giu',
 );
 /** Where a sentence ends, or a colon announces the next. "9:16" and "4. Juni" hold no end. */
-const ends = /[。！？；：\n]|(?<!\d)[.:](?=\s|$)|[!?;](?=\s|$)/;
+export const ends = /[。！？；：\n]|(?<!\d)[.:](?=\s|$)|[!?;](?=\s|$)/;
 /** Particles, measures and articles, which are left over where something was taken out. */
 const nothing = /^(?:[的地得了吧呢个支段条部片张成の、\s]|an?\b|the\b|eine?\b|une?\b|una?\b|short\b)*$|风格$/i;
 /** "A spot for our tea house: a woman waits in the rain" tells of the woman. */

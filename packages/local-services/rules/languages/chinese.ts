@@ -5,7 +5,7 @@ const abilities =
   '我按几条简单的规则工作，让你不用账号也能试用这里的一切。比如可以说：\n\n- 画一座夜晚的灯塔\n- 做一段海浪的视频\n- 做一个关于夏日派对的创意板\n- 写一首关于秋天的诗\n- 整理画布\n- 把选中的内容做成网页';
 
 /** "Make a film for our tea" is about the tea. "Make me a film" names only who asks. */
-const forThat = /[为给](?<topic>[^，。,]+?)(?:[做拍写想来配]|策划|制作|设计|生成)(?=[一两三四五六七八九十几个\d])/;
+const forThat = /[为给](?<topic>[^，。,]+?)(?:[做拍写想来配]|策划|制作|设计|生成)(?=[一两三四五六七八九十几个分\d])/;
 
 /** What is to be done with a thing that is there, but not "the poster of a copy shop". */
 const asked = (words: string): RegExp =>
@@ -22,6 +22,8 @@ const rewrite = [
 ].join('|');
 
 const noSubtitles = '字幕和旁白我做不了。要显示或要说的话，可以先写在各个镜头的节点上。';
+
+const keepsShots = '镜头可以自己改：改写、复制或删除它们的节点就行，也可以说“把镜头 3 换成……”。';
 
 export const chinese: Language = {
   code: 'zh',
@@ -84,7 +86,7 @@ export const chinese: Language = {
     ],
     [
       /^再?(?:多?加|添加|增加|插入)(?:[一两二三四五几]|\d+)?个(?:新的?)?镜头|镜头(?:拉长|缩短|[长短慢快]一?[点些])|换个?结[尾局]/,
-      '镜头可以自己改：双击节点就能改写，复制一个节点就多一个镜头。也可以说“把镜头 3 换成……”。',
+      keepsShots,
     ],
     [/^再?(?:[给为].{0,6})?(?:加|添加|配|做)上?(?:中文|英文|双语|一些|点)?字幕|^给.{0,6}(?:配音|加旁白)$/, noSubtitles],
     [
@@ -236,6 +238,7 @@ export const chinese: Language = {
     keepsPage: '我不会修改网页。右键点击它，选择“在文件夹中显示”：改好文件，画布上马上就会更新。',
     placed: (title) => `《${title}》已经放到画布上了。`,
     noSubtitles,
+    keepsShots,
     noMusic: '这台电脑上还没有音乐。请先在[音乐设置](#ambrel-settings-music-package)里下载，再告诉我一次。',
     noPoints: '剩下的算力点不够了。节点会留在画布上，等有了算力点再生成。',
     tooBusy: '服务现在太忙，没有生成。节点会留在画布上，过几分钟点击节点上的“生成”再试。',
