@@ -359,7 +359,7 @@ test('the card that the agent creates for generating by hand is selected, if the
 
   // Selected by the application, it is no subject of the next message.
   for (const { selectedLater, atLast } of [
-    { selectedLater: ['source'], atLast: { selectedNodeIds: ['draft'], selectionOrigin: 'application' } },
+    { selectedLater: ['source'], atLast: { selectedNodeIds: ['draft'], selectionOrigin: 'agent' } },
     { selectedLater: [], atLast: { selectedNodeIds: [], selectionOrigin: undefined } },
   ]) {
     const nodes = [sampleNode({ id: 'source' })];

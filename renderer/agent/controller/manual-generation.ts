@@ -48,7 +48,7 @@ function selectCreatedNode({ replica, view }: Window, followUp: FollowUp): () =>
     const node = isVoid || !run ? undefined : createdNode(run, followUp, conversation);
     if (isVoid || node || run?.status === 'failed' || run?.status === 'cancelled') stop();
     if (!node) return;
-    view.selectNodes([node.id], 'application');
+    view.selectNodes([node.id], 'agent');
     view.update({ dismissedBarNodeId: undefined });
   };
   const ends = [replica.subscribe(look), view.subscribe(look)];

@@ -165,15 +165,16 @@ export function PanelComposer(props: PanelComposerProps): ReactNode {
   );
 }
 
-/** The cards that the user has selected on the canvas or just brought, which go along with a message to its agent. */
+/** The cards that the user has selected on the canvas or just made or brought, which go along with a message to its agent. */
 function useSelectedCards(isCanvas: boolean): VevaviSelection | undefined {
   const { t } = useLocale();
   const selectedNodeIds = useVevaviView((state) => state.selectedNodeIds);
   const origin = useVevaviView(({ selectionOrigin }) => selectionOrigin);
   const nodes = useNamedNodes();
   return useMemo(() => {
-    if (!isCanvas || typeof origin === 'string') return undefined;
-    return vevaviSelectionReferences({ nodes }, [...(origin?.broughtBefore ?? []), ...selectedNodeIds], t);
+    if (!isCanvas || origin === 'agent' || origin === 'undo') return undefined;
+    const broughtBefore = typeof origin === 'object' ? origin.broughtBefore : [];
+    return vevaviSelectionReferences({ nodes }, [...broughtBefore, ...selectedNodeIds], t);
   }, [isCanvas, origin, nodes, selectedNodeIds, t]);
 }
 

@@ -27,11 +27,10 @@ export interface CreateNodeRequest {
 }
 
 /**
- * Why cards are selected that the user has not chosen: the application goes on with them or undo has brought them back, which
- * makes them no subject of the next message, or they hold files that the user has brought. Those from before that go along
- * with it, too.
+ * Why cards are selected that the user has not clicked. Those that the agent has made or undo has brought back are no subject
+ * of the next message. Of the files that the user has brought, those from before go along with it, too.
  */
-export type SelectionOrigin = 'application' | 'undo' | { broughtBefore: string[]; isSent?: boolean };
+export type SelectionOrigin = 'agent' | 'undo' | 'redo' | { broughtBefore: string[]; isSent?: boolean };
 
 /** A tool with the picture for which it was opened. */
 export interface OpenTool {

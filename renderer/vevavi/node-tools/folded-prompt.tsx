@@ -81,7 +81,7 @@ function FoldedPrompt({
   const [openFor, setOpenFor] = useState(isEmpty ? content : undefined);
   const isWriting = useIsWriting(node.id);
   const { view } = useWindowParts();
-  const isReturned = useVevaviView(({ selectionOrigin }) => selectionOrigin === 'undo');
+  const isReturned = useVevaviView(({ selectionOrigin }) => selectionOrigin === 'undo' || selectionOrigin === 'redo');
   const isOpen = openFor === content || isNeeded;
   if (isOpen && !isReturned) return children;
   // The picture may have come while the user goes on in its prompt, and undo may bring back what that was opened for.

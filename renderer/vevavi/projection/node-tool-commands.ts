@@ -69,7 +69,7 @@ export async function startNodeTool(
   const entry = cardEntry(draftId);
   entry.take(openToolKey(openTool));
   view.update({ workedForNodeId: draftId });
-  view.selectNodes([draftId], 'application');
+  view.selectNodes([draftId]);
   afterFrames(2, () => {
     const { current } = stage;
     if (!flow || !current || isInView(flow, current, draftId)) return;
@@ -120,7 +120,7 @@ export async function runImageTransform(
   const others = context.conversation?.nodes.filter(({ id }) => !known.has(id)).map(({ id }) => id) ?? [];
   // The bar of a single one would lie over its neighbours.
   if (request.pieces && others.length && view.getState().selectedNodeIds.join() === targetNodeId) {
-    view.selectNodes([targetNodeId, ...others], 'application');
+    view.selectNodes([targetNodeId, ...others]);
   }
   return isDone;
 }

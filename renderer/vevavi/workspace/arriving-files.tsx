@@ -33,7 +33,7 @@ export async function bringFiles(context: VevaviContext, bring: Bring, isChosen 
   const isFree = selected() === '' || selected() === firstSelected;
   if (!isThere || !isFree || !brought?.nodeIds?.length) return;
   const { selectedNodeIds, selectionOrigin: origin } = view.getState();
-  if (brought.groupIds) return goOnWithCards(context, brought.nodeIds, 'application');
+  if (brought.groupIds) return goOnWithCards(context, brought.nodeIds);
   const isSequel = typeof origin === 'object' && !origin.isSent;
   const broughtBefore = isSequel ? [...origin.broughtBefore, ...selectedNodeIds] : [];
   await goOnWithCards(context, brought.nodeIds, { broughtBefore });

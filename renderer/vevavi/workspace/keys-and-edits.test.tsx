@@ -69,9 +69,8 @@ test('a pasted card takes over from the card that was selected, also the focus',
   await expect.poll(() => document.activeElement).toBe(page.card('b'));
 });
 
-test('a message takes along files that have come since the last one, and copied cards once they are clicked', async () => {
+test('a message takes along files that have come since the last one, or the copied cards that came last', async () => {
   const page = await open();
-  const references = () => page.container.querySelector('.composer__references')?.textContent ?? '';
   const paste = async (answer: object) => {
     page.desktop.answerCommand('vevavi.clipboard.paste', () => ({ type: 'completed', ...answer }));
     await page.key('v', ctrl);
@@ -82,9 +81,8 @@ test('a message takes along files that have come since the last one, and copied 
   expect(page.selected()).toEqual(['b']);
   expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(2);
   await paste({ nodeIds: ['b'], groupIds: [] });
-  expect([page.selected(), references()]).toEqual([['b'], '']);
-  await page.click('b');
-  expect(references()).not.toBe('');
+  expect(page.selected()).toEqual(['b']);
+  expect(page.container.querySelectorAll('.composer__references li')).toHaveLength(1);
 });
 
 test('cards that arrive late leave the selection to whoever has gone on with another card', async () => {

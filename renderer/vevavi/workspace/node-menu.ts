@@ -231,7 +231,7 @@ async function ungroup({ conversation, view, invoke }: VevaviContext, groupId: s
 async function splitItems({ conversation, view, invoke }: VevaviContext, nodeId: string): Promise<void> {
   if (!conversation) return;
   const split = await invoke({ type: 'vevavi.node.splitItems', sessionId: conversation.id, nodeId });
-  if (split) view.selectNodes(split.nodeIds ?? [], 'application');
+  if (split) view.selectNodes(split.nodeIds ?? []);
 }
 
 async function revealFiles(context: VevaviContext, nodes: VevaviNode[]): Promise<void> {

@@ -24,7 +24,7 @@ async function step(context: VevaviContext, direction: 'undo' | 'redo'): Promise
   const { geometry, invoke, ownMoves } = context;
   await geometry.settled();
   if (await takeBackRenaming(context.replica, direction)) return;
-  await showStep(context, async (sessionId) => {
+  await showStep(context, direction, async (sessionId) => {
     const command = { type: `vevavi.${direction}`, sessionId } as const;
     const move = ownMoves.next(direction);
     if (move) await ownMoves.make(move, () => geometry.send([command], move.to));
@@ -37,7 +37,7 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
   const { id: revisionId, direction } = entry;
   // It must not overtake a move that is still on its way.
   await context.geometry.settled();
-  await showStep(context, (sessionId) =>
+  await showStep(context, direction, (sessionId) =>
     context.invoke({ type: 'vevavi.history.restore', sessionId, revisionId, direction }),
   );
 }
@@ -46,7 +46,11 @@ export async function goThroughHistory(context: VevaviContext, entry: VevaviHist
  * Selects what a step of undo or redo has brought back. The view comes back to where it was when the change was made, if it
  * has gone from there only by itself. Otherwise it stays as long as a part of anything that has changed can be seen.
  */
-async function showStep(context: VevaviContext, take: (sessionId: string) => Promise<unknown>): Promise<void> {
+async function showStep(
+  context: VevaviContext,
+  direction: 'undo' | 'redo',
+  take: (sessionId: string) => Promise<unknown>,
+): Promise<void> {
   const { conversation: before, flow, view } = context;
   const { selectedNodeIds: selected } = view.getState();
   if (!before) return;
@@ -66,17 +70,17 @@ async function showStep(context: VevaviContext, take: (sessionId: string) => Pro
   else if (!returned.length) await showCards(context, changed.map(idOf), true);
   // The next key means the card that the user has selected meanwhile.
   if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
-  await goOnWithReturned(context, returned);
+  await goOnWithReturned(context, direction, returned);
 }
 
 const idOf = ({ id }: VevaviNode) => id;
 
 /** Whoever has pressed the tool by key can press it again. */
-async function goOnWithReturned(context: VevaviContext, nodeIds: string[]): Promise<void> {
+async function goOnWithReturned(context: VevaviContext, direction: 'undo' | 'redo', nodeIds: string[]): Promise<void> {
   const tool = document.activeElement?.closest<HTMLElement>('button');
   const { selectedNodeIds, selectionOrigin } = context.view.getState();
   const isSelected = selectionKey(selectedNodeIds) === selectionKey(nodeIds);
-  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : 'undo', true);
+  await goOnWithCards(context, nodeIds, isSelected ? selectionOrigin : direction, true);
   tool?.focus({ preventScroll: true });
 }
 
