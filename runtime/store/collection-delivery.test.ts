@@ -267,6 +267,36 @@ it('takes one thing back at a time on both sides of a picture that stays, and lo
   ]);
 });
 
+it('says once that a picture stays, also when something was done between its order and its arrival', async () => {
+  const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
+  const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
+  const move = (x: number) =>
+    services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions: [{ nodeId: note, x, y: 0 }] });
+  move(700);
+  const ordered = services.vevaviNodeCreations.addDraft({ sessionOrVevaviId: vevaviId, requestedKind: 'image' });
+  move(800);
+  await deliver([picture('one')], { targetNodeId: ordered, externalExecutionId: 'order' });
+  const placesAfterUndo = [1, 2, 3].map(() => {
+    services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+    return place();
+  });
+  expect(placesAfterUndo.slice(0, 2)).toEqual([800, 700]);
+  expect(placesAfterUndo[2]).not.toBe(700);
+});
+
+it('redoes nothing older after undo has only said that a picture stays', async () => {
+  const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
+  const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;
+  const before = place();
+  const positions = [{ nodeId: note, x: 700, y: 0 }];
+  services.vevaviNodeGeometryMutations.move({ sessionOrVevaviId: vevaviId, positions });
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  await deliver([picture('one')], { targetNodeId: draft, externalExecutionId: 'order' });
+  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(services.vevaviRevisions.restoreLatest(vevaviId, 'redo')).toEqual({ restored: false });
+  expect(place()).toBe(before);
+});
+
 it('gives everything cards of their own when the one that asked is gone', async () => {
   const { services, vevaviId, note, draft, picture, canvas, deliver } = openStudio();
   services.vevaviNodeTrash.remove(vevaviId, [draft]);

@@ -42,15 +42,17 @@ interface HistorySteps {
 /** Undo and redo. */
 export class VevaviRevisionService {
   readonly #deps: VevaviRevisionServiceDependencies;
+  /** What undo has left on its cards. The steps that made and described these come later, and the user knows by then. */
+  readonly #toldRevisionIds = new Set<string>();
 
   constructor(deps: VevaviRevisionServiceDependencies) {
     this.#deps = deps;
   }
 
   /**
-   * One step of undo or redo. What changes nothing is gone over, because nobody would see a difference: a picture that was
-   * paid for stays in the card that it has filled, and a card in the trash cannot go there again. Undo that has left such a
-   * picture ends before the next step that would be seen, so that the user hears of it first.
+   * One step of undo or redo. What changes nothing is gone over, before it and after it, because nobody would see a
+   * difference: a picture that was paid for stays in the card that it has filled, and a card in the trash cannot go there
+   * again. Undo that has left such a picture ends before the next step that would be seen, so that the user hears of it first.
    */
   restoreLatest(
     sessionOrVevaviId: string,
@@ -61,20 +63,26 @@ export class VevaviRevisionService {
     let reason: string | undefined;
     let isStep = false;
     let hasLeftContent = false;
-    while (!isStep) {
+    for (;;) {
       const target = history.findLatest(vevaviId, direction);
       if (!target) break;
       this.#rebuildTexts(vevaviId, [target]);
-      if (hasLeftContent && this.#wouldBeSeen(vevaviId, target)) break;
-      reason = target.reason;
+      if ((isStep || hasLeftContent) && this.#wouldBeSeen(vevaviId, target)) break;
+      const staying = direction === 'undo' ? this.#untoldContent(vevaviId, target) : [];
+      if (isStep && staying.length > 0) break;
       const steps: HistorySteps = {
         entries: [target],
         takeFromStack: () => history.deleteById(target.id),
         conflict: 'Vevavi History stack changed; retry the operation',
       };
-      isStep =
+      const isTaken =
         this.#showEarlierMedia(sessionOrVevaviId, direction, target) || this.#restore(vevaviId, direction, steps);
-      hasLeftContent ||= !isStep && direction === 'undo' && this.#hasContentOf(vevaviId, target);
+      if (!isStep) reason = target.reason;
+      if (!isTaken && staying.length > 0) {
+        hasLeftContent = true;
+        for (const revisionId of staying) this.#toldRevisionIds.add(revisionId);
+      }
+      isStep ||= isTaken;
     }
     return reason === undefined ? { restored: false } : { restored: true, reason, direction };
   }
@@ -233,12 +241,17 @@ export class VevaviRevisionService {
     }
   }
 
-  /** Whether cards on the canvas show what they have got with this step or since. */
-  #hasContentOf(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
+  /** The revisions that cards on the canvas have got with this step or since, but for those that undo has left before. */
+  #untoldContent(vevaviId: string, entry: StoredVevaviHistoryEntry): string[] {
     const before = new Map(entry.step.nodes.map(({ id, currentRevisionId }) => [id, currentRevisionId]));
-    const isNew = ({ id, currentRevisionId, trashedAt }: VevaviHistoryNode) =>
-      !trashedAt && currentRevisionId !== undefined && currentRevisionId !== before.get(id);
-    return [...this.#readTouched(vevaviId, [entry]).nodes.values()].some(isNew);
+    return [...this.#readTouched(vevaviId, [entry]).nodes.values()].flatMap(({ id, currentRevisionId, trashedAt }) =>
+      trashedAt ||
+      !currentRevisionId ||
+      currentRevisionId === before.get(id) ||
+      this.#toldRevisionIds.has(currentRevisionId)
+        ? []
+        : [currentRevisionId],
+    );
   }
 
   #wouldBeSeen(vevaviId: string, entry: StoredVevaviHistoryEntry): boolean {
@@ -283,13 +296,18 @@ export class VevaviRevisionService {
     start: VevaviRows,
     otherStack: VevaviHistoryDirection,
   ): { next: VevaviRows; stepCount: number } {
-    const { historyStacks } = this.#deps;
+    const { history, historyStacks } = this.#deps;
     let next = start;
     let stepCount = 0;
-    for (const { id, reason, step } of entries) {
+    for (const { id, reason, rowNumber, step } of entries) {
       const options = { ...this.#stepOptions(vevaviId, id), emptiesCards: isAbandoned };
       const taken = takeHistoryStep(next, step, options);
-      if (isUnseen(taken)) continue;
+      if (isUnseen(taken)) {
+        // Redo would bring back something else than what this undo was for: what was undone before that had come.
+        const undone = otherStack === 'redo' ? history.findLatest(vevaviId, 'redo') : undefined;
+        if (undone && undone.rowNumber < rowNumber) history.clearRedo(vevaviId);
+        continue;
+      }
       if (!isAbandoned) {
         historyStacks.insertRevision(vevaviId, otherStack, { reason, step: taken.back, author: historyAuthor(id) });
       }
