@@ -425,6 +425,8 @@ describe('other wishes', () => {
     ['Make a web page about our tea house', 'Our tea house'],
     ['做个网页介绍我的茶馆，要有价格', '我的茶馆'],
     ['Make a web page about this boat', 'Boat'],
+    ['make a web page of these', 'Boat'],
+    ['用这些做一个网页', 'Boat'],
     ['做一个网页', 'Boat'],
   ])('calls a page after its subject, or else after the selected card: %s', (wish, title) => {
     const boat = selection({ title: 'Boat', description: 'At night' });
@@ -620,6 +622,8 @@ describe('other wishes', () => {
     ['make the car red', 0],
     ['make the background blue', 0],
     ['make it autumn', 0],
+    ['Make an autumn poster with this photo', 0],
+    ['用这张照片做一张秋季海报', 0],
     ['把天空换成红色', 0],
     ['blur the background', 1],
     ['add a red balloon', 1],
@@ -676,6 +680,12 @@ describe('other wishes', () => {
     canvas.say(yes);
     expect(formsOf(canvas)).toMatchObject([{ cost: 'paid' }]);
     expect(wish).toContain(formsOf(canvas)[0]?.prompt);
+  });
+
+  it('knows a season by its longer name', () => {
+    const canvas = new PracticeCanvas();
+    canvas.say('画一张秋季海报：桂花和茶壶');
+    expect(formsOf(canvas)).toMatchObject([{ prompt: '秋季海报：桂花和茶壶' }]);
   });
 
   it.each([

@@ -133,11 +133,14 @@ export function goalIn(words: string, language: Language): Goal | undefined {
   return mayBeFilm && (hasShots || isLong) ? 'film' : goal;
 }
 
+/** "A poster with this photo" is to show the photo, changed. */
+const withPicture = /\b(?:with|using) th(?:is|ese) (?:photo|picture|image)|用[这那].{0,4}(?:图|照片)/i;
+
 function goalOfSentence(words: string, language: Language): Goal | undefined {
   const { grammar, wishes } = language;
   const wanted = wantedIn(words, language);
   const goal = goalOfPart(wanted.replace(grammar.about, ''), language) ?? goalOfPart(wanted, language);
-  if (goal) return goal;
+  if (goal) return goal === 'picture' && withPicture.test(words) ? 'change' : goal;
   if (wishes.text.test(wanted)) return 'text';
   return namesChange(wanted) ? 'change' : undefined;
 }

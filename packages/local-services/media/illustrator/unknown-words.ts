@@ -13,7 +13,7 @@ const things = [
   patternsOf(({ kind, name }) => ['place', 'time', 'weather', 'season'].includes(kind) && !backgrounds.includes(name)),
 ].join('|');
 /** A phrase ends in what it names: "a house plan" is no house. */
-const thingAtEnd = new RegExp(`(?:${things})[上下里中边旁的吧吗啊呀哦坐站躺趴睡跑飞走游停]*[\\s\\d'()-]*$`, 'i');
+const thingAtEnd = new RegExp(`(?:${things})[季上下里中边旁的吧吗啊呀哦坐站躺趴睡跑飞走游停]*[\\s\\d'()-]*$`, 'i');
 const look = new RegExp(
   patternsOf(({ kind }) => kind !== 'number'),
   'i',
