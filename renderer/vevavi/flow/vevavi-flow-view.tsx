@@ -99,7 +99,7 @@ export function VevaviFlowView({
       {...zoomMarks}
       {...flow}
       {...handlers}
-      className={`vevavi-flow ${selectedNodeIds.length ? 'has-selection' : ''} ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''}`}
+      className={`vevavi-flow ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''}`}
       nodes={drawnCards ? withPaintedCards(nodes, drawnCards, pointedNodeId) : nodes}
       edges={drawnCards ? withPaintedEdges(edges) : edges}
     >
