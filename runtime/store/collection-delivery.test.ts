@@ -93,14 +93,27 @@ it('lets the second undo go on to the step before, as the first one says that a 
 
 it('gives a card its earlier picture back when undo takes back a new one, and keeps that as a version', async () => {
   const { services, vevaviId, vevaviRoot, draft, picture, canvas, deliver } = openStudio();
-  await deliver([picture('one')], { targetNodeId: draft });
-  await deliver([picture('two')], { targetNodeId: draft });
+  await deliver([picture('one')], { targetNodeId: draft, title: 'one' });
   const card = () => canvas().nodes.find(({ id }) => id === draft)!;
-  const shown = () => readFileSync(join(vevaviRoot, card().file!.vevaviRelativePath), 'utf8');
-  services.vevaviRevisions.restoreLatest(vevaviId, 'undo');
-  expect([shown(), card().data.items?.[0]?.name, card().file!.revisions.length]).toEqual(['picture one', 'one.png', 2]);
-  services.vevaviRevisions.restoreLatest(vevaviId, 'redo');
-  expect([shown(), card().data.items?.[0]?.name]).toEqual(['picture two', 'two.png']);
+  const shown = () => {
+    const { file, data } = card();
+    const name = file!.vevaviRelativePath;
+    return [readFileSync(join(vevaviRoot, name), 'utf8'), name, data.title, data.items?.map((item) => item.name)];
+  };
+  const before = shown();
+  // The card keeps its name, and the new picture has one of its own.
+  await deliver([picture('two')], { targetNodeId: draft, title: 'Golden hour' });
+  const after = shown();
+  expect([before[0], after[0], after[2]]).toEqual(['picture one', 'picture two', 'one']);
+  for (const [direction, expected] of [
+    ['undo', before],
+    ['redo', after],
+    ['undo', before],
+  ] as const) {
+    services.vevaviRevisions.restoreLatest(vevaviId, direction);
+    expect(shown()).toEqual(expected);
+  }
+  expect(card().file!.revisions).toHaveLength(2);
 });
 
 it('goes on to the step before once undo has taken back a cropped picture', async () => {

@@ -33,8 +33,8 @@ export function createVevaviHost({ options, services }: StoreContext): VevaviHos
 
     findNodeText: (id, nodeId, revisionId) => services.vevaviNodeCurrentRevisions.findText(id, nodeId, revisionId),
     rebuildNodeText: (...text) => services.vevaviNodeCurrentRevisions.rebuildText(...text),
-    showNodeRevision: (sessionId, nodeId, revisionId) =>
-      void services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId, isUndo: true }),
+    showNodeRevision: (sessionId, nodeId, revisionId, undoneTitle) =>
+      void services.vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId, revisionId, undoneTitle }),
     keepNodeContent: (id, nodeId, file) => services.vevaviNodeCurrentRevisions.keepContent(id, nodeId, file),
 
     reconcileRestoredVevaviOperations: (id) => services.vevaviOperationRecovery.reconcile(id),

@@ -52,13 +52,13 @@ export class VevaviNodeCurrentRevisionService {
     sessionId,
     nodeId,
     revisionId,
-    isUndo = false,
+    undoneTitle,
   }: {
     sessionId: string;
     nodeId: string;
     revisionId: string;
-    /** Undo and redo keep their own steps. */
-    isUndo?: boolean;
+    /** What the card was called then. For undo and redo, which keep their own steps. */
+    undoneTitle?: string;
   }): VevaviNodeRevisionSwitchResult {
     const { documents, nodeRevisions, materialization, mutateVevavi, host } = this.#deps;
     const vevaviId = host.getVevaviId(sessionId);
@@ -75,14 +75,15 @@ export class VevaviNodeCurrentRevisionService {
       vevaviId,
       read: () => ({ nodes: [node] }),
       plan: (document) => (isLost ? document.revise() : document.selectNodeRevision(nodeId, revisionId)),
-      reason: isUndo ? undefined : host.copy('vevavi.reason.switchRevision', { version: revision.number }),
+      reason:
+        undoneTitle === undefined ? host.copy('vevavi.reason.switchRevision', { version: revision.number }) : undefined,
       write: (_plan, { fileJournal: journal }) => {
         const item = materialization.vevaviItem(sessionId, revision);
         if (!item && revision.contentKind && revision.contentKind !== 'text') {
           throw new Error('Media Revision is missing a restorable Artifact descriptor');
         }
         const content = materialization.contentOf(sessionId, workspace, revision);
-        this.#write({ workspace, node, revision, item, content, journal });
+        this.#write({ workspace, node, revision, item, content, journal, undoneTitle });
         return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
       },
     });
@@ -119,11 +120,12 @@ export class VevaviNodeCurrentRevisionService {
     if (workspace && node) keeper.preserveCurrentWorkspaceRevision(workspace, node, file);
   }
 
-  #write({ workspace, node, revision, item, content, journal }: RevisionSwitch): void {
+  #write({ workspace, node, revision, item, content, journal, undoneTitle }: RevisionSwitch): void {
     const { documents, keeper, host } = this.#deps;
     const folder = { documents, workspace, journal };
     const isText = !item || revision.contentKind === 'text';
-    const data = withGivenTitle(node);
+    const data =
+      undoneTitle === undefined ? withGivenTitle(node) : { ...node.data, title: undoneTitle, givenTitle: undoneTitle };
     const shown = item
       ? shownItem(data, revision, item, content.source, host.copy('asset.workspaceFileDescription'))
       : this.#shownText(data, { workspace, revision }, readTextFile(content.source));
@@ -187,6 +189,7 @@ interface RevisionSwitch {
   item: ArtifactItem | undefined;
   content: { source: string; contentHash: string };
   journal: VevaviFileJournal;
+  undoneTitle: string | undefined;
 }
 
 type ShownRevision = Pick<VevaviDocumentNode, 'kind' | 'data'>;

@@ -8,6 +8,7 @@ it('gives a card back its picture, under a name that suits it', () => {
   const nodeId = importFile('sky.png', 'blue');
   bind(nodeId, 'sky.jpg', 'black');
   expect(files()).toEqual({ 'sky.jpg': 'black' });
+  const { title } = node(nodeId).data;
   expect(setCurrent(nodeId, 1)).toMatchObject({ nodeId, revisionNumber: 1 });
   expect(files()).toEqual({ 'sky.png': 'blue' });
   const card = node(nodeId);
@@ -25,7 +26,7 @@ it('gives a card back its picture, under a name that suits it', () => {
   services.vevaviNodeContentMutations.update({ sessionOrVevaviId: vevaviId, updates: [{ nodeId, title: 'Sky' }] });
   const [, chosen] = services.vevaviRevisions.listHistory(vevaviId).filter(({ direction }) => direction === 'undo');
   services.vevaviRevisions.restoreHistoryRevision(vevaviId, chosen!.id, 'undo');
-  expect([files(), node(nodeId).data.title]).toEqual([{ 'sky.jpg': 'black' }, 'sky.jpg']);
+  expect([files(), node(nodeId).data.title]).toEqual([{ 'sky.jpg': 'black' }, title]);
 });
 
 it.each([

@@ -152,11 +152,16 @@ export class VevaviRevisionService {
   }
 
   /** Cards that have got another picture, film or sound with this step, as they were before. */
-  #earlierMedia(vevaviId: string, { step }: StoredVevaviHistoryEntry): { id: string; currentRevisionId: string }[] {
+  #earlierMedia(
+    vevaviId: string,
+    { step }: StoredVevaviHistoryEntry,
+  ): { id: string; currentRevisionId: string; title: string }[] {
     if (!isDifference(step)) return [];
-    return step.nodes.flatMap(({ id, currentRevisionId, trashedAt }) => {
+    return step.nodes.flatMap(({ id, currentRevisionId, trashedAt, dataJson }) => {
       if (!step.rewrittenTexts[id] || !currentRevisionId || trashedAt) return [];
-      return this.#deps.host.findNodeText(vevaviId, id, currentRevisionId) ? [] : [{ id, currentRevisionId }];
+      if (this.#deps.host.findNodeText(vevaviId, id, currentRevisionId)) return [];
+      const data = parseJson(dataJson);
+      return [{ id, currentRevisionId, title: isRecord(data) ? String(data.title ?? '') : '' }];
     });
   }
 
@@ -203,11 +208,10 @@ export class VevaviRevisionService {
     });
     if (earlier.length === 0) return false;
     const earlierIds = new Set(earlier.map(idOf));
-    const others = { ...entry, step: { ...step, nodes: step.nodes.filter(({ id }) => !earlierIds.has(id)) } };
     try {
       unitOfWork.run(() => {
-        for (const { id, currentRevisionId } of earlier)
-          host.showNodeRevision(sessionOrVevaviId, id, currentRevisionId);
+        for (const { id, currentRevisionId, title } of earlier)
+          host.showNodeRevision(sessionOrVevaviId, id, currentRevisionId, title);
         mutateVevavi({
           vevaviId,
           read: () => ({ nodes: [] }),
@@ -215,14 +219,18 @@ export class VevaviRevisionService {
           isUse: false,
           write: (_plan, { moveFiles }) => {
             history.deleteById(entryId);
-            const touched = this.#readTouched(vevaviId, [others]);
-            const { next, back } = takeHistoryStep(touched, others.step, this.#stepOptions(vevaviId, entryId));
+            const touched = this.#readTouched(vevaviId, [entry]);
+            const { next, back } = takeHistoryStep(touched, step, this.#stepOptions(vevaviId, entryId));
             const changes = restoreVevaviRows(this.#deps, vevaviId, { present: touched, next }, moveFiles);
             historyStacks.insertRevision(vevaviId, oppositeOf(direction), {
               reason,
               step: {
                 ...back,
-                nodes: [...earlier.map(({ id }) => present.get(id)!), ...back.nodes],
+                // As they were before the exchange of their files.
+                nodes: [
+                  ...earlier.map(({ id }) => present.get(id)!),
+                  ...back.nodes.filter(({ id }) => !earlierIds.has(id)),
+                ],
                 rewrittenTexts: {
                   ...back.rewrittenTexts,
                   ...Object.fromEntries(earlier.map(({ id, currentRevisionId }) => [id, currentRevisionId])),

@@ -6,6 +6,7 @@ import type { WorkspaceCopy } from '../../../../shared/copy/persisted-workspace-
 import type { ArtifactVersionRecording, ProjectFileCandidateInput } from '../../assets/artifact-version.js';
 import type { ProjectWorkspace, VevaviWorkspace } from '../../workspace/project-workspace.js';
 import type { ArrivalInParts } from '../layout/arrival-rows.js';
+import type { NewCard } from '../layout/room-in-sight.js';
 import type { VevaviNodeContent, VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviFileJournal } from './vevavi-file-binding.js';
 
@@ -39,7 +40,7 @@ export interface VevaviHost {
   resizeGroupsToMembers(vevaviId: string, groupIds: readonly string[], measuredSizes?: VevaviNodeSizes): string[];
   measuredVevaviNodeSizes(vevaviId: string, nodes: readonly VevaviNodeContent[]): VevaviNodeSizes;
   clearMeasuredNodeGeometry(vevaviId: string, nodeIds: readonly string[]): void;
-  nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], visibleBounds?: Rectangle): Point;
+  nextVevaviNodePosition(vevaviId: string, sourceNodeIds?: readonly string[], card?: NewCard): Point;
   /** Places for several nodes of these sizes that follow from nothing. */
   nextVevaviNodePositions(vevaviId: string, sizes: readonly Size[], arrival?: ArrivalInParts): Point[];
   /** Finds places for cards that somebody puts there: where they would hide others, the nearest ones beside these. */
@@ -65,7 +66,7 @@ export interface VevaviHost {
   keepNodeContent(vevaviId: string, nodeId: string, file: string): void;
 
   /** Makes another content of a card its current one. Fails when that is lost. */
-  showNodeRevision(sessionOrVevaviId: string, nodeId: string, revisionId: string): void;
+  showNodeRevision(sessionOrVevaviId: string, nodeId: string, revisionId: string, title: string): void;
 
   reconcileRestoredVevaviOperations(vevaviId: string): void;
   updateAgentToolCallVevaviNode(stepId: string): void;
