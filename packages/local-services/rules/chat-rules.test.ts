@@ -248,8 +248,8 @@ describe('other wishes', () => {
   });
 
   it.each([
-    [['A film about a fox in the snow, 20 seconds', 'Make it 5 shots'], 'yours to change', 10],
-    [['做一个20秒的短片，讲一只狐狸', '改成5个镜头'], '可以自己改', 10],
+    [['A film about a fox in the snow, 20 seconds', 'Make it 5 shots'], 'double-click its card', 10],
+    [['做一个20秒的短片，讲一只狐狸', '改成5个镜头'], '双击节点', 10],
     [['A film about a fox in the snow, 20 seconds', 'Add two more shots'], 'yours to change', 10],
     [['做一个20秒的短片，讲一只狐狸', '把第三个镜头拉长一点'], '可以自己改', 10],
     [['A 20 second film about a lost picture'], '8 shots', 10],
@@ -318,8 +318,8 @@ describe('other wishes', () => {
   });
 
   it.each([
-    ['Put these four in one row', [0, 348, 696, 1_044], [10, 10, 10, 10]],
-    ['把这四张排成一列', [20, 20, 20, 20], [0, 208, 416, 624]],
+    ['Put these four in one row', [0, 348, 696, 1_044], [0, 0, 0, 0]],
+    ['把这四张排成一列', [0, 0, 0, 0], [0, 208, 416, 624]],
     ['Arrange these in two rows', [0, 348, 0, 348], [0, 0, 208, 208]],
   ])('lines up cards where they are, also those of a group, and says so of a line that is there: %s', (wish, x, y) => {
     const canvas = new PracticeCanvas();

@@ -4,7 +4,7 @@ import type { ChatPart } from '../service-script.js';
 import { addCards } from './add-cards.js';
 import { addMusic } from './add-music.js';
 import { arrangeCanvas } from './arrange-cards.js';
-import { type CardText, firstWords, madeCards } from './card-text.js';
+import { firstWords, madeCards } from './card-text.js';
 import { doubtAbout, isOrdered } from './clear-wishes.js';
 import { planFilm } from './film-plan.js';
 import { currentWishes, type Goal, goalIn, type Wish } from './goal.js';
@@ -103,14 +103,12 @@ const generating = /\bg[eé]n[eé]r|\berzeug|生成/i;
 /** The answer where nobody has said what a film is about, or where its storyboard is there, and the user may have changed it. */
 function questionOfFilm([wish]: readonly Wish[], task: Task): string | undefined {
   const { canvas, history, language } = task;
-  const { say, film, wishes } = language;
+  const { say, film } = language;
   if (!wish || !isFilm(wish.goal) || topicIn(wish.said, language, wish.goal)) return undefined;
   const topic = topicOf(task, wish.goal);
-  // "Make it three shots" names no other film.
-  const namesFilm = wishes.film.test(wish.said) || wishes.clip.test(wish.said);
-  const isThere = ({ title, text }: CardText) =>
-    title === film.look && (!namesFilm || text === film.lookText(capitalized(topic ?? '')));
-  if (wish.goal === 'film' && madeCards({ events: history }).some(isThere)) return say.keepsShots;
+  const look = film.lookText(capitalized(topic ?? ''));
+  // "Make it three shots"
+  if (wish.goal === 'film' && madeCards({ events: history }).some(({ text }) => text === look)) return say.keepsText;
   return topic || canvas.selection.length > 0 || canvas.target ? undefined : say.aboutWhat;
 }
 

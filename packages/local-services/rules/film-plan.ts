@@ -3,7 +3,7 @@ import { readCanvas } from './arrange-cards.js';
 import { type CardText, madeCards } from './card-text.js';
 import { goalIn, secondsIn, shotsIn } from './goal.js';
 import type { Language } from './languages/english.js';
-import { cornerFor, type Frame } from './lay-out-cards.js';
+import { type Frame, gap, inLines, linesOf, type PlacedCard, placedFrom } from './lay-out-cards.js';
 import { type Task, wordsIn } from './task.js';
 import { callTool } from './tool-call.js';
 import { resultsOf, tools } from './tool-results.js';
@@ -11,7 +11,6 @@ import { bare, blankIn, capitalized, ends, saidOf, topicOf } from './topic.js';
 
 type Shot = [title: string, seen: string, made: string, seconds: number];
 
-const column = 284;
 const shotsInRow = 4;
 /** The first shot that shows the hero whole. */
 const firstSight = 2;
@@ -27,8 +26,6 @@ const longest = 120;
 const leastHead = 224;
 const headMargins = 32;
 const scriptLine = 20;
-const gapBelowHead = 64;
-const rowHeight = 196;
 
 /** Look, script and shots of a short film: all cards at once, then their places at once. */
 export function planFilm(task: Task): ChatPart[] {
@@ -50,7 +47,13 @@ export function planFilm(task: Task): ChatPart[] {
     const reading = callTool(task, tools.inspect, { cursor: nextPage });
     if (reading) return reading;
   }
-  const arrangement = isArranged ? [] : arrange(task, ids, cards, others);
+  const arrangement = isArranged
+    ? []
+    : arrange(
+        task,
+        ids.flatMap((id) => cards.find((card) => card.id === id) ?? []),
+        others,
+      );
   if (arrangement.length > 0) return arrangement;
   return [{ text: film.done(shots.length, sum(shots.map(([, , , seconds]) => seconds))) }];
 }
@@ -103,17 +106,13 @@ function shotsOf(topic: string, task: Task): Shot[] {
 /** The sentences that tell the story: from the topic on or, where the order for the film comes last, all before it. */
 function storyOf(topic: string, { events, language }: Task): string[] {
   const { wishes, grammar } = language;
-  const said = wordsIn(events).map((words) => saidOf(words, language, 'film').split(ends).map(bare));
+  const isOrder = (words: string) =>
+    wishes.film.test(words) || wishes.clip.test(words) || (grammar.asking.test(words) && goalIn(words, language));
+  const said = wordsIn(events).map((words) => saidOf(words, language, 'film').split(ends).map(bare).filter(Boolean));
   const sentences = said.findLast((all) => all.some((sentence) => sentence.includes(topic))) ?? [topic];
   const begin = sentences.findIndex((sentence) => sentence.includes(topic));
-  const namesFilm = (sentence: string) => wishes.film.test(sentence) || wishes.clip.test(sentence);
-  const isOrderLast = sentences.slice(begin + 1).some(namesFilm);
-  const isTold = (sentence: string, index: number) =>
-    (index > begin || isOrderLast) &&
-    /\p{L}/u.test(sentence) &&
-    !namesFilm(sentence) &&
-    !(grammar.asking.test(sentence) && goalIn(sentence, language));
-  return sentences.flatMap((sentence, index) => (index === begin ? topic : isTold(sentence, index) ? sentence : []));
+  const told = sentences.slice(sentences.slice(begin + 1).some(isOrder) ? 0 : begin);
+  return told.flatMap((sentence) => (sentence.includes(topic) ? topic : isOrder(sentence) ? [] : sentence));
 }
 
 /** What the sentence tells, one thing after the other, each as a sentence of its own. */
@@ -137,35 +136,25 @@ function lengthsOf(shots: readonly number[], seconds = 0): number[] {
   return ends.map((end, index) => end - (ends[index - 1] ?? 0));
 }
 
-function arrange(
-  task: Task,
-  [look = '', script = '', ...shots]: readonly string[],
-  cards: readonly Frame[],
-  others: readonly Frame[],
-) {
+function arrange(task: Task, [look, script, ...shots]: readonly PlacedCard[], others: readonly Frame[]): ChatPart[] {
+  if (!look || !script) return [];
   const height = Math.max(leastHead, headMargins + shots.length * scriptLine);
-  const firstRow = height + gapBelowHead;
-  const area = { width: column * shotsInRow, height: firstRow + Math.ceil(shots.length / shotsInRow) * rowHeight };
-  const corner = cornerFor(cards, others, area);
-  const place = (nodeId: string, columnIndex: number, y = 0) => ({
-    nodeId,
-    x: corner.x + columnIndex * column,
-    y: corner.y + y,
-  });
-  const positions = [
-    place(look, 0),
-    place(script, 1),
-    ...shots.map((id, index) => place(id, index % shotsInRow, firstRow + Math.floor(index / shotsInRow) * rowHeight)),
+  const width = (shotsInRow - 1) * (look.width + gap) - gap;
+  const rows = linesOf(shots, shotsInRow);
+  const head = [
+    { ...look, height },
+    { ...script, width, height },
   ];
-  const relations = shots.flatMap((target, index) =>
-    index % shotsInRow === 0 ? [] : { source: shots[index - 1] ?? '', target },
+  const places = placedFrom([look], others, inLines([head, ...rows], 'x'));
+  const relations = rows.flatMap((row) =>
+    row.slice(1).map((shot, index) => ({ source: row[index]?.id, target: shot.id })),
   );
   return callsOf([
-    callTool(task, tools.resize, { nodeId: look, width: 220, height }),
-    callTool(task, tools.resize, { nodeId: script, width: 788, height }),
+    callTool(task, tools.resize, { nodeId: look.id, width: look.width, height }),
+    callTool(task, tools.resize, { nodeId: script.id, width, height }),
     relations.length > 0 ? callTool(task, tools.connect, { relations }) : undefined,
     // Last, because the film counts as planned once its cards have their places.
-    callTool(task, tools.move, { positions }),
+    callTool(task, tools.move, { positions: places.map(({ id, x, y }) => ({ nodeId: id, x, y })) }),
   ]);
 }
 

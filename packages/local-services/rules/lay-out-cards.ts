@@ -27,7 +27,7 @@ type Axis = 'x' | 'y';
 const across = { x: 'y', y: 'x' } as const;
 const sides = { x: 'width', y: 'height' } as const;
 
-const gap = 48;
+export const gap = 48;
 /** Room for the lines between cards, and between what does not belong together. */
 const wideGap = 96;
 /** The most cards in a column: a second one beside it would hide the lines that lead to the first. */
@@ -53,23 +53,14 @@ export function layOutCards(
   return placedFrom(cards, others, inRows(1));
 }
 
-/** Places for the cards in rows or columns, in the order in which one reads them, and in line with most of them. */
+/** Places for the cards in rows or columns, in the order in which one reads them. The first one stays. */
 export function lineUp(cards: readonly PlacedCard[], others: readonly Frame[], count: number, axis: Axis) {
-  const rows: PlacedCard[][] = [];
-  for (const card of cards.toSorted((one, other) => one.y - other.y)) {
-    const [first] = rows.at(-1) ?? [];
-    if (first && card.y < first.y + first.height / 2) rows.at(-1)?.push(card);
-    else rows.push([card]);
-  }
-  const read = rows.flatMap((row) => row.sort((one, other) => one.x - other.x));
-  const length = Math.ceil(cards.length / count);
-  const side = across[axis];
-  const middle = cards.map((card) => card[side]).sort((one, other) => one - other)[Math.ceil(length / 2) - 1];
-  const inMiddle = cards.map((card) => ({ ...card, [side]: middle }));
-  return placedFrom(inMiddle, others, inLines(read, length, axis));
+  const above = ({ y }: Frame) => cards.filter((other) => other.y + other.height / 2 < y).length;
+  const read = cards.toSorted((one, other) => above(one) - above(other) || one.x - other.x);
+  return placedFrom(read.slice(0, 1), others, inLines(linesOf(read, Math.ceil(cards.length / count)), axis));
 }
 
-function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
+export function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
   const corner = cornerFor(cards, others, whole);
   return whole.cards.map((card) => ({ ...card, x: Math.round(corner.x + card.x), y: Math.round(corner.y + card.y) }));
 }
@@ -88,7 +79,7 @@ export function isTidy(cards: readonly PlacedCard[], others: readonly Frame[]): 
 }
 
 /** Where the first of the cards stands or, if the area would cover something there, the nearest place beside or below that. */
-export function cornerFor(cards: readonly Frame[], others: readonly Frame[], area: Omit<Frame, 'x' | 'y'>) {
+function cornerFor(cards: readonly Frame[], others: readonly Frame[], area: Omit<Frame, 'x' | 'y'>) {
   if (cards.length === 0) return { x: 0, y: 0 };
   const corner = { x: Math.min(...cards.map(({ x }) => x)), y: Math.min(...cards.map(({ y }) => y)) };
   const room = { width: area.width + leastGap, height: area.height + leastGap };
@@ -141,26 +132,26 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[], 
   // About as many rows as columns, so that long lists stay in view.
   const blocks = columns
     .filter(Boolean)
-    .map((column) => inLines(column, Math.max(leastRows, Math.ceil(Math.sqrt(column.length))), 'y'));
+    .map((column) => inLines(linesOf(column, Math.max(leastRows, Math.ceil(Math.sqrt(column.length)))), 'y'));
   // A line through several of them is straight at half their height.
   const isForked = columns.some((column) => column?.length > 1);
   return inLine(blocks, 'x', wideGap, isForked);
 }
 
-/** Lines of so many cards along the axis, side by side. */
-function inLines(cards: readonly PlacedCard[], length: number, axis: Axis): Block {
-  const lines = Array.from({ length: Math.ceil(cards.length / length) }, (_, index) =>
-    cards.slice(index * length, (index + 1) * length).map((card) => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] })),
-  );
+export const linesOf = (cards: readonly PlacedCard[], length: number): PlacedCard[][] =>
+  cards.flatMap((_, index) => (index % length === 0 ? [cards.slice(index, index + length)] : []));
+
+/** The cards of a line follow each other along the axis, and the lines stand side by side. */
+export function inLines(lines: PlacedCard[][], axis: Axis): Block {
+  const blocks = lines.map((line) => line.map((card) => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] })));
   return inLine(
-    lines.map((line) => inLine(line, axis, gap)),
+    blocks.map((line) => inLine(line, axis)),
     across[axis],
-    gap,
   );
 }
 
 /** One after the other along the axis, with their beginnings in line or their middles. */
-function inLine(blocks: readonly Block[], axis: Axis, space: number, isCentered = false): Block {
+function inLine(blocks: readonly Block[], axis: Axis, space = gap, isCentered = false): Block {
   const [side, breadth] = [sides[axis], sides[across[axis]]];
   const whole = { width: 0, height: 0, [side]: -space, [breadth]: Math.max(...blocks.map((block) => block[breadth])) };
   const cards = blocks.flatMap((block) => {

@@ -106,7 +106,8 @@ export function readTask({ turns, tools, system }: ChatRequest, pictures: Pictur
     language.wishes.goOn.test(said) || (index > 0 && index < task.events.length - 1 && isAside(said, language));
   const events = task.events.filter((event, index) => !('said' in event && isOver(event.said, index)));
   const goal = chosenOffer(answer, wordsIn(events.slice(0, 1))[0] ?? '', language);
-  const subject = subjectOf(tasks, { answer, isTaken: goal !== undefined }, language);
+  const isUnsure = answer.startsWith(language.say.unsure(''));
+  const subject = subjectOf(tasks, (order) => goal !== undefined || (!order && !isUnsure), language);
   if (goal && subject) events[0] = { said: subject, goal };
   const [first] = events;
   const again = first && 'said' in first && !first.goal ? goalOfShot(tasks, first.said, language) : undefined;
@@ -171,15 +172,8 @@ const joined = (before: Exchange, { events, canvas, circumstances }: Exchange): 
   circumstances: { ...before.circumstances, ...circumstances },
 });
 
-/**
- * What these were about in the end. Words of which nothing came count only as long as the offer for them is the last answer, and
- * where they were an order or were not understood, only for somebody who takes it.
- */
-function subjectOf(
-  tasks: readonly Exchange[],
-  { answer, isTaken }: { answer: string; isTaken: boolean },
-  language: Language,
-): string | undefined {
+/** What these were about in the end. Words of which nothing came count only where the last answer has offered something for them. */
+function subjectOf(tasks: readonly Exchange[], isOffered: (order?: Goal) => boolean, language: Language) {
   let subject: string | undefined;
   const wishes = tasks.filter((task) => !isSmallTalk(task, language));
   const events = tasks.flatMap((task) => task.events);
@@ -190,9 +184,9 @@ function subjectOf(
     subject = idea ?? subject;
     if (idea || (goal && (!isWork(goal) || goal === 'music'))) continue;
     const isDone = goal && task.events.some((event) => 'call' in event);
-    const isOffered = task === wishes.at(-1) && (isTaken || (!goal && !answer.startsWith(language.say.unsure(''))));
     const content = goal === 'cards' || goal === 'text' ? contentIn(words) : undefined;
-    if (isDone || isOffered) subject = content ?? subjectIn(words, language, goal) ?? subject;
+    if (isDone || (task === wishes.at(-1) && isOffered(goal)))
+      subject = content ?? subjectIn(words, language, goal) ?? subject;
   }
   return subject;
 }

@@ -23,8 +23,6 @@ const rewrite = [
 
 const noSubtitles = '字幕和旁白我做不了。要显示或要说的话，可以先写在各个镜头的节点上。';
 
-const keepsShots = '镜头可以自己改：改写、复制或删除它们的节点就行，也可以说“把镜头 3 换成……”。';
-
 export const chinese: Language = {
   code: 'zh',
   colon: '：',
@@ -86,7 +84,7 @@ export const chinese: Language = {
     ],
     [
       /^再?(?:多?加|添加|增加|插入)(?:[一两二三四五几]|\d+)?个(?:新的?)?镜头|镜头(?:拉长|缩短|[长短慢快]一?[点些])|换个?结[尾局]/,
-      keepsShots,
+      '镜头可以自己改：双击节点就能改写，复制一个节点就多一个镜头。也可以说“把镜头 3 换成……”。',
     ],
     [/^再?(?:[给为].{0,6})?(?:加|添加|配|做)上?(?:中文|英文|双语|一些|点)?字幕|^给.{0,6}(?:配音|加旁白)$/, noSubtitles],
     [
@@ -226,7 +224,7 @@ export const chinese: Language = {
     boardDone: (count) => `创意板做好了，一共 ${count} 个创意。我们继续哪一个？`,
     cardsDone: (count) => `已在画布上添加 ${count} 个节点。`,
     textDone: '先写了几行放在画布上，随意修改。',
-    keepsText: '我不会改写文字，不过你可以自己改：双击节点就行。',
+    keepsText: '已有的内容我不会改写，不过你可以自己改：双击节点就能改写，也可以复制或删除它。',
     newCard: '新节点',
     newMedia: { image: '新图片', video: '新视频' },
     newPage: '新网页',
@@ -238,7 +236,6 @@ export const chinese: Language = {
     keepsPage: '我不会修改网页。右键点击它，选择“在文件夹中显示”：改好文件，画布上马上就会更新。',
     placed: (title) => `《${title}》已经放到画布上了。`,
     noSubtitles,
-    keepsShots,
     noMusic: '这台电脑上还没有音乐。请先在[音乐设置](#ambrel-settings-music-package)里下载，再告诉我一次。',
     noPoints: '剩下的算力点不够了。节点会留在画布上，等有了算力点再生成。',
     tooBusy: '服务现在太忙，没有生成。节点会留在画布上，过几分钟点击节点上的“生成”再试。',

@@ -9,9 +9,6 @@ const writing = String.raw`(?:the|this|that|these|my|our|your) (?:[\w’']+ ){0,
 const noSubtitles =
   'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
 
-const keepsShots =
-  'The shots are yours to change: rewrite, copy or delete their cards, or say “Replace shot 3 with …”.';
-
 type Answer = [question: RegExp, answer: string];
 
 /** What the rules understand and say in a language. The others take from here what answers only the pages, which know no more than Chinese. */
@@ -88,7 +85,10 @@ export const english = {
       'Click your account at the bottom left and choose “Settings”: the language is there, and light or dark.',
     ],
     [/^(?:add|make|write|create|put) (?:\w+ )?subtitles\b/i, noSubtitles],
-    [/^(?:add|insert) .*\bshots?\b/i, keepsShots],
+    [
+      /^(?:add|insert) .*\bshots?\b/i,
+      'The shots are yours to change: double-click one to rewrite it, or say “Replace shot 3 with …”.',
+    ],
     [
       /^(?:crop|upscale|extend|expand|resize|rotate|flip)\b/i,
       'Select the picture: the buttons above it expand it, enlarge it, crop it or turn it.',
@@ -232,7 +232,7 @@ export const english = {
     cardsDone: (count: number) =>
       count === 1 ? 'The card is on the canvas.' : `The ${count} cards are on the canvas.`,
     textDone: 'A few lines to begin with are on the canvas. Change what you like.',
-    keepsText: 'I cannot rewrite a text, but you can: double-click its card.',
+    keepsText: 'I cannot rewrite what is there, but you can: double-click its card, copy it or delete it.',
     newCard: 'New card',
     newMedia: { image: 'New picture', video: 'New clip' },
     newPage: 'New page',
@@ -246,7 +246,6 @@ export const english = {
       'I cannot change a page. Right-click it and choose “Reveal in folder”: what you change in its file shows at once.',
     placed: (title: string) => `“${title}” is on the canvas.`,
     noSubtitles,
-    keepsShots,
     noMusic:
       'There is no music here yet. Download it in the [music settings](#ambrel-settings-music-package), then ask again.',
     noPoints: 'You have too few points left. The card waits on the canvas until there are more.',

@@ -160,7 +160,6 @@ export const french: Language = {
     keepsPage:
       'Je ne sais pas modifier une page. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt.',
     placed: (title) => `« ${title} » est sur le canevas.`,
-    keepsShots: 'Les plans sont à toi : réécris, copie ou supprime leurs cartes.',
     noSubtitles:
       "Je ne sais faire ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on doit y lire ou entendre.",
     noMusic:

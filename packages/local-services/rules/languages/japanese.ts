@@ -148,7 +148,6 @@ export const japanese: Language = {
     keepsPage:
       'ページの変更はできません。右クリックして「Reveal in folder」を選び、ファイルを直すと、すぐに表示されます。',
     placed: (title) => `「${title}」をキャンバスに置きました。`,
-    keepsShots: 'カットは自由に直せます。カードを書き換えたり、コピーしたり、削除したりしてください。',
     noSubtitles:
       '字幕やナレーションは作れません。見せたい言葉や聞かせたい言葉は、各カットのカードに書いておいてください。',
     noMusic:

@@ -150,7 +150,6 @@ export const spanish: Language = {
     keepsPage:
       'No sé cambiar páginas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida.',
     placed: (title) => `«${title}» está en el lienzo.`,
-    keepsShots: 'Los planos son tuyos: reescribe, copia o borra sus tarjetas.',
     noSubtitles:
       'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se debe leer u oír.',
     noMusic:
