@@ -5,7 +5,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { boundsInSight, cardsInView, earlierView } from '../flow/fit-cards.js';
+import { boundsInSight, cardsInView, earlierView, goAfter } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { freeMiddleOfStage, goOnWithCards, keepInView, showCards } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
@@ -66,7 +66,7 @@ async function showStep(
     !known.has(id) || known.get(id)?.file?.currentRevisionId !== file?.currentRevisionId;
   const returned = changed.filter(isReturned).map(idOf);
   const earlier = earlierView(flow, taken?.id);
-  if (earlier) await flow.setViewport(earlier, { duration: 240 });
+  if (earlier) await goAfter(context, () => flow.setViewport(earlier, { duration: 240 }));
   else if (!returned.length) await showCards(context, changed.map(idOf), true);
   // The next key means the card that the user has selected meanwhile.
   if (view.getState().selectedNodeIds.some((id) => !selected.includes(id))) return;
