@@ -49,7 +49,8 @@ export interface VevaviViewState {
   /** Ids of drawn edges, each of which may stand for several stored ones. */
   selectedEdgeIds: string[];
   interactionMode: 'select' | 'pan';
-  zoomPercent: number;
+  /** Not known before the cards of a new canvas are measured. */
+  zoomPercent?: number;
   rubberBandActive: boolean;
   /** Cards hang on the user's hand, or a corner of one. The graph view says so only with the frame after the first. */
   cardsDragged: boolean;

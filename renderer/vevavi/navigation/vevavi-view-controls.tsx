@@ -30,7 +30,7 @@ export function VevaviViewControls({ context, preferences, onPreferences }: Veva
       />
       <span className="bar__rule" />
       <IconButton icon="minus" label={t('vevaviView.zoomOut')} onClick={() => zoomOut(context)} />
-      <output aria-live="polite">{zoomPercent}%</output>
+      <output aria-live="polite">{zoomPercent && `${zoomPercent}%`}</output>
       <IconButton icon="plus" label={t('vevaviView.zoomIn')} onClick={() => zoomIn(context)} />
       <IconButton
         icon="fit"

@@ -87,8 +87,8 @@ const middleButton = [1];
 function useVevaviChange(context: VevaviContext, vevaviId: string): void {
   useLayoutEffect(() => {
     context.view.update(({ viewports }) => {
-      const { zoom = 1 } = viewports.get(vevaviId) ?? context.snapshot?.activeVevavi?.vevaviView.viewport ?? {};
-      return { ...otherVevaviState, zoomPercent: Math.round(zoom * 100) };
+      const viewport = viewports.get(vevaviId) ?? context.snapshot?.activeVevavi?.vevaviView.viewport;
+      return { ...otherVevaviState, zoomPercent: viewport && Math.round(viewport.zoom * 100) };
     });
   }, [context, vevaviId]);
 }

@@ -8,7 +8,6 @@ export const initialViewState: VevaviViewState = {
   selectedNodeIds: nothing,
   selectedEdgeIds: nothing,
   interactionMode: 'select',
-  zoomPercent: 100,
   rubberBandActive: false,
   cardsDragged: false,
   viewports: new Map(),
