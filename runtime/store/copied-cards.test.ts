@@ -78,6 +78,10 @@ it('lets a copy be made anew like its original, from the copies of what that was
     nodeIds.map((nodeId) => read().nodes.find(({ id }) => id === nodeId)!.file!.revisions[0]);
   const alone = await paste(tea, copy(tea, [poster]));
   expect(revisionsOf(tea, alone.nodeIds)).toMatchObject([{ origin: 'agent', recipe: made(jar) }]);
+  expect(tea.read().edges.map(({ source, target }) => [source, target])).toEqual([
+    [jar, poster],
+    [jar, alone.nodeIds[0]],
+  ]);
   // Only the original was paid for, which undo would leave.
   services.vevaviRevisions.restoreLatest(tea.vevaviId, 'undo');
   expect(tea.read().nodes.map(({ id }) => id)).toEqual([jar, poster]);
@@ -91,6 +95,17 @@ it('lets a copy be made anew like its original, from the copies of what that was
   services.projectDeletion.delete(tea.projectId);
   const late = await paste(film, clipboardId);
   expect(revisionsOf(film, late.nodeIds)[1]).toMatchObject({ origin: 'agent', recipe: made(late.nodeIds[0]!) });
+});
+
+it('draws no second line to the copy of a photo that somebody has joined to another', async () => {
+  const { services, open, copy, paste } = openCanvases();
+  const tea = open('Tea');
+  const [jar, ferry] = tea.importFiles(['jar.png', 'ferry.png']) as [string, string];
+  services.vevaviRelations.connect(tea.vevaviId, [{ source: jar, target: ferry }]);
+  await paste(tea, copy(tea, [ferry]));
+  expect(tea.read().edges).toHaveLength(1);
+  await paste(tea, copy(tea, [jar, ferry]));
+  expect(tea.read().edges).toHaveLength(2);
 });
 
 it('gives texts of one title files of their own, and leaves nothing behind when they cannot be stored', async () => {

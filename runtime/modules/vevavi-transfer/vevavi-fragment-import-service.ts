@@ -147,7 +147,7 @@ export class VevaviFragmentImportService {
 
   /**
    * The relations of the copies, in the order in which the originals have them. On its own canvas, a copy is made from the
-   * same cards as the original.
+   * same cards as the original. Other lines that lead to that have been drawn to it alone.
    */
   #relationsOf({ vevaviId, sourceVevaviId, fragment }: PreparedVevaviFragment, ids: CardIds): VevaviRelation[] {
     const { documents } = this.#deps;
@@ -161,10 +161,14 @@ export class VevaviFragmentImportService {
       documents.listDocumentEdges(vevaviId),
     );
     const isCopied = new Set(copied.map(relationKey));
+    const made = new Set(
+      fragment.nodes.flatMap(({ sourceNodeId, data, recipe }) => (data.draft || recipe ? [sourceNodeId] : [])),
+    );
     // The originals may have been changed since they were copied: among the copies, what was copied counts.
     const kept = present.flatMap(({ source, target }) => {
       const relation = { source: ids.get(source) ?? source, target: ids.get(target)! };
-      return ids.has(target) && (!ids.has(source) || isCopied.delete(relationKey(relation))) ? [relation] : [];
+      const isKept = ids.has(source) ? isCopied.delete(relationKey(relation)) : made.has(target);
+      return isKept ? [relation] : [];
     });
     return [...kept, ...copied.filter((relation) => isCopied.has(relationKey(relation)))];
   }
