@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
-import type { NodeBars } from '../context/node-bar-inputs.js';
+import type { NodeBars as NodeBarInputs } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
 import { FoldedMediaPrompt, FoldedTextPrompt } from '../node-tools/folded-prompt.js';
@@ -10,60 +10,50 @@ import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-backgroun
 import { VevaviTextGenerationBar } from '../node-tools/vevavi-text-generation-bar.js';
 import { isTooLargeForService } from '../rules/longest-service-side.js';
 import { transformableImageItem } from '../rules/node-content.js';
-import { NodeBar, type PlacedBar } from './node-bar.js';
+import { NodeBars } from './node-bar.js';
 import { NodeCapabilityTools } from './node-capability-tools.js';
 
-/** The height of the tools with their distance from the card. */
-const toolsHeight = 56;
-
 /** The bars of a card. Each shows while its input is there. */
-export function CardBars({ node, bars }: { node: VevaviNode; bars: NodeBars }): ReactNode {
-  const { onOpenTool, directGeneration } = bars;
-  const [detached, setDetached] = useState(false);
-  const [generationBar, setGenerationBar] = useState<PlacedBar>();
-  const { textGeneration, audioGeneration, imageTransformDraft, removeBackgroundDraft, expandImageDraft } = bars;
-  const others = {
-    text: textGeneration && (
-      <FoldedTextPrompt input={textGeneration}>
-        <VevaviTextGenerationBar {...textGeneration} />
-      </FoldedTextPrompt>
-    ),
-    audio: audioGeneration && <VevaviAudioGenerationBar {...audioGeneration} />,
-    transform: imageTransformDraft && <VevaviImageTransformBar {...imageTransformDraft} />,
-    background: removeBackgroundDraft && <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />,
-    expand: expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />,
-  };
+export function CardBars({ node, bars }: { node: VevaviNode; bars: NodeBarInputs }): ReactNode {
+  const [isDetached, setDetached] = useState(false);
+  const { onOpenTool } = bars;
   return (
-    <>
-      {onOpenTool && (
-        <NodeBar nodeId={node.id} side="top" barBelow={directGeneration && !detached ? generationBar : undefined}>
+    <NodeBars
+      nodeId={node.id}
+      tools={
+        onOpenTool && (
           <NodeCapabilityTools
             onOpenTool={onOpenTool}
             isTooLarge={isTooLargeForService(transformableImageItem(node))}
           />
-        </NodeBar>
-      )}
-      {directGeneration && (
-        <NodeBar
-          nodeId={node.id}
-          side="bottom"
-          above={onOpenTool ? toolsHeight : 0}
-          detached={detached}
-          onPlaced={setGenerationBar}
-        >
-          <FoldedMediaPrompt input={directGeneration}>
-            <DirectGenerationBar {...directGeneration} onDetachedChange={setDetached} />
-          </FoldedMediaPrompt>
-        </NodeBar>
-      )}
-      {Object.entries(others).map(
-        ([kind, bar]) =>
-          bar && (
-            <NodeBar key={kind} nodeId={node.id} side="bottom">
-              {bar}
-            </NodeBar>
-          ),
-      )}
-    </>
+        )
+      }
+      prompt={promptBar(bars, setDetached)}
+      isPromptDetached={isDetached}
+    />
   );
+}
+
+/** There is one at most. */
+function promptBar(bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) => void): ReactNode {
+  const { directGeneration, textGeneration, audioGeneration } = bars;
+  const { imageTransformDraft, removeBackgroundDraft, expandImageDraft } = bars;
+  if (directGeneration) {
+    return (
+      <FoldedMediaPrompt input={directGeneration}>
+        <DirectGenerationBar {...directGeneration} onDetachedChange={onDetachedChange} />
+      </FoldedMediaPrompt>
+    );
+  }
+  if (textGeneration) {
+    return (
+      <FoldedTextPrompt input={textGeneration}>
+        <VevaviTextGenerationBar {...textGeneration} />
+      </FoldedTextPrompt>
+    );
+  }
+  if (audioGeneration) return <VevaviAudioGenerationBar {...audioGeneration} />;
+  if (imageTransformDraft) return <VevaviImageTransformBar {...imageTransformDraft} />;
+  if (removeBackgroundDraft) return <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />;
+  return expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />;
 }

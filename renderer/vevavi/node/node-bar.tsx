@@ -3,48 +3,88 @@ import {
   type ReactFlowStoreApi,
   useInternalNode,
   useReactFlowStoreApi,
-  useViewport,
+  useViewportStore,
   type Viewport,
 } from '@xyflow/react';
-import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { Point, Size } from '../../../shared/contracts/foundation.js';
 import { hear } from '../../app/ui/hear.js';
 import type { DrawnEdge, ProjectedNode } from '../context/projected-node.js';
 import { useVevaviView } from '../context/window-parts.js';
 import { onScreen, overlaps, placeOf } from '../rules/rectangles.js';
-import { type BarPlace, barDistance, barRoom, placeBar } from './place-bar.js';
+import { type BarPlace, type BarSizes, barRoom, type PlacedBars, placeBars } from './place-bar.js';
 import { useBarInTabOrder } from './use-bar-in-tab-order.js';
 import { whenViewRests } from './when-view-rests.js';
 
 /** Takes the place of what keeps the bar at the card. */
 const wholeCanvas = { inset: 0, transform: 'none', pointerEvents: 'none' } as const;
 
-/** Where a bar stands: with `stays`, `placeBar` puts it there again. */
-export type PlacedBar = Required<Pick<BarPlace, 'bar' | 'stays'>>;
-
-type BarWish = Pick<BarPlace, 'side' | 'above'> & {
-  /** The bar below the same card, which has the first choice. */
-  barBelow?: PlacedBar;
-};
-
-/** A bar at a card. The pointer stays in it. */
-export function NodeBar({
+/** The bars at a card. */
+export function NodeBars({
   nodeId,
-  detached = false,
-  onPlaced,
-  children,
-  ...wish
-}: BarWish & {
+  tools,
+  prompt,
+  isPromptDetached,
+}: {
   nodeId: string;
-  /** The bar has a frame of its own anywhere on the canvas. */
+  tools?: ReactNode;
+  /** What the card is made with: a prompt, or the settings of a tool. */
+  prompt?: ReactNode;
+  /** The prompt has a frame of its own anywhere on the canvas. */
+  isPromptDetached: boolean;
+}): ReactNode {
+  const [sizes, setSizes] = useState<BarSizes>({});
+  const [measure] = useState(() => ({
+    tools: (size?: Size) => setSizes((others) => ({ ...others, tools: size })),
+    prompt: (size?: Size) => setSizes((others) => ({ ...others, prompt: size })),
+  }));
+  const places = useBarPlaces(nodeId, sizes);
+  return (
+    <>
+      {tools && (
+        <NodeBar nodeId={nodeId} place={places.tools} onMeasure={measure.tools}>
+          {tools}
+        </NodeBar>
+      )}
+      {prompt && (
+        <NodeBar nodeId={nodeId} place={places.prompt} detached={isPromptDetached} onMeasure={measure.prompt}>
+          {prompt}
+        </NodeBar>
+      )}
+    </>
+  );
+}
+
+/** One of them. The pointer stays in it. */
+function NodeBar({
+  nodeId,
+  place,
+  detached = false,
+  onMeasure,
+  children,
+}: {
+  nodeId: string;
+  place?: Point;
   detached?: boolean;
-  onPlaced?(bar: PlacedBar): void;
+  onMeasure(size?: Size): void;
   children: ReactNode;
 }): ReactNode {
   const bar = useRef<HTMLDivElement>(null);
+  const maxWidth = useViewportStore(barRoom);
   useBarInTabOrder(bar, nodeId);
   useOwnScrolling(bar);
-  const { place, maxWidth } = useBarPlace(bar, { nodeId, ...wish }, onPlaced);
+  useLayoutEffect(() => {
+    const { current: element } = bar;
+    if (!element) return;
+    const measure = () => onMeasure({ width: element.offsetWidth, height: element.offsetHeight });
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => {
+      observer.disconnect();
+      onMeasure();
+    };
+  }, [onMeasure]);
   const style = place && { transform: `translate(${Math.round(place.x)}px, ${Math.round(place.y)}px)` };
   return (
     <NodeToolbar
@@ -78,90 +118,44 @@ function useOwnScrolling(bar: RefObject<HTMLElement | null>): void {
 const scrolls = (element: Element) =>
   element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY);
 
-function useBarPlace(
-  bar: RefObject<HTMLElement | null>,
-  { nodeId, barBelow, ...wish }: BarWish & { nodeId: string },
-  onPlaced?: (bar: PlacedBar) => void,
-): { place?: Point; maxWidth?: number } {
+function useBarPlaces(nodeId: string, sizes: BarSizes): PlacedBars {
   const node = useInternalNode(nodeId);
   const stores = useReactFlowStoreApi<ProjectedNode, DrawnEdge>();
-  const { viewportStore } = stores;
-  const viewport = useViewport();
-  const restsAt = useRestingView(viewportStore);
+  const { transform, width, height } = useViewportStore();
+  const restsAt = useRestingView(stores.viewportStore);
   const isDragged = useVevaviView(({ cardsDragged }) => cardsDragged);
-  const [sizes, setSizes] = useState<Pick<BarPlace, 'bar' | 'stage'>>();
-  /** The view in which the bar has grown: there it stays under the hand. */
-  const grownAt = useRef<string>(undefined);
-  /** The place that was chosen freely, and for what height. */
-  const chosen = useRef<{ nodeId: string; choice: number; height: number }>(undefined);
+  const chosen = useRef<{ at?: string; size?: string; bars: PlacedBars }>({ bars: {} });
+  const [x, y, zoom] = transform;
+  const isMoving = restsAt !== transform.join();
+  const card = node && placeOf(node);
+  const at = [restsAt, width, height, card?.x, card?.y].join();
+  const view = { nodeId, viewport: { x, y, zoom }, stage: { width, height } };
+  const size = [card?.width, card?.height].join();
+  const { bars: stood } = chosen.current;
+  const isStill = size === chosen.current.size && !isMoving;
+  const places = card
+    ? placeBars({ card: onScreen(card, view.viewport), stage: view.stage, others: othersInView(stores, view) }, sizes, {
+        stood,
+        // In each frame of a move, another place is the free one.
+        since: !isMoving && at !== chosen.current.at ? 'moved' : isStill ? 'still' : 'moving',
+      })
+    : {};
   useLayoutEffect(() => {
-    const element = bar.current;
-    const stage = element?.closest<HTMLElement>('.react-flow');
-    if (!element || !stage) return;
-    const measure = () => {
-      const size = sizeOf(element);
-      const { height = 0 } = chosen.current ?? {};
-      const hasGrown = height > lineHeight && size.height > height;
-      grownAt.current = hasGrown ? viewOf(viewportStore) : undefined;
-      setSizes({ bar: size, stage: sizeOf(stage) });
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
-    observer.observe(stage);
-    return () => observer.disconnect();
-  }, [bar, viewportStore]);
-  const isMoving = restsAt !== viewKey(viewport);
-  // While the view moves, another place is the free one in each frame.
-  const stays = isMoving || grownAt.current === restsAt ? chosen.current?.choice : undefined;
-  const place =
-    node && sizes
-      ? placeIn(
-          {
-            ...wish,
-            ...sizes,
-            stays,
-            stood: chosen.current?.nodeId === nodeId ? chosen.current.choice : undefined,
-            card: onScreen(placeOf(node), viewport),
-            others: othersInView(stores, { nodeId, viewport, stage: sizes.stage }),
-          },
-          barBelow,
-        )
-      : undefined;
-  const tellPlace = useEffectEvent((choice: number) => {
-    if (!sizes) return;
-    if (stays === undefined) chosen.current = { nodeId, choice, height: sizes.bar.height };
-    onPlaced?.({ bar: sizes.bar, stays: choice });
+    if (!isMoving) chosen.current = { at, size, bars: places };
   });
-  const choice = place?.choice;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another size is another place.
-  useLayoutEffect(() => {
-    if (choice !== undefined) tellPlace(choice);
-  }, [choice, sizes]);
-  // It would lie over where the card is to go.
-  return { place: isDragged ? undefined : place, maxWidth: sizes && barRoom(sizes.stage) };
+  // They would lie over where the card is to go.
+  return isDragged ? {} : places;
 }
-
-type ViewportStore = ReactFlowStoreApi['viewportStore'];
-
-const viewKey = ({ x, y, zoom }: Viewport) => `${x} ${y} ${zoom}`;
-const viewOf = (viewportStore: ViewportStore) => viewportStore.getState().transform.join(' ');
 
 /** The view, as long as it does not move. */
-function useRestingView(viewportStore: ViewportStore): string {
+function useRestingView(viewportStore: ReactFlowStoreApi['viewportStore']): string {
   const [restsAt, setRestsAt] = useState('');
-  useLayoutEffect(() => whenViewRests(viewportStore, () => setRestsAt(viewOf(viewportStore))), [viewportStore]);
+  useLayoutEffect(
+    () => whenViewRests(viewportStore, () => setRestsAt(viewportStore.getState().transform.join())),
+    [viewportStore],
+  );
   return restsAt;
 }
-
-function placeIn(wish: BarPlace, barBelow: PlacedBar | undefined): ReturnType<typeof placeBar> {
-  if (!barBelow) return placeBar(wish);
-  const below = placeBar({ ...wish, ...barBelow, side: 'bottom', above: wish.bar.height + barDistance });
-  return placeBar({ ...wish, taken: { ...below, ...barBelow.bar } });
-}
-
-/** A bar that is only a line opens into another one when it is pressed, and that may need another place. */
-const lineHeight = 40;
 
 /** What a frame around cards shows of itself: its name. */
 const groupName: Size = { width: 200, height: 24 };
@@ -182,5 +176,3 @@ function othersInView(
     return { ...place, ...(isFrame && groupName), weight };
   });
 }
-
-const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement): Size => ({ width, height });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rectangle } from '../../../shared/contracts/foundation.js';
-import { type BarPlace, placeBar } from './place-bar.js';
+import { type BarPlace, placeBar, placeBars } from './place-bar.js';
 
 const stage = { width: 1_000, height: 800 };
 const bar = { width: 420, height: 200 };
@@ -112,4 +112,27 @@ test('on a board with rows of pictures and their texts each next card can be cli
       expect(cards.filter((each) => holds(place, each))).toEqual([]);
     }
   }
+});
+
+test('the bars of a card stay while others come beside it, and a prompt opens where it is pressed', () => {
+  const sizes = { prompt: { width: 240, height: 40 }, tools: { width: 280, height: 40 } };
+  const open = { ...sizes, prompt: { width: 432, height: 144 } };
+  const scene = { card: at(400, 300), stage };
+  const first = placeBars(scene, sizes, { stood: {}, since: 'moved' });
+  expect(first).toMatchObject({ prompt: { x: 380, y: 516 }, tools: { x: 360, y: 224 } });
+  const crowded = { ...scene, others: [at(400, 60), at(400, 520)] };
+  expect(placeBars(crowded, sizes, { stood: first, since: 'still' })).toEqual(first);
+  const opened = placeBars(crowded, open, { stood: first, since: 'still' });
+  expect(opened).toMatchObject({ prompt: { x: 284, y: 516 }, tools: first.tools });
+  expect(placeBars(crowded, open, { stood: opened, since: 'still' })).toEqual(opened);
+  expect(placeBars(crowded, sizes, { stood: first, since: 'moved' }).prompt).not.toMatchObject({ x: 380, y: 516 });
+
+  // Below the card there was room for the line alone: the next place is beside it, clear of the tools.
+  const low = { ...scene, card: at(300, 460) };
+  const line = placeBars(low, sizes, { stood: {}, since: 'moved' });
+  expect(line.prompt).toMatchObject({ x: 280, y: 676 });
+  expect(placeBars(low, open, { stood: line, since: 'still' })).toMatchObject({
+    prompt: { x: 532, y: 488 },
+    tools: line.tools,
+  });
 });

@@ -27,15 +27,55 @@ export interface BarPlace {
   taken?: Rectangle;
   /** The other cards in view: the next click may be for any of them. Those with more weight are covered last. */
   others?: readonly WeighedCard[];
-  /** Which place the bar has: one that grows must not leave it under the hand. */
+  /** The place that the bar keeps. */
   stays?: number;
-  /** Where the bar stands: at its card it goes on standing there unless that covers clearly more. */
+  /** Where somebody has pressed to open the bar. */
+  pressed?: Point;
+  /** Where the bar stood before the view moved: at its card it goes on standing there unless that covers clearly more. */
   stood?: number;
+}
+
+type BarName = 'prompt' | 'tools';
+export type BarSizes = Partial<Record<BarName, Size>>;
+/** Each with the number of its place, in the order in which they have chosen. */
+export type PlacedBars = Partial<Record<BarName, Rectangle & { choice: number }>>;
+
+/** A bar that is only a line opens into a larger one when it is pressed. */
+const lineHeight = 40;
+
+/**
+ * Places the bars of a card clear of each other. They stay, whatever comes beside them, until the card or the view has gone
+ * elsewhere. One that is pressed opens there, or as close to it as it can.
+ */
+export function placeBars(
+  scene: Pick<BarPlace, 'card' | 'stage' | 'others'>,
+  sizes: BarSizes,
+  /** Where they stood last, and what has become of the card and the view since then. */
+  { stood, since }: { stood: PlacedBars; since: 'still' | 'moving' | 'moved' },
+): PlacedBars {
+  const isOpened = (name: BarName) => stood[name]!.height <= lineHeight && (sizes[name]?.height ?? 0) > lineHeight;
+  const staying = since === 'moved' ? [] : (Object.keys(stood) as BarName[]).filter((name) => !isOpened(name));
+  const placed: PlacedBars = {};
+  let taken: Rectangle | undefined;
+  for (const name of new Set<BarName>([...staying, 'prompt', 'tools'])) {
+    const [bar, before] = [sizes[name], stood[name]];
+    if (!bar) continue;
+    const choice = { [since === 'moved' ? 'stood' : 'stays']: before?.choice };
+    const pressed = before && { x: before.x + before.width / 2, y: before.y + before.height / 2 };
+    const wish = since !== 'moved' && !staying.includes(name) ? { pressed } : choice;
+    const above = name === 'prompt' && sizes.tools ? sizes.tools.height + barDistance : 0;
+    const side = name === 'tools' ? 'top' : 'bottom';
+    const isSame = since === 'still' && before?.width === bar.width && before.height === bar.height;
+    const place = isSame ? before : placeBar({ ...scene, bar, side, above, taken, ...wish });
+    taken = { ...place, ...bar };
+    placed[name] = { ...place, ...bar };
+  }
+  return placed;
 }
 
 /** Puts a bar beside its card, or at the edge of the stage where it covers clearly less. `choice` says which place it has got. */
 export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boolean } {
-  const { card, bar, stage, side, above = 0, taken, others = [], stays = -1, stood = -1 } = wish;
+  const { card, bar, stage, side, above = 0, taken, others = [], stays = -1, pressed, stood } = wish;
   const over = {
     x: card.x + card.width / 2 - bar.width / 2,
     y: card.y - titleHeight - barDistance - above - bar.height,
@@ -71,6 +111,7 @@ export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boo
     // Of two hidden cards one is enough.
     const covered = Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
     const isOverOwn = shares[0] || (taken && shares[1]);
+    if (pressed) return distance(pressed, { ...place, ...bar }) / 100 + (isOverOwn ? 10 : 0) + covered;
     if (index < atCard.length) return isOverOwn ? Infinity : covered - (index === stood ? way : 0);
     // The upper corners are far from most cards: only a free one is worth the way.
     return covered && index >= places.length - upperCorners.length ? Infinity : covered + way;
@@ -102,6 +143,10 @@ const withTitle = (card: WeighedCard): WeighedCard => ({
 
 /** The widest that a bar may be. */
 export const barRoom = (stage: Size) => Math.max(0, stage.width - 2 * margins.side);
+
+/** How far a point is from a rectangle. */
+const distance = ({ x, y }: Point, { x: left, y: top, width, height }: Rectangle) =>
+  Math.hypot(x - between(x, left, left + width), y - between(y, top, top + height));
 
 /** The lower limit holds where the two contradict each other. */
 const between = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most));
