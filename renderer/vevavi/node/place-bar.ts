@@ -111,7 +111,7 @@ export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boo
     // Of two hidden cards one is enough.
     const covered = Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
     const isOverOwn = shares[0] || (taken && shares[1]);
-    if (pressed) return distance(pressed, { ...place, ...bar }) / 100 + (isOverOwn ? 10 : 0) + covered;
+    if (pressed) return distance(pressed, { ...place, ...bar }) + (isOverOwn ? stage.width : 0) + covered;
     if (index < atCard.length) return isOverOwn ? Infinity : covered - (index === stood ? way : 0);
     // The upper corners are far from most cards: only a free one is worth the way.
     return covered && index >= places.length - upperCorners.length ? Infinity : covered + way;
