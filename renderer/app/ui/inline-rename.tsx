@@ -10,6 +10,7 @@ const longestName = 80;
  */
 export function InlineRename({
   name,
+  written,
   label,
   icon,
   className,
@@ -17,6 +18,8 @@ export function InlineRename({
   onEnd,
 }: {
   name: string;
+  /** What the user has typed already. */
+  written?: string;
   label: string;
   icon: IconName;
   className: string;
@@ -28,7 +31,11 @@ export function InlineRename({
   const [opener] = useState(() => document.activeElement);
   // Taking the field away also makes it lose the focus.
   const ended = useRef(false);
-  useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: from then on the user writes.
+  useLayoutEffect(() => {
+    field.current!.focus({ preventScroll: true });
+    if (written) field.current!.value = written;
+  }, []);
 
   const end = (commit: boolean) => {
     if (ended.current) return;

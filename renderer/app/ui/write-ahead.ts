@@ -11,9 +11,9 @@ export interface WritingAhead {
  * keys would be lost or belong to the canvas, where one of them deletes cards. A field takes them, because input methods write
  * only into fields.
  */
-export function writeAhead(label: string): WritingAhead {
+export function writeAhead(label: string, className = ''): WritingAhead {
   const field = document.createElement('textarea');
-  field.className = 'writing-ahead';
+  field.className = `writing-ahead ${className}`;
   field.setAttribute('aria-label', label);
   document.body.append(field);
   field.focus({ preventScroll: true });

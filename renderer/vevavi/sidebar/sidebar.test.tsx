@@ -22,7 +22,7 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
   const handlers = {
     onBack: vi.fn(),
     onSelectVevavi: vi.fn(),
-    onCreateVevavi: vi.fn(),
+    onCreateVevavi: vi.fn(async () => canvases[3]),
     onRenameVevavi: vi.fn(),
     onDeleteVevavi: vi.fn(),
     onFetchPaidResults: vi.fn(),
@@ -128,6 +128,18 @@ test('what was paid for and has not arrived is named before its canvas is delete
   await user.press('Fetch it for nothing');
   expect(onFetchPaidResults.mock.calls).toEqual([['B']]);
   expect(onDeleteVevavi).not.toHaveBeenCalled();
+});
+
+test('a new canvas can be named at once, and Enter makes no other', async () => {
+  const { user, container, onCreateVevavi, onRenameVevavi } = openSidebar();
+  const plus = container.querySelector<HTMLElement>('.sidebar__head button')!;
+  plus.focus();
+  await act(async () => plus.click());
+  await user.write('Vevavi name', 'Summer');
+  await user.submit();
+  expect(onRenameVevavi.mock.calls).toEqual([['D', 'Summer']]);
+  expect(document.activeElement).toBe(document.body);
+  expect(onCreateVevavi).toHaveBeenCalledOnce();
 });
 
 test('a canvas is renamed from its menu, and deleted only after a question', async () => {

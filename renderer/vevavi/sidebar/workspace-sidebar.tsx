@@ -2,6 +2,7 @@ import { shownProjectName, shownVevaviTitle } from '../../app/locale/sample-name
 import { textLanguage } from '../../app/locale/text-language.js';
 import './sidebar.css';
 import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { AppSnapshot } from '../../../shared/contracts/application.js';
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { SessionSummary } from '../../../shared/contracts/workspace.js';
@@ -12,6 +13,7 @@ import { Icon } from '../../app/ui/icon.js';
 import { IconButton } from '../../app/ui/icon-button.js';
 import { InlineRename } from '../../app/ui/inline-rename.js';
 import { PresenceLayer } from '../../app/ui/presence-layer.js';
+import { writeAhead } from '../../app/ui/write-ahead.js';
 import type { AccountProfile, WindowActions } from '../context/window-parts.js';
 import { useHeldOrder } from './use-held-order.js';
 import { VevaviDeleteDialog } from './vevavi-delete-dialog.js';
@@ -34,7 +36,8 @@ export interface WorkspaceSidebarProps {
   actions: WindowActions;
   onBack(): void;
   onSelectVevavi(vevaviId: string): void;
-  onCreateVevavi(): void;
+  /** Answers the new canvas, if there is one. */
+  onCreateVevavi(): Promise<Vevavi | undefined>;
   onRenameVevavi(vevaviId: string, title: string): void;
   onDeleteVevavi(vevaviId: string, deleteFolder: boolean): void;
   onFetchPaidResults(vevaviId: string): void;
@@ -49,7 +52,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const titleOf = ({ title }: Vevavi) => shownVevaviTitle(title, props.projectName, t);
   const [profileOpen, setProfileOpen] = useState(false);
   const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
-  const [renamed, setRenamed] = useState<Vevavi>();
+  const [renamed, setRenamed] = useState<Vevavi & { written?: string }>();
   const [deleted, setDeleted] = useState<Vevavi>();
   const listed = useHeldOrder(listedVevavies(props));
   const list = useActiveRowInView(props.activeVevaviId);
@@ -87,7 +90,14 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
           icon="plus"
           label={t('sidebar.newVevavi')}
           className="icon-btn--small"
-          onClick={props.onCreateVevavi}
+          onClick={async () => {
+            const ahead = writeAhead(t('sidebar.vevaviName'), 'is-new');
+            const created = await props.onCreateVevavi();
+            const isLeft = ahead.isLeft();
+            const written = await ahead.end();
+            // Later, a letter would fall between the two fields.
+            if (created && !isLeft) flushSync(() => setRenamed({ ...created, written }));
+          }}
         />
       </header>
       <nav ref={list} className="sidebar__list" aria-label={t('workspace.canvasesOf', { project: projectName })}>
@@ -108,10 +118,11 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
               />
               {renaming && (
                 <InlineRename
-                  className="vevavi-row vevavi-row--rename"
+                  className={`vevavi-row vevavi-row--rename ${renamed.written === undefined ? '' : 'is-new'}`}
                   icon="vevavi"
                   label={t('sidebar.vevaviName')}
                   name={renamed.title}
+                  written={renamed.written}
                   onRename={(title) => props.onRenameVevavi(vevavi.id, title)}
                   onEnd={() => setRenamed(undefined)}
                 />

@@ -32,6 +32,11 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
     const deleted = await invoke({ type: 'vevavi.delete', vevaviId: deletedId, deleteWorkspaceDirectory });
     if (isLast && !deleted) onAppViewChange('workspace');
   };
+  const createVevavi = async () => {
+    await navigation.createVevavi(projectId);
+    const { canvases: all = [], activeVevaviId } = replica.getState().snapshot ?? {};
+    return all.find(({ id }) => id === activeVevaviId && id !== vevaviId);
+  };
   const selectVevavi = (selectedId: string) => {
     // The canvas lies open below the library.
     if (libraryOpen && selectedId === vevaviId) void library.closeMaterialLibraryWorkspace();
@@ -56,7 +61,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
           : () => void library.openMaterialLibraryWorkspace()
       }
       onSelectVevavi={selectVevavi}
-      onCreateVevavi={() => void navigation.createVevavi(projectId)}
+      onCreateVevavi={createVevavi}
       onRenameVevavi={(renamedId, to) => void renameVevavi(replica, { vevaviId: renamedId, to })}
       onFetchPaidResults={(paidId) => void fetchPaidResults(parts, paidId)}
       onDeleteVevavi={(deletedId, deleteFolder) => void deleteVevavi(deletedId, deleteFolder)}

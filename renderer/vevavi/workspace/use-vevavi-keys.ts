@@ -43,6 +43,8 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       const act =
         shortcut(context, event) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
+      // The name of a new canvas: from here on the keys belong to the cards.
+      if (act && event.target instanceof HTMLInputElement) event.target.blur();
       if (act) void onceOpen(context, act);
     };
     const onKeyUp = (event: KeyboardEvent) => {
@@ -93,7 +95,7 @@ function isForVevavi({ conversation, library }: VevaviContext, event: KeyboardEv
   // Somebody else has used the key, but for the space bar, of which the graph view takes note at every press.
   if (event.defaultPrevented && event.key !== ' ') return false;
   const target = event.target instanceof Element ? event.target : undefined;
-  if (target?.closest(fields) && !stepsCanvas(target, event)) return false;
+  if (target?.closest(fields) && !stepsCanvas(target, event) && !pastesIntoNewCanvas(target, event)) return false;
   if (target?.closest(buttons) && !hasPrimary(event)) return false;
   const copiesText = isKey(event, 'c') && hasPrimary(event) && !event.shiftKey && !getSelection()?.isCollapsed;
   return !copiesText;
@@ -113,6 +115,14 @@ function stepsCanvas(target: Element, event: KeyboardEvent): boolean {
   const isStep = hasPrimary(event) && !event.altKey && !event.repeat && ['z', 'y'].includes(pressedKey(event));
   if (!isStep || !target.matches('.composer__editor')) return false;
   return !target.textContent || (isKey(event, 'z') && !event.shiftKey && target.matches('.generation-bar *'));
+}
+
+/** A new canvas can be named at once. Whoever pastes before they have typed anything means the canvas. */
+function pastesIntoNewCanvas(target: Element, event: KeyboardEvent): boolean {
+  if (!isKey(event, 'v') || !hasPrimary(event) || !target.matches('.is-new > input, .writing-ahead.is-new'))
+    return false;
+  const { value, defaultValue } = target as HTMLInputElement | HTMLTextAreaElement;
+  return value === defaultValue;
 }
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
