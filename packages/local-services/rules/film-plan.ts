@@ -58,12 +58,6 @@ export function planFilm(task: Task): ChatPart[] {
   return [{ text: film.done(shots.length, sum(shots.map(([, , , seconds]) => seconds))) }];
 }
 
-/** The latest number of this kind that the user has named. */
-const latest = (task: Task, numberIn: (words: string) => number | undefined): number | undefined =>
-  wordsIn(task.events)
-    .flatMap((words) => numberIn(words) ?? [])
-    .at(-1);
-
 function cardsOf(topic: string, shots: readonly Shot[], language: Language): CardText[] {
   const { film } = language;
   const unit = blankIn(language) ? 's' : '秒';
@@ -83,18 +77,20 @@ function shotsOf(topic: string, task: Task): Shot[] {
   const { language } = task;
   const { film } = language;
   const story = storyOf(topic, task);
+  // What was said last counts.
+  const said = wordsIn(task.events).toReversed().join('\n');
   const [beginning, hero = topic.split(/[，,]/)[0] ?? topic] =
     story.map((sentence) => film.hero.exec(sentence)).find((found) => found) ?? [];
   // It stood at the beginning of a sentence, and now stands within one.
   const isPhrase = beginning || /^(?:An?|Eine?|Une?|Una?) /.test(hero);
   const written = film.shots(isPhrase ? hero.charAt(0).toLowerCase() + hero.slice(1) : hero);
-  const chosen = byWeight.slice(0, latest(task, shotsIn) ?? usualShots).sort((one, other) => one - other);
+  const chosen = byWeight.slice(0, shotsIn(said) ?? usualShots).sort((one, other) => one - other);
   const parts = beginning ? story.flatMap((sentence) => partsOf(sentence, language)) : [];
   // Where there are more than shots, the first share one.
   const shared = Math.max(1, parts.length - chosen.length + 1);
   const told = beginning ? [parts.slice(0, shared).join(blankIn(language)), ...parts.slice(shared)] : [];
   const begin = Math.min(chosen.indexOf(firstSight), chosen.length - told.length);
-  const lengths = lengthsOf(chosen, latest(task, secondsIn));
+  const lengths = lengthsOf(chosen, secondsIn(said));
   return chosen.map((shot, index): Shot => {
     const [, title = '', seen = '', made = ''] = /^(.+?) \| (.+) \| (.+)$/s.exec(written[shot]!) ?? [];
     // The end of the story comes at the end of the film.
@@ -121,9 +117,8 @@ function partsOf(sentence: string, language: Language): string[] {
   const blank = blankIn(language);
   const [beginning] = hero.exec(sentence) ?? [];
   const [first = '', ...later] = beginning ? sentence.split(next) : [sentence];
-  return [first, ...later.map((part) => beginning + blank + part)].map(
-    (part) => capitalized(part) + (blank ? '.' : '。'),
-  );
+  const parts = [first, ...later.map((part) => beginning + blank + part)];
+  return parts.map((part) => capitalized(part) + (blank ? '.' : '。'));
 }
 
 const sum = (lengths: readonly number[]): number => lengths.reduce((one, other) => one + other, 0);
@@ -141,13 +136,10 @@ function arrange(task: Task, [look, script, ...shots]: readonly PlacedCard[], ot
   const height = Math.max(leastHead, headMargins + shots.length * scriptLine);
   const width = (shotsInRow - 1) * (look.width + gap) - gap;
   const rows = linesOf(shots, shotsInRow);
-  const head = [
-    { ...look, height },
-    { ...script, width, height },
-  ];
-  const places = placedFrom([look], others, inLines([head, ...rows], 'x'));
+  const head = [look, { ...script, width }].map((card) => ({ ...card, height }));
+  const places = placedFrom([look], others, inLines('x', [head, ...rows]));
   const relations = rows.flatMap((row) =>
-    row.slice(1).map((shot, index) => ({ source: row[index]?.id, target: shot.id })),
+    row.slice(1).map(({ id }, index) => ({ source: row[index]?.id, target: id })),
   );
   return callsOf([
     callTool(task, tools.resize, { nodeId: look.id, width: look.width, height }),

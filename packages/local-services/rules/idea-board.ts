@@ -31,9 +31,8 @@ export function ideaBoard(task: Task): ChatPart[] {
   // The heading comes last, when the topic can no longer change.
   const known = new Set([...ideas('').map(([title]) => title), ...brief.extras.map(({ title }) => title)]);
   const heading = made.find(({ title }) => !known.has(title));
-  if (!heading) {
+  if (!heading)
     return callTool(task, tools.createCard, { title: say.ideasAbout(brief.topic), text: brief.topic }) ?? done;
-  }
   const ids = made.map(({ nodeId }) => nodeId);
   return connectTo(task, heading.nodeId, ids) ?? arrangeCards(task, ids) ?? done;
 }
@@ -47,11 +46,8 @@ interface Brief {
 
 /** What the user wants by now: later words and answers win over earlier ones. */
 function readBrief({ events, language, canvas, about }: Task): Brief {
-  const brief: Brief = {
-    topic: canvas.selection[0]?.title || about || language.say.anyTopic,
-    count: usualIdeas,
-    extras: [],
-  };
+  const spokenOf = canvas.selection[0]?.title || about || language.say.anyTopic;
+  const brief: Brief = { topic: spokenOf, count: usualIdeas, extras: [] };
   const hear = (words: string, isWish: boolean) => {
     const topic = topicIn(words, language, 'board');
     const count = numberIn(topic ? words.replace(topic, '') : words);

@@ -1,3 +1,5 @@
+import { groupsBy } from './groups-by.js';
+
 export interface Frame {
   x: number;
   y: number;
@@ -47,7 +49,7 @@ export function layOutCards(
   if (cards.length === 0) return [];
   const inRows = (leastRows: number): Block => {
     const blocks = families(cards, relations).map((family) => blockOf(family, relations, leastRows));
-    const whole = inLine(blocks, 'y', wideGap);
+    const whole = inLine('y', blocks, wideGap);
     return whole.width <= widest || leastRows >= cards.length ? whole : inRows(leastRows + 1);
   };
   return placedFrom(cards, others, inRows(1));
@@ -57,7 +59,7 @@ export function layOutCards(
 export function lineUp(cards: readonly PlacedCard[], others: readonly Frame[], count: number, axis: Axis) {
   const above = ({ y }: Frame) => cards.filter((other) => other.y + other.height / 2 < y).length;
   const read = cards.toSorted((one, other) => above(one) - above(other) || one.x - other.x);
-  return placedFrom(read.slice(0, 1), others, inLines(linesOf(read, Math.ceil(cards.length / count)), axis));
+  return placedFrom(read.slice(0, 1), others, inLines(axis, linesOf(read, Math.ceil(cards.length / count))));
 }
 
 export function placedFrom(cards: readonly Frame[], others: readonly Frame[], whole: Block): PlacedCard[] {
@@ -100,12 +102,7 @@ function families(cards: readonly PlacedCard[], relations: readonly Relation[]):
     if (kept === undefined || joined === undefined) continue;
     for (const [id, name] of family) if (name === joined) family.set(id, kept);
   }
-  const byName = new Map<string, PlacedCard[]>();
-  for (const card of cards) {
-    const name = family.get(card.id) as string;
-    byName.set(name, [...(byName.get(name) ?? []), card]);
-  }
-  const all = [...byName.values()];
+  const all = groupsBy(cards, ({ id }) => family.get(id));
   const single = all.filter(({ length }) => length === 1).flat();
   return [...all.filter(({ length }) => length > 1), ...(single.length > 0 ? [single] : [])];
 }
@@ -123,35 +120,33 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[], 
     steps.set(id, step);
     return step;
   };
-  const columns: PlacedCard[][] = [];
-  for (const card of family) {
-    const step = stepOf(card.id);
-    columns[step] = [...(columns[step] ?? []), card];
-  }
+  const inSteps = family.toSorted((one, other) => stepOf(one.id) - stepOf(other.id));
+  const columns = groupsBy(inSteps, ({ id }) => stepOf(id));
   const leastRows = columns.length > 1 ? longestColumn : rows;
-  // About as many rows as columns, so that long lists stay in view.
-  const blocks = columns
-    .filter(Boolean)
-    .map((column) => inLines(linesOf(column, Math.max(leastRows, Math.ceil(Math.sqrt(column.length)))), 'y'));
+  const blocks = columns.map((column) => {
+    // About as many rows as columns, so that long lists stay in view.
+    const length = Math.max(leastRows, Math.ceil(Math.sqrt(column.length)));
+    return inLines('y', linesOf(column, length));
+  });
   // A line through several of them is straight at half their height.
-  const isForked = columns.some((column) => column?.length > 1);
-  return inLine(blocks, 'x', wideGap, isForked);
+  const isForked = columns.some((column) => column.length > 1);
+  return inLine('x', blocks, wideGap, isForked);
 }
 
 export const linesOf = (cards: readonly PlacedCard[], length: number): PlacedCard[][] =>
   cards.flatMap((_, index) => (index % length === 0 ? [cards.slice(index, index + length)] : []));
 
 /** The cards of a line follow each other along the axis, and the lines stand side by side. */
-export function inLines(lines: PlacedCard[][], axis: Axis): Block {
+export function inLines(axis: Axis, lines: PlacedCard[][]): Block {
   const blocks = lines.map((line) => line.map((card) => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] })));
   return inLine(
-    blocks.map((line) => inLine(line, axis)),
     across[axis],
+    blocks.map((line) => inLine(axis, line)),
   );
 }
 
 /** One after the other along the axis, with their beginnings in line or their middles. */
-function inLine(blocks: readonly Block[], axis: Axis, space = gap, isCentered = false): Block {
+function inLine(axis: Axis, blocks: readonly Block[], space = gap, isCentered = false): Block {
   const [side, breadth] = [sides[axis], sides[across[axis]]];
   const whole = { width: 0, height: 0, [side]: -space, [breadth]: Math.max(...blocks.map((block) => block[breadth])) };
   const cards = blocks.flatMap((block) => {

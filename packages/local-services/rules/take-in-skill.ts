@@ -13,9 +13,8 @@ const chosenFiles = /intakePath: "(?<path>[^"]+)", name: "(?<name>[^"]+)"/;
 export function takeInSkill(task: Task, { turns, system }: ChatRequest): ChatPart[] | undefined {
   const words = firstWordsOf(task);
   const { path, name } = chosenFiles.exec(words)?.groups ?? {};
-  if (skillToken.test(words)) {
+  if (skillToken.test(words))
     return path && name ? installSkill(task, path, name) : [{ text: task.language.say.skillIdea }];
-  }
   const lastAnswer = turns.findLast((turn) => turn.role === 'assistant' && turn.calls.length === 0);
   return lastAnswer?.text.startsWith(task.language.say.skillIdea) ? writeSkill(task, system, words) : undefined;
 }

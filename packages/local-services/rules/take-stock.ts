@@ -1,5 +1,6 @@
 import type { ChatPart } from '../service-script.js';
 import { type LibraryView, type Material, materialKinds } from './application-blocks.js';
+import { groupsBy } from './groups-by.js';
 import type { Language } from './languages/english.js';
 import type { Task } from './task.js';
 import { callTool } from './tool-call.js';
@@ -17,9 +18,7 @@ const tending =
 /** Puts the selected materials on the canvas. Other words get `undefined`. */
 export function placeMaterials(task: Task, words: string): ChatPart[] | undefined {
   const { library, language } = task;
-  if (!library?.isSelection || !toCanvas.test(words) || language.grammar.refusal.test(words)) {
-    return undefined;
-  }
+  if (!library?.isSelection || !toCanvas.test(words) || language.grammar.refusal.test(words)) return undefined;
   const placed = resultsOf(task, tools.place).length;
   if (placed > 0) return [{ text: language.say.cardsDone(placed) }];
   return library.materials.flatMap(({ versionId }) => callTool(task, tools.place, { versionId }) ?? []);
@@ -61,10 +60,6 @@ function describe({ materials }: LibraryView, wantsStock: boolean, language: Lan
 /** Materials of equal name and size, first those that take up most for nothing. */
 function duplicatesIn(materials: readonly Material[]): Material[][] {
   const wasted = (same: Material[]) => (same.length - 1) * same[0]!.bytes;
-  const groups = new Map<string, Material[]>();
-  for (const material of materials) {
-    const key = `${material.bytes} ${material.name}`;
-    groups.set(key, [...(groups.get(key) ?? []), material]);
-  }
-  return [...groups.values()].filter(({ length }) => length > 1).sort((one, other) => wasted(other) - wasted(one));
+  const groups = groupsBy(materials, ({ bytes, name }) => `${bytes} ${name}`);
+  return groups.filter(({ length }) => length > 1).sort((one, other) => wasted(other) - wasted(one));
 }

@@ -13,9 +13,8 @@ export function callTool({ tools }: Task, name: string, wanted: Record<string, u
 function fitToSchema(value: unknown, schema: unknown): unknown {
   if (!isRecord(schema)) return value;
   const choices = schema.anyOf ?? schema.oneOf;
-  if (Array.isArray(choices)) {
+  if (Array.isArray(choices))
     return choices.map((choice) => fitToSchema(value, choice)).find((fitted) => fitted !== undefined);
-  }
   if ('const' in schema) return value === schema.const ? value : undefined;
   if (Array.isArray(schema.enum)) return schema.enum.includes(value) ? value : undefined;
   const { type } = schema;

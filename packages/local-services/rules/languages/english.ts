@@ -6,8 +6,7 @@ const abilities =
 /** A text that is there. */
 const writing = String.raw`(?:the|this|that|these|my|our|your) (?:[\w’']+ ){0,3}?(?:texts?|story|tale|poem|song|lyrics|titles?|headlines?|captions?|slogans?|wording|spelling|mistakes|sentences?|paragraphs?|letter|post|script|voice-?over)\b`;
 
-const noSubtitles =
-  'I cannot make subtitles or a voice-over. Write on the cards of the shots what is to be read or heard there.';
+const noSubtitles = 'I cannot make subtitles or a voice-over. Write on the cards of the shots what one reads or hears.';
 
 type Answer = [question: RegExp, answer: string];
 
@@ -240,14 +239,11 @@ export const english = {
     mediaReady: 'The card is ready. Press Generate on it when you like.',
     mediaDone: { image: 'Your picture is on the canvas.', video: 'Your clip is on the canvas.' },
     selectPicture: 'Select the picture on the canvas first, then tell me again what to change.',
-    noShot: (number: number) =>
-      `I find no shot ${number} on this canvas. Tell me what it shows, or ask me for a storyboard first.`,
-    keepsPage:
-      'I cannot change a page. Right-click it and choose “Reveal in folder”: what you change in its file shows at once.',
+    noShot: (number: number) => `I find no shot ${number} on this canvas. Say what it shows, or ask for a storyboard.`,
+    keepsPage: 'I cannot change a page. Right-click it and choose “Reveal in folder”: edits to its file show at once.',
     placed: (title: string) => `“${title}” is on the canvas.`,
     noSubtitles,
-    noMusic:
-      'There is no music here yet. Download it in the [music settings](#ambrel-settings-music-package), then ask again.',
+    noMusic: 'There is no music yet. Get it in the [music settings](#ambrel-settings-music-package), then ask again.',
     noPoints: 'You have too few points left. The card waits on the canvas until there are more.',
     tooBusy: 'The service is too busy, so nothing was made. Press Generate on the card in a few minutes.',
     newSkill: 'New skill',

@@ -131,12 +131,9 @@ export const french: Language = {
     ...english.say,
     offers: { picture: 'en faire une image', board: 'réunir des idées', film: 'préparer un film là-dessus' },
     offer: (offers) => `Je peux ${offers}. Que préfères-tu ?`,
-    aboutWhat:
-      'De quoi le film doit-il parler ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
-    keepsPicture:
-      'Je ne peux pas changer cela. Les images d’ici ne comprennent que l’anglais et le chinois : « Make it night ».',
-    noShape: () =>
-      'Les images d’ici ne comprennent que l’anglais et le chinois. De ces mots, il ne sortirait que du papier coloré.',
+    aboutWhat: 'De quoi parle le film ? Une phrase suffit, par exemple « un bateau en papier dérive sous la pluie ».',
+    keepsPicture: 'Je ne peux pas. Les images d’ici ne comprennent que l’anglais et le chinois : « Make it night ».',
+    noShape: () => 'Les images d’ici ne comprennent que l’anglais et le chinois. Il n’en sortirait que du papier.',
     unsure: (next = 'Dis-moi une chose à la fois, par exemple « Dessine un phare la nuit ».') =>
       `Je ne suis pas sûr de comprendre, car seules quelques règles simples travaillent ici. ${next}`,
     noAnswer: 'Je ne peux pas répondre à cela : ici, seules quelques règles simples sont à l’œuvre.',
@@ -160,8 +157,7 @@ export const french: Language = {
     keepsPage:
       'Je ne sais pas modifier une page. Fais un clic droit dessus et choisis « Reveal in folder » : ce que tu changes dans son fichier se voit aussitôt.',
     placed: (title) => `« ${title} » est sur le canevas.`,
-    noSubtitles:
-      "Je ne sais faire ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on doit y lire ou entendre.",
+    noSubtitles: "Je ne fais ni sous-titres ni voix off. Écris sur les cartes des plans ce qu'on y lit ou entend.",
     noMusic:
       "Il n'y a pas encore de musique ici. Télécharge-la dans les [réglages](#ambrel-settings-music-package), puis redemande-moi.",
     noPoints: "Il te reste trop peu de points pour cela. La carte attend sur le canevas qu'il y en ait plus.",

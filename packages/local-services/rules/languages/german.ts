@@ -129,10 +129,8 @@ export const german: Language = {
     ...english.say,
     offers: { picture: 'ein Bild davon machen', board: 'Ideen dafür sammeln', film: 'einen Film darüber planen' },
     offer: (offers) => `Ich kann ${offers}. Was davon möchtest du?`,
-    aboutWhat:
-      'Worum soll es in dem Film gehen? Ein Satz genügt, zum Beispiel „ein Papierboot treibt durch den Regen“.',
-    keepsPicture:
-      'Das kann ich nicht ändern. Die Bilder hier verstehen nur Englisch und Chinesisch, zum Beispiel „Make it night“.',
+    aboutWhat: 'Worum soll es in dem Film gehen? Ein Satz genügt, etwa „ein Papierboot treibt durch den Regen“.',
+    keepsPicture: 'Das kann ich nicht. Die Bilder hier verstehen nur Englisch und Chinesisch, etwa „Make it night“.',
     noShape: () => 'Die Bilder hier verstehen nur Englisch und Chinesisch. Aus diesen Worten würde nur buntes Papier.',
     unsure: (next = 'Sag mir eins nach dem anderen, zum Beispiel „Zeichne einen Leuchtturm bei Nacht“.') =>
       `Ich bin nicht sicher, was du meinst, denn hier arbeiten nur ein paar einfache Regeln. ${next}`,
@@ -178,8 +176,7 @@ export const german: Language = {
     duplicates: 'Diese haben denselben Namen und dieselbe Größe, sind also vielleicht doppelt:',
     noDuplicates: 'Ich habe nichts Doppeltes gefunden.',
     noMaterials: 'Hier sind keine Materialien zu sehen.',
-    inLibrary:
-      'Hier kann ich nur durchgehen, was du siehst, und Doppeltes finden. Die Lupe neben „Import“ sucht nach Namen.',
+    inLibrary: 'Hier gehe ich nur durch, was du siehst, und finde Doppeltes. Die Lupe neben „Import“ sucht nach Namen.',
     mayHoldMore: 'In der Bibliothek kann noch mehr liegen, das ich nicht angesehen habe.',
     declined: 'In Ordnung, ich lasse alles, wie es ist.',
     choose: 'Weil das Punkte kostet, wähle bitte mit einer der Schaltflächen.',

@@ -121,12 +121,9 @@ export const spanish: Language = {
     ...english.say,
     offers: { picture: 'hacer una imagen de ello', board: 'reunir ideas', film: 'planear una película sobre ello' },
     offer: (offers) => `Puedo ${offers}. ¿Qué prefieres?`,
-    aboutWhat:
-      '¿De qué debe tratar la película? Basta una frase, por ejemplo «un barco de papel navega bajo la lluvia».',
-    keepsPicture:
-      'No puedo hacer ese cambio. Las imágenes de aquí solo entienden inglés y chino, por ejemplo «Make it night».',
-    noShape: () =>
-      'Las imágenes de aquí solo entienden inglés y chino. De estas palabras solo saldría papel de colores.',
+    aboutWhat: '¿De qué debe tratar la película? Basta una frase, como «un barco de papel navega bajo la lluvia».',
+    keepsPicture: 'No puedo cambiar eso. Las imágenes de aquí solo entienden inglés y chino, como «Make it night».',
+    noShape: () => 'Las imágenes de aquí solo entienden inglés y chino. De esto solo saldría papel de colores.',
     unsure: (next = 'Dime una cosa cada vez, por ejemplo «Dibuja un faro de noche».') =>
       `No estoy seguro de entenderte, porque aquí solo trabajan unas pocas reglas sencillas. ${next}`,
     noAnswer: 'Eso no lo puedo contestar, porque aquí solo trabajan unas pocas reglas sencillas.',
@@ -145,15 +142,12 @@ export const spanish: Language = {
     mediaReady: 'La tarjeta está lista. Pulsa «Generate» cuando quieras.',
     mediaDone: { image: 'Tu imagen está en el lienzo.', video: 'Tu clip está en el lienzo.' },
     selectPicture: 'Selecciona primero la imagen en el lienzo y dime otra vez qué hay que cambiar.',
-    noShot: (number) =>
-      `No encuentro ningún plano ${number} en este lienzo. Dime qué muestra, o pídeme primero un storyboard.`,
+    noShot: (number) => `No hay ningún plano ${number} en este lienzo. Dime qué muestra, o pídeme antes un storyboard.`,
     keepsPage:
       'No sé cambiar páginas. Haz clic derecho sobre ella y elige «Reveal in folder»: lo que cambies en su archivo se ve enseguida.',
     placed: (title) => `«${title}» está en el lienzo.`,
-    noSubtitles:
-      'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se debe leer u oír.',
-    noMusic:
-      'Aquí no hay música todavía. Descárgala en los [ajustes](#ambrel-settings-music-package) y pídemelo otra vez.',
+    noSubtitles: 'No sé hacer subtítulos ni voz en off. Escribe en las tarjetas de los planos lo que se lee u oye.',
+    noMusic: 'Aún no hay música. Descárgala en los [ajustes](#ambrel-settings-music-package) y pídemelo otra vez.',
     noPoints: 'Te quedan muy pocos puntos para esto. La tarjeta espera en el lienzo hasta que haya más.',
     tooBusy: 'El servicio está muy ocupado. Pulsa «Generate» en la tarjeta en unos minutos.',
     skillDone: (name) => `El skill está listo. Puedes usarlo desde tu próximo mensaje: /skill:${name}`,
