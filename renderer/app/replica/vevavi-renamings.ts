@@ -6,13 +6,17 @@ type Direction = VevaviHistoryEntry['direction'];
 /** What undo and redo can take back, the newest last. The history of a canvas has only what lies on it. */
 const renamings: { vevaviId: string; from: string; to: string; takenBackBy: Direction; createdAt: string }[] = [];
 
+/** Answers whether the canvas has its new name. */
 export async function renameVevavi(
   { getState, invoke }: WorkspaceReplica,
   { vevaviId, to, takenBackBy = 'undo' }: { vevaviId: string; to: string; takenBackBy?: Direction },
-): Promise<void> {
+): Promise<boolean> {
   const from = getState().snapshot?.canvases.find(({ id }) => id === vevaviId)?.title;
-  if (!(await invoke({ type: 'vevavi.rename', vevaviId, title: to })) || from === undefined) return;
-  renamings.push({ vevaviId, from, to, takenBackBy, createdAt: new Date().toISOString() });
+  const isDone = Boolean(await invoke({ type: 'vevavi.rename', vevaviId, title: to }));
+  if (isDone && from !== undefined) {
+    renamings.push({ vevaviId, from, to, takenBackBy, createdAt: new Date().toISOString() });
+  }
+  return isDone;
 }
 
 /** Takes back the last renaming of the open canvas, unless another change of that came after it. */

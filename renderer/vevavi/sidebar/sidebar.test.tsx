@@ -23,7 +23,7 @@ function openSidebar(change: Partial<ComponentProps<typeof WorkspaceSidebar>> = 
     onBack: vi.fn(),
     onSelectVevavi: vi.fn(),
     onCreateVevavi: vi.fn(async () => canvases[3]),
-    onRenameVevavi: vi.fn(),
+    onRenameVevavi: vi.fn(async () => true),
     onDeleteVevavi: vi.fn(),
     onFetchPaidResults: vi.fn(),
   };
@@ -149,6 +149,18 @@ test('a canvas is renamed from its menu, and deleted only after a question', asy
   await user.write('Vevavi name', ' Three   places ');
   await user.submit();
   expect(onRenameVevavi.mock.calls).toEqual([['B', 'Three places']]);
+
+  const rename = async (written?: string) => {
+    await user.press('Manage canvas: A');
+    await user.press('Rename');
+    if (written) await user.write('Vevavi name', written);
+    await user.submit();
+  };
+  onRenameVevavi.mockResolvedValueOnce(false);
+  await rename('Summer');
+  // The agent that was at work there is done.
+  await rename();
+  expect(onRenameVevavi.mock.calls.slice(1)).toEqual(Array(2).fill(['A', 'Summer']));
 
   await user.press('Manage canvas: D');
   await user.press('Delete');

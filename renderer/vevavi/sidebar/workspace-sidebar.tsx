@@ -38,7 +38,8 @@ export interface WorkspaceSidebarProps {
   onSelectVevavi(vevaviId: string): void;
   /** Answers the new canvas, if there is one. */
   onCreateVevavi(): Promise<Vevavi | undefined>;
-  onRenameVevavi(vevaviId: string, title: string): void;
+  /** Answers whether it could be: not while somebody works in its folder. */
+  onRenameVevavi(vevaviId: string, title: string): Promise<boolean>;
   onDeleteVevavi(vevaviId: string, deleteFolder: boolean): void;
   onFetchPaidResults(vevaviId: string): void;
   /** Opens the library; absent where there is none. */
@@ -53,6 +54,8 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
   const [profileOpen, setProfileOpen] = useState(false);
   const [menu, setMenu] = useState<{ vevavi: Vevavi; place: Point }>();
   const [renamed, setRenamed] = useState<Vevavi & { written?: string }>();
+  /** What the user has typed for nothing stands in the field the next time. */
+  const [refused, setRefused] = useState<{ id: string; title: string }>();
   const [deleted, setDeleted] = useState<Vevavi>();
   const listed = useHeldOrder(listedVevavies(props));
   const list = useActiveRowInView(props.activeVevaviId);
@@ -123,7 +126,10 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
                   label={t('sidebar.vevaviName')}
                   name={renamed.title}
                   written={renamed.written}
-                  onRename={(title) => props.onRenameVevavi(vevavi.id, title)}
+                  onRename={async (title) => {
+                    const isDone = await props.onRenameVevavi(vevavi.id, title);
+                    setRefused(isDone ? undefined : { id: vevavi.id, title });
+                  }}
                   onEnd={() => setRenamed(undefined)}
                 />
               )}
@@ -180,7 +186,7 @@ export function WorkspaceSidebar(props: WorkspaceSidebarProps): ReactNode {
             place={place}
             phase={phase}
             onClose={closeMenu}
-            onRename={() => setRenamed(vevavi)}
+            onRename={() => setRenamed({ ...vevavi, written: refused?.id === vevavi.id ? refused.title : undefined })}
             onDelete={() => setDeleted(vevavi)}
           />
         )}

@@ -62,7 +62,7 @@ export function SidebarColumn({ onAppViewChange }: { onAppViewChange(view: AppVi
       }
       onSelectVevavi={selectVevavi}
       onCreateVevavi={createVevavi}
-      onRenameVevavi={(renamedId, to) => void renameVevavi(replica, { vevaviId: renamedId, to })}
+      onRenameVevavi={(renamedId, to) => renameVevavi(replica, { vevaviId: renamedId, to })}
       onFetchPaidResults={(paidId) => void fetchPaidResults(parts, paidId)}
       onDeleteVevavi={(deletedId, deleteFolder) => void deleteVevavi(deletedId, deleteFolder)}
     />
