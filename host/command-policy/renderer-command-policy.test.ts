@@ -28,8 +28,8 @@ function refusal(command: unknown, sessions = showing(active)): string | undefin
 }
 
 describe('commands that pages may send', () => {
-  test('are 71, and no others pass', () => {
-    expect(rendererCommandTypes.size).toBe(71);
+  test('are 72, and no others pass', () => {
+    expect(rendererCommandTypes.size).toBe(72);
     const refused = 'Renderer is not authorized to invoke Runtime Command: ';
     const hostOnly = ['project.create', 'project.delete', 'asset.addMany', 'model.catalog.refresh'];
     hostOnly.push('vevavi.fragment.copy', 'vevavi.fragment.paste', 'vevavi.transfer.import', 'vevavi.viewport.persist');
@@ -266,6 +266,13 @@ const cases: Case[] = [
     'Invalid Vevavi node geometry report',
     [{ measurements: [{ nodeId: 'n', geometryKey: 'k', width: 24, height: 8_192 }] }],
     [{ measurements: [{ nodeId: 'n', geometryKey: 'k', width: 23, height: 24 }] }],
+  ],
+  [
+    'vevavi.sight.report',
+    { ...S, visibleBounds: bounds(1).visibleBounds, zoom: 0.05 },
+    'Invalid Vevavi sight report',
+    [{ zoom: 3 }],
+    [{ zoom: 0 }, { visibleBounds: bounds(0).visibleBounds }],
   ],
   [
     'vevavi.clipboard.copy',

@@ -2,8 +2,16 @@ import type { AppSnapshot } from '../../shared/contracts/application.js';
 import type { Point } from '../../shared/contracts/foundation.js';
 import type { RuntimeCommand, RuntimeCommandOf, RuntimeCommandType } from '../../shared/contracts/runtime-commands.js';
 import { runtimeCommandCompleted } from '../../shared/contracts/runtime-messages.js';
-import type { ActiveVevavi, VevaviEdge, VevaviHistoryEntry, VevaviNode } from '../../shared/contracts/vevavi.js';
+import type {
+  ActiveVevavi,
+  VevaviEdge,
+  VevaviHistoryEntry,
+  VevaviNode,
+  VevaviSight,
+} from '../../shared/contracts/vevavi.js';
 import type { VevaviChange } from '../../shared/contracts/vevavi-document.js';
+import { RoomInSight } from '../../shared/vevavi/room-in-sight.js';
+import { DRAFT_NODE_CARD_SIZE as draftSize } from '../../shared/vevavi/vevavi-node-geometry.js';
 import type { FakeAmbrelDesktop } from './fake-ambrel-desktop.js';
 
 type Direction = VevaviHistoryEntry['direction'];
@@ -25,6 +33,7 @@ export class LivingVevavi {
   /** The newest first, each with what its step leads to. */
   private history: (VevaviHistoryEntry & { document: Document })[] = [];
   private created = 0;
+  private sight?: VevaviSight;
 
   constructor(desktop: FakeAmbrelDesktop, snapshot: AppSnapshot) {
     this.desktop = desktop;
@@ -32,6 +41,15 @@ export class LivingVevavi {
     for (const [type, edit] of Object.entries(edits)) {
       desktop.answerCommand(type as RuntimeCommandType, (command) => this.carryOut(command, edit as AnyEdit));
     }
+    desktop.answerCommand('vevavi.sight.report', (command) => {
+      this.sight = command as RuntimeCommandOf<'vevavi.sight.report'>;
+      return runtimeCommandCompleted(command.type);
+    });
+    desktop.answerCommand('vevavi.node.create', (command) => {
+      const creation = command as RuntimeCommandOf<'vevavi.node.create'>;
+      const placed = { position: this.placeInSight(creation), ...creation };
+      return this.carryOut(placed, edits['vevavi.node.create'] as AnyEdit);
+    });
     desktop.answerCommand('bootstrap', () => this.snapshot);
     desktop.answerCommand('vevavi.undo', () => this.goBack('undo', 'redo'));
     desktop.answerCommand('vevavi.redo', () => this.goBack('redo', 'undo'));
@@ -52,6 +70,16 @@ export class LivingVevavi {
     this.record('undo', ({ direction }) => direction === 'undo');
     this.publish(document);
     return runtimeCommandCompleted(command.type, { nodeIds });
+  }
+
+  /** Where a card comes that follows from nothing. */
+  private placeInSight({ sourceNodeIds = [] }: RuntimeCommandOf<'vevavi.node.create'>): Point | undefined {
+    if (!this.sight || sourceNodeIds.length) return undefined;
+    const { x, y, width, height } = this.sight.visibleBounds;
+    const middle = { x: Math.round(x + (width - draftSize) / 2), y: Math.round(y + (height - draftSize) / 2) };
+    const cards = this.vevavi.nodes.map(({ position }) => ({ ...position, width: columnWidth, height: draftSize }));
+    const draft = { width: draftSize, height: draftSize, hasPrompt: true };
+    return new RoomInSight(this.sight, cards).find([middle], draft);
   }
 
   private record(direction: Direction, stays: (entry: VevaviHistoryEntry) => boolean): void {

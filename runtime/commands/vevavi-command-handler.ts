@@ -21,6 +21,7 @@ export interface VevaviCommandDependencies {
     | 'vevaviTrashRestore'
     | 'vevaviFileScan'
     | 'vevaviNodeCurrentRevisions'
+    | 'vevaviNodePlacement'
     | 'vevaviNodeSplits'
     | 'vevaviNodeGeometryMutations'
     | 'vevaviGeometryMeasurements'
@@ -144,6 +145,7 @@ function geometryActions({ services }: VevaviCommandDependencies) {
       services.vevaviGeometryMeasurements.report(sessionId, measurements);
       return { nodeIds: measurements.map(idOfNode) };
     },
+    'vevavi.sight.report': ({ sessionId, ...sight }) => void services.vevaviNodePlacement.see(sessionId, sight),
     'vevavi.viewport.persist': ({ sessionId, viewport }) =>
       void services.vevaviViewPersistence.persistViewport(sessionId, viewport),
   } satisfies CommandActions;
@@ -181,14 +183,14 @@ function createNode(
   { vevaviNodeCreations, workspaceCopy }: Services<'vevaviNodeCreations' | 'workspaceCopy'>,
   command: RuntimeCommandOf<'vevavi.node.create'>,
 ): string {
-  const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position, visibleBounds } = command;
+  const { sessionId: sessionOrVevaviId, kind, title, sourceNodeIds = [], position } = command;
   if (command.draft) {
     const { requestedKind, draftGeneration, draftImageTransform, draftApiTool } = command;
     return vevaviNodeCreations.addDraft({
       sessionOrVevaviId,
       sourceNodeIds,
       position,
-      visibleBounds,
+      isByUser: true,
       initial: { title },
       ...(requestedKind && { requestedKind }),
       ...(draftGeneration && { generation: draftGeneration }),
@@ -197,7 +199,7 @@ function createNode(
     });
   }
   const data = instructionData(command, workspaceCopy);
-  const place = { position, visibleBounds };
+  const place = { position, isByUser: true };
   return vevaviNodeCreations.addNodeWithSources({ sessionOrVevaviId, kind, data, sourceNodeIds, ...place });
 }
 

@@ -82,8 +82,6 @@ export const canvasCommands = {
         description: optional(text(4_000)),
         draft: optional(flag),
         sourceNodeIds: optional(sourceNodeIds),
-        // Without a position, a place beside the sources is chosen there if it can be.
-        visibleBounds: optional(visibleBounds),
         generation: optional(isImageGenerationBrief),
         draftApiTool: optional(draftApiTool),
       },
@@ -155,6 +153,9 @@ export const canvasCommands = {
         commandLimits.measurements,
       ),
     }),
+  ),
+  'vevavi.sight.report': fromPage(
+    refuse('Invalid Vevavi sight report', { ...session, visibleBounds, zoom: number(0.05, 3) }),
   ),
   'vevavi.viewport.persist': fromHost({ ...session, viewport: shaped<VevaviViewport>(anything) }),
   'vevavi.edge.connect': edges,

@@ -119,6 +119,13 @@ export interface VevaviViewport {
   zoom: number;
 }
 
+/** What a page shows of a canvas. */
+export interface VevaviSight {
+  /** The part in which a card can come without the view moving to it. */
+  visibleBounds: Rectangle;
+  zoom: number;
+}
+
 export interface VevaviView {
   background: 'dots' | 'lines' | 'plain';
   viewport?: VevaviViewport;

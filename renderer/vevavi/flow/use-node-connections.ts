@@ -1,12 +1,12 @@
 import { useMemo } from 'react';
 import { commandLimits } from '../../../shared/contracts/command-limits.js';
+import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { inChunks } from '../../app/bridge/in-chunks.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { isCalledOff } from '../rules/drag-ends.js';
 import { withGroupMembers } from '../rules/reference-nodes.js';
 import { clientPointOf } from './client-point.js';
-import { draftPlaceAround } from './draft-place.js';
 import { nodeIdAtPoint } from './stage-elements.js';
 
 /** Makes all of them sources of the card in one step; groups stand for their members. */
@@ -55,8 +55,10 @@ function openCreateMenu(
   clientPoint: { x: number; y: number },
 ): void {
   const sourceNodeIds = withGroupMembers([sourceNodeId], conversation?.nodes ?? []);
-  const place = flow?.screenToFlowPosition(clientPoint);
-  if (!sourceNodeIds.length || !place) return;
+  const point = flow?.screenToFlowPosition(clientPoint);
+  if (!sourceNodeIds.length || !point) return;
   const line = stage.current?.querySelector('.react-flow__connection-path')?.getAttribute('d') ?? undefined;
-  view.update({ createNodeRequest: { position: draftPlaceAround(place), clientPoint, sourceNodeIds, line } });
+  const half = DRAFT_NODE_CARD_SIZE / 2;
+  const position = { x: Math.round(point.x - half), y: Math.round(point.y - half) };
+  view.update({ createNodeRequest: { position, clientPoint, sourceNodeIds, line } });
 }

@@ -3,10 +3,9 @@ import { act } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openVevavi } from '../../testing/open-vevavi.js';
 import { sampleNode } from '../../testing/sample-snapshot.js';
-import type { VevaviContext } from '../context/vevavi-context.js';
 import { minimapArea, pointOnVevavi } from './minimap-area.js';
 import { cyclicNeighbour, navigatorEntries } from './navigator-entries.js';
-import { draftNodeCreateCommand, freeMiddleOfStage } from './node-navigation.js';
+import { draftNodeCreateCommand } from './node-navigation.js';
 
 beforeEach(() => localStorage.clear());
 
@@ -61,26 +60,6 @@ test('a new picture names its model, and a place only when it has one', () => {
     draftGeneration: { kind: 'image', model: 'gpt-image-2' },
     sourceNodeIds: ['a'],
   });
-});
-
-test('a new card comes where its prompt has room beside it', () => {
-  const photos = new Map([60, 230, 400, 570].map((x) => [`at ${x}`, { x, y: 100 }]));
-  const flow = {
-    getNodes: () => [...photos.keys()].map((id) => ({ id })),
-    getInternalNode: (id: string) => ({
-      internals: { positionAbsolute: photos.get(id) },
-      measured: { width: 150, height: 400 },
-    }),
-    getViewport: () => ({ x: 0, y: 0, zoom: 1 }),
-    screenToFlowPosition: (point: object) => point,
-  };
-  const element = document.createElement('div');
-  const size = { width: 890, height: 800 };
-  Object.defineProperties(element, { clientWidth: { value: size.width }, clientHeight: { value: size.height } });
-  element.getBoundingClientRect = () => ({ left: 0, top: 0, ...size }) as DOMRect;
-  const context = { flow, stage: { current: element } } as unknown as VevaviContext;
-  // In the middle below the photos it has none: the prompt would lie over them.
-  expect(freeMiddleOfStage(context)).toEqual({ x: 305, y: 623 });
 });
 
 test('the minimap holds the cards and the view, in one scale', () => {
@@ -143,12 +122,12 @@ test('a restored card comes back selected', async () => {
 test.each([
   ['the tool bar', nodes, ['New node', 'Video']],
   ['an empty canvas', [], ['Video']],
-])('a new card from %s lies in the middle, selected and ready to be described', async (_from, shown, presses) => {
+])('a new card from %s is selected and ready to be described', async (_from, shown, presses) => {
   const page = await openVevavi({ nodes: shown });
   for (const name of presses) await page.user.press(name);
   await page.settle();
   const [created] = page.sent('vevavi.node.create');
-  expect(created).toMatchObject({ requestedKind: 'video', position: { x: 925, y: 925 } });
+  expect(created).toMatchObject({ requestedKind: 'video' });
   expect(page.selected()).toEqual(['node-new-1']);
   await vi.waitFor(() => expect(document.activeElement?.getAttribute('role')).toBe('textbox'));
 });

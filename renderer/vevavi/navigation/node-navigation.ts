@@ -1,30 +1,25 @@
 import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
-import { DRAFT_NODE_CARD_SIZE } from '../../../shared/vevavi/vevavi-node-geometry.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
 import { isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
-import { draftPlaceAround, freeDraftPlaces } from '../flow/draft-place.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
 import {
   boundsInSight,
   bringIntoView,
   cardsInView,
-  clearView,
   fitCards,
   fitVevavi,
   goAfter,
   isForWords,
   seenPart,
-  shownCards,
   shownFor,
   wholeZoom,
 } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
-import { placeBar } from '../node/place-bar.js';
-import { onScreen, overlaps } from '../rules/rectangles.js';
+import { overlaps } from '../rules/rectangles.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
 import type { NodeTypeKind } from './vevavi-node-type-menu.js';
 
@@ -73,7 +68,7 @@ const draftGenerations: Readonly<Partial<Record<NodeTypeKind, VevaviNodeGenerati
   video: { kind: 'video', model: 'kling-3-0' },
 };
 
-/** The runtime finds a free place beside the sources where no position is given. */
+/** The runtime finds a free place in sight where no position is given. */
 export function draftNodeCreateCommand({
   sessionId,
   kind,
@@ -105,9 +100,7 @@ export async function createNode(
   const { conversation, view, invoke } = context;
   view.update({ createNodeRequest: undefined });
   if (!conversation) return undefined;
-  const position = request.position ?? (request.sourceNodeIds?.length ? undefined : placeInMiddleOfStage(context));
-  const command = draftNodeCreateCommand({ ...request, position, kind, sessionId: conversation.id });
-  const created = await invoke({ ...command, visibleBounds: boundsInSight(context) });
+  const created = await invoke(draftNodeCreateCommand({ ...request, kind, sessionId: conversation.id }));
   const nodeId = created?.nodeIds?.[0];
   if (!nodeId) return undefined;
   view.selectNodes([nodeId]);
@@ -117,28 +110,10 @@ export async function createNode(
   return nodeId;
 }
 
-function placeInMiddleOfStage(context: VevaviContext): Point | undefined {
-  const middle = freeMiddleOfStage(context);
-  return middle && draftPlaceAround(middle);
-}
-
-/** The middle of what the user sees of the canvas, or else the middle of a free place near it. */
-export function freeMiddleOfStage({ flow, stage: { current: stage } }: VevaviContext): Point | undefined {
-  if (!flow || !stage) return undefined;
-  const { left, top, width, height } = stage.getBoundingClientRect();
-  const middle = flow.screenToFlowPosition({ x: left + width / 2, y: top + height / 2 });
-  const wished = draftPlaceAround(middle);
-  const cards = shownCards(flow);
-  const viewport = flow.getViewport();
-  const others = cards.map((other) => onScreen(other, viewport));
-  const prompt = { width: 432, height: 144 };
-  const hasPromptRoom = (place: Point) => {
-    const card = onScreen({ ...place, width: DRAFT_NODE_CARD_SIZE, height: DRAFT_NODE_CARD_SIZE }, viewport);
-    return placeBar({ card, bar: prompt, stage: { width, height }, side: 'bottom', others }).isFree;
-  };
-  const places = freeDraftPlaces(wished, cards, clearView(flow, stage));
-  const free = places.find(hasPromptRoom) ?? places[0]!;
-  return { x: middle.x + free.x - wished.x, y: middle.y + free.y - wished.y };
+/** Around it the runtime finds room for what comes from elsewhere. */
+export function middleOfView(context: VevaviContext): Point | undefined {
+  const view = boundsInSight(context);
+  return view && { x: view.x + view.width / 2, y: view.y + view.height / 2 };
 }
 
 /** Selects cards that have come, brings them into view and gives the first one the focus. */

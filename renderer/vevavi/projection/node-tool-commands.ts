@@ -12,7 +12,7 @@ import type {
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { OpenTool } from '../context/vevavi-view.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
-import { boundsInSight, bringIntoView, goAfter, isInView } from '../flow/fit-cards.js';
+import { bringIntoView, goAfter, isInView } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
 import { connectNodes } from '../flow/use-node-connections.js';
 import { nodeToolTitles } from '../node-tools/node-tool-titles.js';
@@ -58,7 +58,6 @@ export async function startNodeTool(
     draft: true,
     requestedKind: 'image',
     sourceNodeIds: [nodeId, ...(maskNodeId ? [maskNodeId] : [])],
-    visibleBounds: boundsInSight(context),
     ...(isPaidTool(tool)
       ? { draftApiTool: { kind: tool, sourceVersionId } }
       : { draftImageTransform: { mode: tool, sourceVersionId } }),

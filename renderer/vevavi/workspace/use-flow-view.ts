@@ -75,9 +75,6 @@ export function useFlowView(context: VevaviContext): VevaviFlowViewProps {
       moveByKeys(changes);
       reportSizes(changes);
     },
-    onFlowControl: (control) => {
-      context.flow = control;
-    },
   };
 }
 

@@ -1,11 +1,13 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { VevaviViewport } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
+import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import { useActiveVevavi } from '../../app/replica/use-workspace.js';
 import type { VevaviFlowViewProps } from '../context/projected-node.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { useVevaviView } from '../context/window-parts.js';
+import { boundsInSight } from '../flow/fit-cards.js';
 
 /** Stores where the user looks, and shows what another window has stored. */
 export function useVevaviViewport(context: VevaviContext) {
@@ -18,9 +20,12 @@ export function useVevaviViewport(context: VevaviContext) {
 
   const handlers = useMemo(() => {
     const { view } = context;
-    const showZoom = (zoomPercent: number) => view.update({ zoomPercent });
     return {
-      onViewportApplied: showZoom,
+      onViewportApplied: (zoomPercent) => view.update({ zoomPercent }),
+      onFlowControl(control) {
+        context.flow = control;
+        reportSight(context);
+      },
       onViewportPersistenceSuppressed() {
         suppressed.current = true;
       },
@@ -30,7 +35,8 @@ export function useVevaviViewport(context: VevaviContext) {
         stored.isMoving = true;
       },
       onMoveEnd(_event, viewport) {
-        showZoom(Math.round(viewport.zoom * 100));
+        view.update({ zoomPercent: Math.round(viewport.zoom * 100) });
+        reportSight(context);
         stored.isMoving = false;
         const isOwnMove = suppressed.current;
         suppressed.current = false;
@@ -41,7 +47,28 @@ export function useVevaviViewport(context: VevaviContext) {
       },
     } satisfies Partial<VevaviFlowViewProps>;
   }, [context, stored, vevaviId]);
+
+  useEffect(() => {
+    const observer = new ResizeObserver(() => reportSight(context));
+    if (context.stage.current) observer.observe(context.stage.current);
+    return () => observer.disconnect();
+  }, [context]);
   return { ...handlers, persistedViewport };
+}
+
+/** Tells the runtime where the user looks, because new cards come where there is room in sight. */
+function reportSight(context: VevaviContext): void {
+  const { conversation, flow } = context;
+  const visibleBounds = boundsInSight(context);
+  if (!conversation || !flow || !visibleBounds) return;
+  const command = {
+    type: 'vevavi.sight.report',
+    sessionId: conversation.id,
+    visibleBounds,
+    zoom: flow.getZoom(),
+  } as const;
+  // The canvas may be gone by now. Until the next report new cards come where they would have come before.
+  invokeRuntimeCommand(command).catch((error) => reportClientError('renderer.sight-not-reported', error));
 }
 
 async function persist(

@@ -5,7 +5,7 @@ import { inChunks } from '../../app/bridge/in-chunks.js';
 import { askHost } from '../../app/errors/ask-host.js';
 import { materialVersionsType, parseMaterialVersions } from '../context/material-drag.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
-import { freeMiddleOfStage } from '../navigation/node-navigation.js';
+import { middleOfView } from '../navigation/node-navigation.js';
 import { bringFiles } from './arriving-files.js';
 import { pasteNodes } from './vevavi-edits.js';
 
@@ -32,7 +32,7 @@ export async function dropOnVevavi(context: VevaviContext, event: DragEvent): Pr
 /** What is dropped on the conversation comes onto the canvas, too. There it is selected, and goes with the next message. */
 export async function dropOnConversation(context: VevaviContext, event: DragEvent): Promise<void> {
   // Words go to where they are dropped.
-  if (isForVevavi(event)) await takeDrop(context, event, freeMiddleOfStage(context));
+  if (isForVevavi(event)) await takeDrop(context, event);
 }
 
 /** A message holds only words, so a picture pasted into it goes the way of one that is dropped there. */
@@ -40,13 +40,13 @@ export async function pasteInConversation(context: VevaviContext, { clipboardDat
   if (clipboardData.types.includes('Files') && !clipboardData.getData('text/plain')) await pasteNodes(context);
 }
 
-async function takeDrop(context: VevaviContext, event: DragEvent, position: Point | undefined): Promise<void> {
+async function takeDrop(context: VevaviContext, event: DragEvent, position?: Point): Promise<void> {
   event.preventDefault();
   const { conversation, setError, errorMessage } = context;
   // Read at once: after the event the browser takes the data back.
   const materials = event.dataTransfer.getData(materialVersionsType);
   const files = [...event.dataTransfer.files];
-  if (!conversation || !position) return;
+  if (!conversation) return;
   if (materials) {
     try {
       await putMaterials(context, parseMaterialVersions(materials), position);
@@ -55,19 +55,20 @@ async function takeDrop(context: VevaviContext, event: DragEvent, position: Poin
     }
     return;
   }
-  if (!files.length) return;
+  const place = position ?? middleOfView(context);
+  if (!files.length || !place) return;
   await askHost(context, 'app.error.assetImport', (desktop) =>
-    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, position)),
+    bringFiles(context, () => desktop.importDroppedAssets(conversation.id, files, place)),
   );
 }
 
 /** Puts all selected materials on the canvas. The first that cannot be placed ends it. */
-async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], place: Point) {
+async function putMaterials({ conversation, invoke, view }: VevaviContext, versionIds: string[], place?: Point) {
   if (!conversation) return;
   const { id: sessionId } = conversation;
   for (const [index, chunk] of inChunks(versionIds, commandLimits.libraryVersions).entries()) {
     // Each lot stands beside the one before it.
-    const position = { x: place.x + index * lotWidth, y: place.y };
+    const position = place && { x: place.x + index * lotWidth, y: place.y };
     const placed = await invoke({ type: 'material.library.projectMany', sessionId, versionIds: chunk, position });
     if (!placed) return;
     // A material has one card on a canvas.

@@ -7,7 +7,7 @@ import { takeBackRenaming } from '../../app/replica/vevavi-renamings.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { boundsInSight, cardsInView, earlierView, goAfter } from '../flow/fit-cards.js';
 import { nodeElement } from '../flow/stage-elements.js';
-import { freeMiddleOfStage, goOnWithCards, keepInView, showCards } from '../navigation/node-navigation.js';
+import { goOnWithCards, keepInView, middleOfView, showCards } from '../navigation/node-navigation.js';
 import { collapsedGroupProxyEdges } from '../rules/collapsed-group-proxy-edges.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { withoutGroupMembers } from '../rules/reference-nodes.js';
@@ -189,7 +189,7 @@ export async function revealProjectFolder(context: VevaviContext): Promise<void>
 export async function importNodes(context: VevaviContext): Promise<void> {
   const { conversation } = context;
   if (!conversation) return;
-  const place = freeMiddleOfStage(context);
+  const place = middleOfView(context);
   await askHost(context, 'app.error.assetImport', (desktop) =>
     bringChosenFiles(context, () => desktop.selectAssets(conversation.id, [], 'vevavi', place)),
   );

@@ -1,10 +1,11 @@
 import { setImmediate as turnForOthers } from 'node:timers/promises';
 import { forEachAtOnce } from '../../../../platform/for-each-at-once.js';
 import type { ArtifactItem, AssetRef } from '../../../../shared/contracts/assets.js';
-import type { Point, Rectangle } from '../../../../shared/contracts/foundation.js';
+import type { Point } from '../../../../shared/contracts/foundation.js';
 import { isRequestedKind } from '../../../../shared/contracts/requested-kinds.js';
 import type { VevaviNodeData, VevaviNodeDraft, VevaviNodeKind } from '../../../../shared/contracts/vevavi.js';
 import type { PersistedWorkspaceCopyKey } from '../../../../shared/copy/persisted-workspace-copy.js';
+import type { NewCard } from '../../../../shared/vevavi/room-in-sight.js';
 import { importedAssetNodePositions } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { UnitOfWork } from '../../../kernel/unit-of-work.js';
 import type { NewVevaviNode, VevaviDocumentNode } from '../domain/vevavi-document.js';
@@ -31,7 +32,7 @@ export interface VevaviDraftInput extends Omit<VevaviNodeDraft, 'prompt'> {
   sessionOrVevaviId: string;
   sourceNodeIds?: readonly string[];
   position?: Point;
-  visibleBounds?: Rectangle;
+  isByUser?: boolean;
   initial?: { title?: string; prompt?: string };
 }
 
@@ -108,9 +109,9 @@ export class VevaviNodeCreationService {
   }
 
   addDraft(input: VevaviDraftInput): string {
-    const { sessionOrVevaviId, sourceNodeIds = [], position, visibleBounds, initial, ...intent } = input;
+    const { sessionOrVevaviId, sourceNodeIds = [], position, isByUser, initial, ...intent } = input;
     const data = draftNodeData({ ...intent, ...initial });
-    const place = { position, visibleBounds };
+    const place = { position, isByUser };
     return this.addNodeWithSources({ sessionOrVevaviId, kind: 'instruction', data, sourceNodeIds, ...place });
   }
 
@@ -120,8 +121,8 @@ export class VevaviNodeCreationService {
     data: VevaviNodeData;
     sourceNodeIds: readonly string[];
     position?: Point;
-    /** What the user sees of the canvas: the place beside the sources is chosen there if it can be. */
-    visibleBounds?: Rectangle;
+    /** What follows from nothing comes into the middle of the view then, and not after all other cards. */
+    isByUser?: boolean;
     /** Given when an agent has written it. */
     agentRunId?: string;
   }): string {
@@ -130,7 +131,12 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(input.sessionOrVevaviId);
     const id = createId();
     const sourceNodeIds = host.expandGroupNodeIds(vevaviId, input.sourceNodeIds);
-    const position = input.position ?? host.nextVevaviNodePosition(vevaviId, sourceNodeIds, input.visibleBounds);
+    const position =
+      input.position ??
+      host.nextVevaviNodePosition(vevaviId, sourceNodeIds, {
+        ...roomFor(kind, data),
+        isInMiddle: input.isByUser && sourceNodeIds.length === 0,
+      });
     const bindFiles = (fileJournal: VevaviFileJournal) => {
       const content = textFileContent(data);
       host.bindInstructionFile({
@@ -264,12 +270,12 @@ export class VevaviNodeCreationService {
   #placesOf(vevaviId: string, materials: readonly VevaviMaterial[]): Point[] {
     const { host } = this.#deps;
     const [first] = materials;
-    if (materials.length === 1) {
-      return [first!.position ?? host.nextVevaviNodePosition(vevaviId, first!.sourceNodeIds)];
-    }
     const sizes = materials.map(({ item }) =>
       estimateVevaviNodeSize({ kind: 'artifact', data: materialNodeData(item, host) }),
     );
+    if (materials.length === 1) {
+      return [first!.position ?? host.nextVevaviNodePosition(vevaviId, first!.sourceNodeIds, sizes[0])];
+    }
     const free = host.nextVevaviNodePositions(vevaviId, sizes);
     return materials.map(({ position }, index) => position ?? free[index]!);
   }
@@ -322,6 +328,15 @@ const copiesAtOnce = 4;
 
 /** Each such group is one write to the disk, and short enough that nobody notices it. */
 const listedAtOnce = 50;
+
+/** What a new card takes. A note becomes wider when somebody writes in it. */
+function roomFor(kind: VevaviNodeKind, data: VevaviNodeData): NewCard {
+  const size = estimateVevaviNodeSize({ kind, data });
+  const { draft } = data;
+  if (!draft || draft.imageTransform || draft.apiTool) return size;
+  if (draft.requestedKind !== 'text') return { ...size, hasPrompt: true };
+  return { ...size, width: estimateVevaviNodeSize({ kind, data: { title: '' } }).width };
+}
 
 /** What the user calls a new card: by what it holds or is to become. */
 function kindName(kind: VevaviNodeKind, { draft, contentKind }: VevaviNodeData): PersistedWorkspaceCopyKey {

@@ -20,7 +20,9 @@ function nextPlace(nodes: FixtureNode[], edges: string[], sourceNodeIds?: string
     const [source = '', target = ''] = id.split('→');
     documents.insertEdgeIfMissing({ id, vevaviId, source, target });
   }
-  return new VevaviNodePlacementService({ ...canvas, documents }).next(sessionId, sourceNodeIds, view);
+  const placement = new VevaviNodePlacementService({ ...canvas, documents });
+  if (view) placement.see(sessionId, { visibleBounds: view, zoom: 1 });
+  return placement.next(sessionId, sourceNodeIds);
 }
 
 it.each<[string, FixtureNode[], string[], string | string[] | undefined, [x: number, y: number]]>([
@@ -59,11 +61,11 @@ it.each<
   ['to the left where the view ends below, too', [a], [], [-300, 0, 700, 300], [-284, 100]],
   ['above where nothing else is in sight', [a], [], [0, -200, 500, 450], [0, -108]],
   [
-    'beside the last variant where the column leaves the view',
+    'beside its source where the column of variants leaves the view',
     [a, card('c', 0, 248)],
     ['a→c'],
     [0, 0, 600, 500],
-    [364, 248],
+    [364, 100],
   ],
   ['clear of others in sight', [...row, card('c', 0, 148)], [], [0, 0, 700, 500], [364, 148]],
   ['as ever where no side is in sight', [a], [], [0, 0, 400, 240], [364, 100]],

@@ -1,7 +1,8 @@
 import type { Point, Rectangle, Size } from '../../../../shared/contracts/foundation.js';
 import type { ImageTransformCrop } from '../../../../shared/contracts/image-transform.js';
-import type { VevaviRelation } from '../../../../shared/contracts/vevavi.js';
+import type { VevaviRelation, VevaviSight } from '../../../../shared/contracts/vevavi.js';
 import { newCardGaps } from '../../../../shared/vevavi/new-card-gaps.js';
+import { type NewCard, RoomInSight } from '../../../../shared/vevavi/room-in-sight.js';
 import { arrivalRowLength, IMPORTED_ASSET_NODE_GAP } from '../../../../shared/vevavi/vevavi-node-geometry.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { firstPlace, positionWithinVevavi, wholeCoordinate } from '../domain/vevavi-position.js';
@@ -38,34 +39,36 @@ export interface PicturePiece {
 
 interface Card extends Rectangle {
   id: string;
+  groupId?: string;
+}
+
+interface Canvas {
+  vevaviId: string;
+  nodes: readonly VevaviDocumentNode[];
+  cards: readonly Card[];
 }
 
 /** Where a node goes that nobody has placed. */
 export class VevaviNodePlacementService {
   readonly #deps: VevaviNodePlacementServiceDependencies;
+  readonly #sights = new Map<string, VevaviSight>();
 
   constructor(deps: VevaviNodePlacementServiceDependencies) {
     this.#deps = deps;
   }
 
-  /** A place in the visible bounds, if they are given, comes before all others beside the sources. */
-  next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = [], visibleBounds?: Rectangle): Point {
-    const { identity, documents } = this.#deps;
-    const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
-    const nodes = documents.listActiveDocumentNodes(vevaviId);
-    const cards = this.#cards(vevaviId, nodes);
-    if (cards.length === 0) return firstPlace;
-    const sourceIds = new Set(typeof sourceNodeIds === 'string' ? [sourceNodeIds] : sourceNodeIds);
-    const sources = cards.filter(({ id }) => sourceIds.has(id));
-    const places =
-      sources.length > 0
-        ? besideSources(cards, sources, sourceIds, documents.listEdges(vevaviId), visibleBounds)
-        : [inReadingOrder(cards)];
-    const first = clearOfOthers(places[0]!, cards, nodes);
-    const isVisible = (place: Point) => !visibleBounds || hasRoomAt(visibleBounds, place);
-    const others = isVisible(first) ? [] : places.slice(1).map((place) => clearOfOthers(place, cards, nodes));
-    const { x, y } = others.find(isVisible) ?? first;
-    return { x: wholeCoordinate(x), y: wholeCoordinate(y) };
+  /** New cards come where the user sees free room. Kept in memory: pages tell of it again after a start. */
+  see(sessionOrVevaviId: string, sight: VevaviSight): void {
+    this.#sights.set(this.#deps.identity.resolveVevaviId(sessionOrVevaviId), sight);
+  }
+
+  /** Beside its sources, or after everything else. What the user makes of nothing comes into the middle of the view. */
+  next(sessionOrVevaviId: string, sourceNodeIds: string | readonly string[] = [], card: NewCard = newCardSize): Point {
+    const canvas = this.#open(sessionOrVevaviId);
+    const { sources, places } = this.#placesAfter(canvas, sourceNodeIds, card);
+    const middle = card.isInMiddle && this.#middleOfView(canvas, card);
+    const seen = this.#findInSight(canvas, { places: middle ? [middle] : places, card, near: sources });
+    return seen ?? clearOfOthers(places[0]!, canvas);
   }
 
   /** Places for several new nodes of these sizes that follow from nothing: in rows to the right of everything. */
@@ -74,9 +77,8 @@ export class VevaviNodePlacementService {
     sizes: readonly Size[],
     { count = sizes.length, earlierNodeIds = [] }: ArrivalInParts = {},
   ): Point[] {
-    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
-    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
-    const cards = this.#cards(vevaviId, nodes);
+    const canvas = this.#open(sessionOrVevaviId);
+    const { nodes, cards } = canvas;
     const earlier = cards.filter(({ id }) => earlierNodeIds.includes(id));
     const start =
       earlier.length > 0
@@ -84,10 +86,9 @@ export class VevaviNodePlacementService {
         : cards.length > 0
           ? behind(boundsOf([...cards, ...groupFrames(nodes)]), layoutAxes.horizontal)
           : firstPlace;
-    return positionsWithinVevavi(inRows(sizes, start, arrivalRowLength(count)), () => cards).map(({ x, y }) => ({
-      x: wholeCoordinate(x),
-      y: wholeCoordinate(y),
-    }));
+    const rows = inRows(sizes, start, arrivalRowLength(count));
+    const seen = count === sizes.length && this.#findInSight(canvas, { places: [start], card: boundsOf(rows) });
+    return positionsWithinVevavi(seen ? movedTo(seen, rows) : rows, () => cards).map(inWhole);
   }
 
   /**
@@ -99,28 +100,35 @@ export class VevaviNodePlacementService {
     sizes: readonly Size[],
     { sourceNodeIds, firstNodeId }: { sourceNodeIds: readonly string[]; firstNodeId?: string },
   ): Point[] {
-    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
-    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
-    const cards = this.#cards(vevaviId, nodes);
+    const canvas = this.#open(sessionOrVevaviId);
+    const { nodes, cards } = canvas;
     const first = cards.find(({ id }) => id === firstNodeId);
     // A draft takes the size of its result, which is mostly that of the others.
     const isDraft = nodes.find(({ id }) => id === firstNodeId)?.data.draft !== undefined;
     const results = first
       ? inRows([isDraft ? sizes[0]! : first, ...sizes], first, resultsInRow).slice(1)
-      : inRows(sizes, this.next(vevaviId, sourceNodeIds), resultsInRow);
+      : inRows(sizes, firstPlace, resultsInRow);
+    const block = boundsOf(results);
+    const { sources, places } = this.#placesAfter(canvas, sourceNodeIds, block);
+    const seen = this.#findInSight(canvas, {
+      places: first ? [block] : places,
+      card: block,
+      near: first ? [first] : sources,
+    });
+    if (seen) return movedTo(seen, results).map(cornerOf);
+    const wished = first ? results : movedTo(clearOfOthers(places[0]!, canvas), results);
     const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
-    if (results.every((result) => taken.isFree(result))) return results.map(({ x, y }) => ({ x, y }));
-    return asBlockBeside(taken, results).map(positionWithinVevavi);
+    if (wished.every((result) => taken.isFree(result))) return wished.map(cornerOf);
+    return asBlockBeside(taken, wished).map(positionWithinVevavi);
   }
 
   /**
-   * Finds places for cards that somebody puts here: together they go just beside what they would hide. Only an open
-   * group may have them in its frame, if there is room for all.
+   * Finds places for cards that somebody puts here: together they go just beside what they would hide, and to where all of
+   * them are in sight. Only an open group may have them in its frame, if there is room for all.
    */
   clearOfHidden(sessionOrVevaviId: string, cards: readonly Rectangle[]): Point[] {
-    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
-    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
-    const collapsed = new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
+    const { vevaviId, nodes } = this.#open(sessionOrVevaviId);
+    const collapsed = collapsedGroups(nodes);
     const seen = this.#cards(
       vevaviId,
       nodes.filter(({ kind, groupId = '' }) => kind !== 'group' && !collapsed.has(groupId)),
@@ -130,7 +138,12 @@ export class VevaviNodePlacementService {
       !collapsed.has(group.id) && overlapOf(groupBounds(group), block) === block.width * block.height;
     const frames = groupFrames(nodes.filter((node) => !hasRoomForAll(node)));
     const hidden = new RectangleGrid([...seen.map(withTitle), ...frames]);
-    if (cards.every((card) => hidden.isFree(withTitle(card)))) return cards.map(({ x, y }) => ({ x, y }));
+    const isClear = cards.every((card) => hidden.isFree(withTitle(card)));
+    const sight = this.#sights.get(vevaviId);
+    const room = sight && new RoomInSight(sight, [...seen, ...frames]);
+    const place = room && !(isClear && room.sees(block)) && room.find([block], block);
+    if (place) return movedTo(place, cards).map(cornerOf);
+    if (isClear) return cards.map(cornerOf);
     // As much as they keep among themselves: titles stand above cards.
     const taken = new RectangleGrid([...seen, ...groupFrames(nodes)], IMPORTED_ASSET_NODE_GAP);
     return asBlockBeside(taken, cards);
@@ -138,20 +151,59 @@ export class VevaviNodePlacementService {
 
   /** The first piece moves to where all of them have room. Nothing when its card is gone. */
   nextForPiece(sessionOrVevaviId: string, { pieces, index, firstNodeId }: PicturePiece): Point | undefined {
-    const vevaviId = this.#deps.identity.resolveVevaviId(sessionOrVevaviId);
-    const nodes = this.#deps.documents.listActiveDocumentNodes(vevaviId);
-    const first = nodes.find(({ id }) => id === firstNodeId);
+    const canvas = this.#open(sessionOrVevaviId);
+    const { nodes } = canvas;
+    const first = canvas.cards.find(({ id }) => id === firstNodeId);
     // Out of its group it would not go by itself.
     if (!first || (index === 0 && first.groupId)) return first && { x: first.x, y: first.y };
-    const cards = pieceCards(pieces);
-    const [firstCard, card] = [cards[0]!, cards[index]!];
-    const others = this.#cards(vevaviId, nodes).filter(({ id }) => index > 0 || id !== firstNodeId);
-    const taken = new RectangleGrid([...others, ...groupFrames(nodes)], placementGap);
+    const pieceCorners = pieceCards(pieces);
+    const [firstCard, card] = [pieceCorners[0]!, pieceCorners[index]!];
+    const cards = canvas.cards.filter(({ id }) => index > 0 || id !== firstNodeId);
+    const taken = new RectangleGrid([...cards, ...groupFrames(nodes)], placementGap);
     const findPlace = (place: Point, size: Size) => nearestFreePosition(place, size, taken, placementGap);
     const corner = { x: first.x - firstCard.x, y: first.y - firstCard.y };
     if (index > 0) return findPlace({ x: corner.x + card.x, y: corner.y + card.y }, card);
-    const { x, y } = findPlace(corner, boundsOf(cards));
+    const block = boundsOf(pieceCorners);
+    const seen = this.#findInSight({ ...canvas, cards }, { places: [corner], card: block, near: [first] });
+    const { x, y } = seen ?? findPlace(corner, block);
     return { x: x + firstCard.x, y: y + firstCard.y };
+  }
+
+  #open(sessionOrVevaviId: string): Canvas {
+    const { identity, documents } = this.#deps;
+    const vevaviId = identity.resolveVevaviId(sessionOrVevaviId);
+    const nodes = documents.listActiveDocumentNodes(vevaviId);
+    return { vevaviId, nodes, cards: this.#cards(vevaviId, nodes) };
+  }
+
+  /** Where a new card would stand in a good order, the best place first. */
+  #placesAfter({ vevaviId, cards }: Canvas, sourceNodeIds: string | readonly string[], card: Size) {
+    const sourceIds = new Set(typeof sourceNodeIds === 'string' ? [sourceNodeIds] : sourceNodeIds);
+    const sources = cards.filter(({ id }) => sourceIds.has(id));
+    const places =
+      sources.length > 0
+        ? besideSources(cards, sources, sourceIds, this.#deps.documents.listEdges(vevaviId), card)
+        : [cards.length > 0 ? inReadingOrder(cards) : firstPlace];
+    return { sources, places: places.map(inWhole) };
+  }
+
+  #middleOfView({ vevaviId }: Canvas, { width, height }: Size): Point | undefined {
+    const view = this.#sights.get(vevaviId)?.visibleBounds;
+    return view && inWhole({ x: view.x + (view.width - width) / 2, y: view.y + (view.height - height) / 2 });
+  }
+
+  /** One of the places, or else the nearest to the first of them, where the user sees that there is room. */
+  #findInSight(
+    { vevaviId, nodes, cards }: Canvas,
+    { places, card, near = [] }: { places: readonly Point[]; card: NewCard; near?: readonly Card[] },
+  ): Point | undefined {
+    const sight = this.#sights.get(vevaviId);
+    // What belongs to cards that lie elsewhere comes there, too.
+    const isElsewhere = near.length > 0 && !near.some((other) => sight && overlapOf(other, sight.visibleBounds) > 0);
+    if (!sight || isElsewhere) return undefined;
+    const collapsed = collapsedGroups(nodes);
+    const shown = cards.filter(({ groupId = '' }) => !collapsed.has(groupId));
+    return new RoomInSight(sight, [...shown, ...groupFrames(nodes)]).find(places, card);
   }
 
   /**
@@ -165,6 +217,7 @@ export class VevaviNodePlacementService {
     const measuredSizes = this.#deps.measurements.sizesFor(vevaviId, counted);
     return counted.map((node) => ({
       id: node.id,
+      groupId: node.groupId,
       x: node.x,
       y: node.y,
       ...resolveVevaviNodeSize(node, measuredSizes),
@@ -175,13 +228,20 @@ export class VevaviNodePlacementService {
 /** The size of a card that has no content yet. */
 const newCardSize: Size = { width: 220, height: 160 };
 
-function hasRoomAt(bounds: Rectangle, { x, y }: Point): boolean {
-  const last = { x: bounds.x + bounds.width - newCardSize.width, y: bounds.y + bounds.height - newCardSize.height };
-  return x >= bounds.x && x <= last.x && y >= bounds.y && y <= last.y;
+/** The cards together, with the corner of all of them at the place. */
+function movedTo(place: Point, cards: readonly Rectangle[]): Rectangle[] {
+  const block = boundsOf(cards);
+  return cards.map((card) => ({ ...card, x: card.x - block.x + place.x, y: card.y - block.y + place.y }));
 }
 
+const cornerOf = ({ x, y }: Point): Point => ({ x, y });
+const inWhole = ({ x, y }: Point): Point => ({ x: wholeCoordinate(x), y: wholeCoordinate(y) });
+
+const collapsedGroups = (nodes: readonly VevaviDocumentNode[]) =>
+  new Set(nodes.filter(({ data }) => data.collapsed).map(({ id }) => id));
+
 /** Upon a card it would hide it, and within a frame it would look like a member. */
-function clearOfOthers(place: Point, cards: readonly Card[], nodes: readonly VevaviDocumentNode[]): Point {
+function clearOfOthers(place: Point, { cards, nodes }: Canvas): Point {
   const withGap = (others: readonly Rectangle[]) => others.map((other) => grownBy(gapBesideGroups, other));
   const frames = withGap(groupFrames(nodes));
   if (new RectangleGrid([...cards, ...frames]).overlapping({ ...place, ...newCardSize }).length === 0) return place;
@@ -199,8 +259,7 @@ const titleHeight = 20;
 /** All of them at the nearest place where none covers what is taken. */
 function asBlockBeside(taken: RectangleGrid, cards: readonly Rectangle[]): Point[] {
   const block = boundsOf(cards);
-  const place = nearestFreePosition(block, block, taken, placementGap);
-  return cards.map(({ x, y }) => ({ x: x - block.x + place.x, y: y - block.y + place.y }));
+  return movedTo(nearestFreePosition(block, block, taken, placementGap), cards).map(cornerOf);
 }
 
 function groupFrames(nodes: readonly VevaviDocumentNode[]): Rectangle[] {
@@ -248,14 +307,14 @@ function inColumns(cards: readonly Card[]): Point {
 
 /**
  * First the place after what was made from just the same sources, so that variants form columns, or else to the right of
- * these. Then those on all sides of both.
+ * these. Then their other sides.
  */
 function besideSources(
   cards: readonly Card[],
   sources: readonly Card[],
   sourceIds: ReadonlySet<string>,
   relations: readonly VevaviRelation[],
-  view?: Rectangle,
+  { width, height }: Size,
 ): Point[] {
   const feeding = new Map<string, Set<string>>();
   for (const { source, target } of relations) {
@@ -263,24 +322,16 @@ function besideSources(
   }
   const siblings = cards.filter(({ id }) => haveSameMembers(feeding.get(id), sourceIds));
   const bounds = boundsOf(sources);
-  const around = (others: Rectangle) => (view ? aroundAll(others, view) : []);
-  if (siblings.length > 0) return [inColumns(siblings), ...around(boundsOf(siblings)), ...around(bounds)];
   const place = behind(bounds, layoutAxes.horizontal);
   const isBeside = place.y === bounds.y;
   const level = sources.reduce((sum, source) => sum + source.y, 0) / sources.length;
-  return [isBeside ? { x: place.x, y: level } : place, ...around(bounds)];
-}
-
-/** The places for a new card to the right of, below, to the left of and above these, as level as the view allows. */
-function aroundAll({ x, y, width, height }: Rectangle, view: Rectangle): Point[] {
-  const { beside, below } = newCardGaps;
-  const levelX = Math.max(Math.ceil(view.x), Math.min(x, Math.floor(view.x + view.width - newCardSize.width)));
-  const levelY = Math.max(Math.ceil(view.y), Math.min(y, Math.floor(view.y + view.height - newCardSize.height)));
+  const beside = isBeside ? { x: place.x, y: level } : place;
   return [
-    { x: x + width + beside, y: levelY },
-    { x: levelX, y: y + height + below },
-    { x: x - newCardSize.width - beside, y: levelY },
-    { x: levelX, y: y - newCardSize.height - below },
+    ...(siblings.length > 0 ? [inColumns(siblings)] : []),
+    beside,
+    behind(bounds, layoutAxes.vertical),
+    { x: bounds.x - width - newCardGaps.beside, y: bounds.y },
+    { x: bounds.x, y: bounds.y - height - newCardGaps.below },
   ];
 }
 

@@ -1,0 +1,146 @@
+import type { Point, Rectangle, Size } from '../contracts/foundation.js';
+import type { VevaviSight } from '../contracts/vevavi.js';
+
+export interface NewCard extends Size {
+  /** A prompt opens at the card, and must lie over no other. */
+  hasPrompt?: boolean;
+  /** The user has asked for it without saying where. */
+  isInMiddle?: boolean;
+}
+
+/** What new cards keep from all others where there is room. */
+const usualGap = 48;
+/** Enough for titles and handles. */
+const leastGap = 24;
+
+/** The prompt of a draft has the same size at any zoom, and these distances from its card. */
+const prompt = { width: 432, height: 144, below: 16, above: 36, beside: 32 };
+
+/** The number of cells along the longer side: each is a few pixels of the screen. */
+const finest = 160;
+
+function grownBy(margin: number, { x, y, width, height }: Rectangle): Rectangle {
+  return { x: x - margin, y: y - margin, width: width + 2 * margin, height: height + 2 * margin };
+}
+
+/** Finds free places in the part of a canvas that the user sees, as fast for thousands of cards as for one. */
+export class RoomInSight {
+  readonly #bounds: Rectangle;
+  readonly #zoom: number;
+  /** What the cells lie over: a little more than is in sight, because cards at its edge need their distance, too. */
+  readonly #area: Rectangle;
+  readonly #cell: number;
+  readonly #columns: number;
+  readonly #rows: number;
+  /** How many cells above and to the left of each corner are taken. */
+  readonly #taken: Int32Array;
+
+  constructor({ visibleBounds: { x, y, width, height }, zoom }: VevaviSight, others: readonly Rectangle[]) {
+    const [left, top] = [Math.ceil(x), Math.ceil(y)];
+    this.#bounds = { x: left, y: top, width: Math.floor(x + width) - left, height: Math.floor(y + height) - top };
+    this.#zoom = zoom;
+    this.#area = grownBy(usualGap, this.#bounds);
+    this.#cell = Math.ceil(Math.max(this.#area.width, this.#area.height) / finest);
+    this.#columns = Math.ceil(this.#area.width / this.#cell);
+    this.#rows = Math.ceil(this.#area.height / this.#cell);
+    this.#taken = this.#count(others);
+  }
+
+  sees({ x, y, width, height }: Rectangle): boolean {
+    const { x: left, y: top, width: across, height: down } = this.#bounds;
+    return x >= left && y >= top && x + width <= left + across && y + height <= top + down;
+  }
+
+  /** The first of the places that is free, or else the free place nearest to the first. */
+  find(places: readonly Point[], card: NewCard): Point | undefined {
+    const { width, height } = card;
+    for (const hasPrompt of card.hasPrompt ? [true, false] : [false]) {
+      const isFree = (place: Rectangle, gap: number) =>
+        this.#isFree(grownBy(gap, place)) && this.sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
+      const found =
+        places.find((place) => isFree({ ...place, width, height }, leastGap)) ??
+        this.#nearest(places[0]!, card, (place) => isFree(place, usualGap)) ??
+        this.#nearest(places[0]!, card, (place) => isFree(place, leastGap));
+      if (found) return found;
+    }
+    return undefined;
+  }
+
+  /** Goes in steps from the wished place, so that the card is level with it wherever that is possible. */
+  #nearest(wished: Point, { width, height }: Size, isFree: (place: Rectangle) => boolean): Point | undefined {
+    const { x: left, y: top, width: across, height: down } = this.#bounds;
+    const first = (from: number, to: number) => to - Math.floor((to - from) / this.#cell) * this.#cell;
+    let nearest: Point | undefined;
+    let least = Infinity;
+    for (let y = first(top, wished.y); y + height <= top + down; y += this.#cell) {
+      for (let x = first(left, wished.x); x + width <= left + across; x += this.#cell) {
+        const distance = Math.hypot(x - wished.x, y - wished.y);
+        if (distance >= least || !isFree({ x, y, width, height })) continue;
+        nearest = { x, y };
+        least = distance;
+      }
+    }
+    return nearest;
+  }
+
+  /** Below the card, above, or beside it: as far along that side as the view needs. */
+  #hasPromptRoom(card: Rectangle): boolean {
+    const { x, y, width: across, height: down } = this.#bounds;
+    const [width, height, below, above, beside] = [
+      prompt.width,
+      prompt.height,
+      prompt.below,
+      prompt.above,
+      prompt.beside,
+    ].map((pixels) => pixels / this.#zoom) as [number, number, number, number, number];
+    const levelX = Math.max(x, Math.min(card.x + (card.width - width) / 2, x + across - width));
+    const levelY = Math.max(y, Math.min(card.y + (card.height - height) / 2, y + down - height));
+    return [
+      { x: levelX, y: card.y + card.height + below },
+      { x: levelX, y: card.y - above - height },
+      { x: card.x + card.width + beside, y: levelY },
+      { x: card.x - beside - width, y: levelY },
+    ].some((place) => this.sees({ ...place, width, height }) && this.#isFree({ ...place, width, height }));
+  }
+
+  #isFree(place: Rectangle): boolean {
+    const { left, top, right, bottom } = this.#cellsOf(place);
+    const taken = (column: number, row: number) => this.#taken[row * (this.#columns + 1) + column]!;
+    return taken(right, bottom) - taken(left, bottom) - taken(right, top) + taken(left, top) === 0;
+  }
+
+  #count(others: readonly Rectangle[]): Int32Array {
+    const stride = this.#columns + 1;
+    const [over, taken] = [new Int32Array(stride * (this.#rows + 1)), new Int32Array(stride * (this.#rows + 1))];
+    // First where cards begin and end, then how many lie over each cell.
+    for (const other of others) {
+      const { left, top, right, bottom } = this.#cellsOf(other);
+      over[top * stride + left]! += 1;
+      over[top * stride + right]! -= 1;
+      over[bottom * stride + left]! -= 1;
+      over[bottom * stride + right]! += 1;
+    }
+    for (let row = 0; row < this.#rows; row += 1) {
+      for (let column = 0; column < this.#columns; column += 1) {
+        const at = row * stride + column;
+        if (column > 0) over[at]! += over[at - 1]!;
+        if (row > 0) over[at]! += over[at - stride]!;
+        if (column > 0 && row > 0) over[at]! -= over[at - stride - 1]!;
+        const isTaken = over[at]! > 0 ? 1 : 0;
+        taken[at + stride + 1] = taken[at + stride]! + taken[at + 1]! - taken[at]! + isTaken;
+      }
+    }
+    return taken;
+  }
+
+  #cellsOf({ x, y, width, height }: Rectangle): { left: number; top: number; right: number; bottom: number } {
+    const column = (at: number) => Math.max(0, Math.min(this.#columns, (at - this.#area.x) / this.#cell));
+    const row = (at: number) => Math.max(0, Math.min(this.#rows, (at - this.#area.y) / this.#cell));
+    return {
+      left: Math.floor(column(x)),
+      top: Math.floor(row(y)),
+      right: Math.ceil(column(x + width)),
+      bottom: Math.ceil(row(y + height)),
+    };
+  }
+}
