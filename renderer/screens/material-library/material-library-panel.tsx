@@ -201,6 +201,14 @@ export function MaterialLibraryPanel({ page }: { page: MaterialLibraryPage }): R
         />
       )}
       <RemovedNotice work={work} libraryNames={libraryNames} />
+      <PresenceLayer value={work.removed ? undefined : work.placed}>
+        {({ length: count }) => (
+          <div className="notice library__notice" role="status">
+            <Icon name="check" />
+            <p>{t('material.placed', { count })}</p>
+          </div>
+        )}
+      </PresenceLayer>
       <PresenceLayer value={menu}>
         {(shown, phase) => (
           <MaterialMenu
@@ -241,7 +249,7 @@ function RemovedNotice({
   return (
     <PresenceLayer value={work.removed}>
       {(items) => (
-        <div className="notice library__removed" role="status">
+        <div className="notice library__notice" role="status">
           <p>
             {items.length === 1
               ? t('material.removed', { name: items[0]!.name })

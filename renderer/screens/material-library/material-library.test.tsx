@@ -97,6 +97,7 @@ test('what is selected is placed, favoured and collected together', async () => 
   await settle();
   expect(sent('material.library.projectMany')).toMatchObject([{ versionIds: ['version-Ada', 'version-Ed'] }]);
   expect(selected()).toEqual([]);
+  expect(text()).toContain('2 assets are on the canvas now');
 });
 
 test('a range begins where the user began it, also when a material has come before that', async () => {

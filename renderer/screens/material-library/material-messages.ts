@@ -62,6 +62,7 @@ export const materialMessages = {
   'material.selectedCount': ['已选 {{count}} 个', '{{count}} selected'],
   'material.adding': ['正在加入…', 'Adding…'],
   'material.putOnVevavi': ['放到画布', 'Put on canvas'],
+  'material.placed': ['{{count}} 个素材已在画布上', '{{count}} {{count:asset is|assets are}} on the canvas now'],
   'material.chooseCollection': ['选择收藏集', 'Choose a collection'],
   'material.addToCollection': ['加入收藏集…', 'Add to collection…'],
   'material.add': ['加入', 'Add'],

@@ -5,12 +5,15 @@ import { materialItemKey } from './material-library-page.js';
 import type { MaterialSelection } from './use-material-selection.js';
 
 const materialDeleteUndoMs = 8_000;
+const placedToldMs = 4_000;
 
 export interface LibraryWork {
   /** True while one of the changes below is on its way: the next has to wait. */
   busy: boolean;
   /** What is being put on the canvas: the key of a material, or all that are selected. */
   adding?: string;
+  /** What has just come onto the canvas, which the library covers. */
+  placed?: readonly MaterialLibraryItem[];
   /** What was removed last, as long as the user may take that back. */
   removed?: readonly MaterialLibraryItem[];
   run<Answer>(work: () => Promise<Answer>): Promise<Answer>;
@@ -24,13 +27,9 @@ export const addingSelection = 'batch';
 export function useLibraryWork(library: MaterialLibrary, selection: MaterialSelection): LibraryWork {
   const [busy, setBusy] = useState(false);
   const [adding, setAdding] = useState<string>();
-  const [removed, setRemoved] = useState<MaterialLibraryItem[]>();
+  const [placed, setPlaced] = useForAWhile(placedToldMs);
+  const [removed, setRemoved] = useForAWhile(materialDeleteUndoMs);
   const newestAdding = useRef(0);
-  useEffect(() => {
-    if (!removed) return;
-    const timer = setTimeout(() => setRemoved(undefined), materialDeleteUndoMs);
-    return () => clearTimeout(timer);
-  }, [removed]);
 
   const run: LibraryWork['run'] = async (work) => {
     setBusy(true);
@@ -43,6 +42,7 @@ export function useLibraryWork(library: MaterialLibrary, selection: MaterialSele
   return {
     busy,
     adding,
+    placed,
     removed,
     run,
     async putOnVevavi(items) {
@@ -51,7 +51,10 @@ export function useLibraryWork(library: MaterialLibrary, selection: MaterialSele
       newestAdding.current += 1;
       const turn = newestAdding.current;
       setAdding(items.length > 1 ? addingSelection : materialItemKey(first));
-      if (await library.projectMany(items)) selection.clear();
+      if (await library.projectMany(items)) {
+        selection.clear();
+        setPlaced(items);
+      }
       if (turn === newestAdding.current) setAdding(undefined);
     },
     async remove(items) {
@@ -65,4 +68,16 @@ export function useLibraryWork(library: MaterialLibrary, selection: MaterialSele
       setRemoved(missing.length > 0 ? missing : undefined);
     },
   };
+}
+
+/** Materials that a notice tells of, until its time is over. */
+function useForAWhile(milliseconds: number) {
+  const state = useState<MaterialLibraryItem[]>();
+  const [items, setItems] = state;
+  useEffect(() => {
+    if (!items) return;
+    const timer = setTimeout(() => setItems(undefined), milliseconds);
+    return () => clearTimeout(timer);
+  }, [items, milliseconds]);
+  return state;
 }
