@@ -318,14 +318,14 @@ describe('other wishes', () => {
   });
 
   it.each([
-    ['Put these four in one row', [0, 348, 696, 1_044], [0, 0, 0, 0]],
-    ['把这四张排成一列', [0, 0, 0, 0], [0, 208, 416, 624]],
-    ['Arrange these in two rows', [0, 348, 0, 348], [0, 0, 208, 208]],
+    ['Put these four in one row', [0, 744, 348, 1_092], [0, 0, 0, 0]],
+    ['把这四张排成一列', [0, 0, 0, 0], [0, 464, 208, 672]],
+    ['Arrange these in two rows', [0, 396, 0, 396], [0, 0, 208, 208]],
   ])('lines up cards where they are, also those of a group, and says so of a line that is there: %s', (wish, x, y) => {
     const canvas = new PracticeCanvas();
     canvas.add({ title: 'a', groupId: 'group' });
-    canvas.add({ title: 'b', x: 400, y: 10, groupId: 'group' });
-    canvas.add({ title: 'c', x: 20, y: 300 });
+    canvas.add({ title: 'b', x: 400, y: 10 });
+    canvas.add({ title: 'c', x: 20, y: 300, groupId: 'group' });
     canvas.add({ title: 'd', x: 390, y: 310 });
     canvas.add({ title: 'e', x: 2_000 });
     const cards = selection(...canvas.cards.slice(0, 4).map(({ title }) => ({ title, description: '' })));

@@ -136,13 +136,13 @@ function blockOf(family: readonly PlacedCard[], relations: readonly Relation[], 
 export const linesOf = (cards: readonly PlacedCard[], length: number): PlacedCard[][] =>
   cards.flatMap((_, index) => (index % length === 0 ? [cards.slice(index, index + length)] : []));
 
-/** The cards of a line follow each other along the axis, and the lines stand side by side. */
+/** The cards of a line follow each other along the axis, those of a group together, and the lines stand side by side. */
 export function inLines(axis: Axis, lines: PlacedCard[][]): Block {
-  const blocks = lines.map((line) => line.map((card) => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] })));
-  return inLine(
-    across[axis],
-    blocks.map((line) => inLine(axis, line)),
-  );
+  const single = (card: PlacedCard): Block => ({ ...card, cards: [{ ...card, x: 0, y: 0 }] });
+  const groups = lines.map((line) => groupsBy(line, ({ groupId }) => groupId));
+  const blocks = groups.map((line) => line.map((cards) => inLine(axis, cards.map(single))));
+  const wholeLines = blocks.map((line) => inLine(axis, line, wideGap));
+  return inLine(across[axis], wholeLines);
 }
 
 /** One after the other along the axis, with their beginnings in line or their middles. */
