@@ -31,7 +31,7 @@ export interface BarPlace {
   stays?: number;
   /** Where somebody has pressed to open the bar. */
   pressed?: Point;
-  /** Where the bar stood before the view moved: at its card it goes on standing there unless that covers clearly more. */
+  /** Where the bar stood before the view moved: it goes on standing there unless that covers clearly more. */
   stood?: number;
 }
 
@@ -112,9 +112,10 @@ export function placeBar(wish: BarPlace): Point & { choice: number; isFree?: boo
     const covered = Math.max(...shares) + shares.reduce((sum, share) => sum + share) / 100;
     const isOverOwn = shares[0] || (taken && shares[1]);
     if (pressed) return distance(pressed, { ...place, ...bar }) + (isOverOwn ? stage.width : 0) + covered;
-    if (index < atCard.length) return isOverOwn ? Infinity : covered - (index === stood ? way : 0);
+    const [isAtCard, isCorner] = [index < atCard.length, index >= places.length - upperCorners.length];
     // The upper corners are far from most cards: only a free one is worth the way.
-    return covered && index >= places.length - upperCorners.length ? Infinity : covered + way;
+    if ((isAtCard && isOverOwn) || (isCorner && covered)) return Infinity;
+    return covered + (isAtCard ? 0 : way) - (index === stood ? 1.1 * way : 0);
   });
   const cost = Math.min(...costs);
   const choice = costs.indexOf(cost);
