@@ -82,7 +82,8 @@ export function vevaviContextMenu(context: VevaviContext, shown: ShownMenu): Con
       ...request.clientPoint,
       // The entries for several cards are longer than the others.
       windowWidth: window.innerWidth - (batch ? selectionMenuSurplus : 0),
-      itemCount: actions.length,
+      // One with a note is as high as two.
+      itemCount: actions.length + actions.filter(({ note }) => note).length,
     }),
     actions,
     className: batch ? 'vevavi-selection-menu' : undefined,
