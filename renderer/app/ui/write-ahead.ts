@@ -49,4 +49,11 @@ export function writeAhead(label: string, className = ''): WritingAhead {
   };
 }
 
+/** The field for the name of something new, as long as nobody types there: then it is no hindrance to go on elsewhere. */
+export function isUnnamed(element: Element | null): boolean {
+  if (!element?.matches('.is-new > input, .writing-ahead.is-new')) return false;
+  const { value, defaultValue } = element as HTMLInputElement | HTMLTextAreaElement;
+  return value === defaultValue;
+}
+
 export const isWritable = (element: Element | null) => element?.matches('input, textarea, [contenteditable]') === true;

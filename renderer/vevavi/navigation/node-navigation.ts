@@ -2,7 +2,7 @@ import type { Point } from '../../../shared/contracts/foundation.js';
 import type { PageCommand } from '../../../shared/contracts/runtime-commands.js';
 import type { VevaviNodeGenerationSpec } from '../../../shared/contracts/vevavi.js';
 import { afterFrames } from '../../app/ui/after-frames.js';
-import { isWritable } from '../../app/ui/write-ahead.js';
+import { isUnnamed, isWritable } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import type { CreateNodeRequest, SelectionOrigin } from '../context/vevavi-view.js';
 import { isTuckedAway } from '../flow/far/far-view.js';
@@ -130,7 +130,9 @@ export async function goOnWithCards(
   await goAfter(context, () => showCards(context, nodeIds, isOneEnough));
   // The focus would stay at an earlier card, which looks as if that were selected too. But who has begun to write meanwhile
   // must not lose a letter. The graph view goes to a card that gets the focus out of sight.
-  if (!isWritable(document.activeElement)) await giveFocus(nodeIds.find((id) => isSeen(context, id)) ?? first);
+  const { activeElement } = document;
+  if (isWritable(activeElement) && !isUnnamed(activeElement)) return;
+  await giveFocus(nodeIds.find((id) => isSeen(context, id)) ?? first);
 }
 
 /** Selects what the library has put on the canvas while it covered it, and brings all of it into view. */

@@ -3,6 +3,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { hear } from '../../app/ui/hear.js';
 import { isModalLayerOpen } from '../../app/ui/presence-layer.js';
 import { pressedKey } from '../../app/ui/pressed-key.js';
+import { isUnnamed } from '../../app/ui/write-ahead.js';
 import type { VevaviContext } from '../context/vevavi-context.js';
 import { selectionKey } from '../rules/effective-selection.js';
 import { copyNodes, deleteSelection, pasteNodes, redo, selectAll, undo } from './vevavi-edits.js';
@@ -43,8 +44,6 @@ export function useVevaviKeys(context: VevaviContext, openNode: OpenNode): () =>
       const act =
         shortcut(context, event) ?? (event.key === 'Enter' && selected ? () => openNode(selected) : undefined);
       if (act || isSpace) event.preventDefault();
-      // The name of a new canvas: from here on the keys belong to the cards.
-      if (act && event.target instanceof HTMLInputElement) event.target.blur();
       if (act) void onceOpen(context, act);
     };
     const onKeyUp = (event: KeyboardEvent) => {
@@ -117,13 +116,9 @@ function stepsCanvas(target: Element, event: KeyboardEvent): boolean {
   return !target.textContent || (isKey(event, 'z') && !event.shiftKey && target.matches('.generation-bar *'));
 }
 
-/** A new canvas can be named at once. Whoever pastes before they have typed anything means the canvas. */
-function pastesIntoNewCanvas(target: Element, event: KeyboardEvent): boolean {
-  if (!isKey(event, 'v') || !hasPrimary(event) || !target.matches('.is-new > input, .writing-ahead.is-new'))
-    return false;
-  const { value, defaultValue } = target as HTMLInputElement | HTMLTextAreaElement;
-  return value === defaultValue;
-}
+/** Whoever pastes right after making a canvas means that, and not its name. */
+const pastesIntoNewCanvas = (target: Element, event: KeyboardEvent) =>
+  isKey(event, 'v') && hasPrimary(event) && isUnnamed(target);
 
 const fields = 'input, select, textarea, [contenteditable="true"], [role="slider"]';
 /** Fields in which nobody writes, so that a held space bar moves the view. */
