@@ -185,7 +185,7 @@ describe('resizing', () => {
   });
 
   it('leaves a group at least as large as its members need', () => {
-    const { addCard, groups, geometry, vevaviId, frameOf, documents } = openVevaviGeometry();
+    const { addCard, groups, geometry, vevaviId, frameOf, documents, undoReasons } = openVevaviGeometry();
     addCard('a', 0, 0);
     addCard('b', 300, 0);
     const { groupId: nodeId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
@@ -195,6 +195,9 @@ describe('resizing', () => {
     expect(frameOf(nodeId)).toEqual([-38, -54, 2_000, 1_000]);
     expect(resize(300, 160)).toEqual({ nodeId, width: 576, height: 192 });
     expect(frameOf(nodeId)).toEqual([-38, -54, 576, 192]);
+    const steps = undoReasons();
+    resize(60, 60);
+    expect([frameOf(nodeId), undoReasons()]).toEqual([[-38, -54, 576, 192], steps]);
 
     groups.setCollapsed(vevaviId, [{ groupId: nodeId, collapsed: true }]);
     const revision = documents.getDocumentRevision(vevaviId);

@@ -46,7 +46,7 @@ export interface VevaviHistoryDifference {
 
 /** What leads from `present` back to `other`, when both have all that separates them. */
 export function historyDifference(other: VevaviRows, present: VevaviRows): VevaviHistoryDifference {
-  const nodes = [...other.nodes.values()].filter((node) => !isSameNode(node, present.nodes.get(node.id)));
+  const nodes = [...other.nodes.values()].filter((node) => !isSameButMeasured(node, present.nodes.get(node.id)));
   const rewritten = nodes.flatMap(({ id, currentRevisionId }) => {
     const presentRevisionId = present.nodes.get(id)?.currentRevisionId;
     return presentRevisionId && presentRevisionId !== currentRevisionId ? [[id, presentRevisionId] as const] : [];
@@ -91,6 +91,11 @@ const members = [
 
 export function isSameNode(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
   return other !== undefined && members.every((member) => node[member] === other[member]);
+}
+
+/** Whether at most the size is another one at which it was last drawn. What somebody has chosen is in its data. */
+function isSameButMeasured(node: VevaviHistoryNode, other: VevaviHistoryNode | undefined): boolean {
+  return other !== undefined && isSameNode({ ...node, width: other.width, height: other.height }, other);
 }
 
 /** Whether at most its place is another one. */
