@@ -100,6 +100,29 @@ describe('generation', () => {
     expect(g + b).toBeGreaterThan(r);
   });
 
+  it('makes three different pictures of one order, whatever that begins with', async () => {
+    const open = await openServices();
+    const upload = async (background: string) => {
+      const picture = sharp({ create: { width: 60, height: 40, channels: 3, background } });
+      return (await call(open, 'files', new Uint8Array(await picture.png().toBuffer()))).data.url;
+    };
+    const [cat] = (await generate(open, 'z-image', { textDescription: 'a cat' })).executions[0].result;
+    const [photo, mask] = [await upload('#a05030'), await upload('black')];
+    const underMask = 'Make it night\nApply this edit only within the black mask area: the second picture.';
+    for (const [textDescription, ...image] of [
+      ['a cat', cat.image],
+      ['a cat, please', cat.image],
+      ['Make it night', cat.image],
+      ['Make it night', photo],
+      [underMask, photo, mask],
+    ]) {
+      const { executions } = await generate(open, 'qwen-image-edit', { textDescription, image, batchCount: 3 });
+      const urls: string[] = executions.map(({ result }: { result: { image: string }[] }) => result[0]?.image);
+      const files = await Promise.all(urls.map(async (url) => (await download(open, url)).bytes.toString('base64')));
+      expect([textDescription, image.length, new Set(files).size]).toEqual([textDescription, image.length, 3]);
+    }
+  });
+
   it('cuts the subject of a picture out, expands a picture, and films what was cut out', async () => {
     const open = await openServices();
     const make = async (name: string, params: object) => {

@@ -38,15 +38,15 @@ export const firstFrame =
       ? reshapePicture(source, size, format)
       : sharp(source).rotate().keepExif().toFormat(format, { quality: 90 }).toBuffer();
 
-/** How the application asks for an edit under a mask, which is the second picture. */
-const maskedWish = /^(.+)\n(?:Apply this edit only within the black mask area|只在黑色蒙版区域内修改)/s;
+/** How the application asks for an edit under a mask, which is the second picture. The number tells results of an order apart. */
+const maskedWish = /^(.+)\n(?:Apply this edit only within the black mask area|只在黑色蒙版区域内修改).*?( \(\d+\))?$/s;
 
 export function changeByWords(words: string, size?: PictureSize): PictureTool {
-  const [, wish] = maskedWish.exec(words) ?? [];
+  const [, wish, number = ''] = maskedWish.exec(words) ?? [];
   return async (source, { pictures, format, files: [, mask] }) => {
     if (!wish || !mask) return pictures.change(source, words, format, size);
     const { data, info } = await sharp(source).rotate().png().toBuffer({ resolveWithObject: true });
-    const changed = await sharp(await pictures.change(source, wish, 'png'))
+    const changed = await sharp(await pictures.change(source, wish + number, 'png'))
       .resize(info.width, info.height, { fit: 'fill' })
       .removeAlpha()
       .png()

@@ -29,9 +29,8 @@ export function arrangeCanvas(task: Task): ChatPart[] {
   const view = readCanvas(task, ids);
   const { cards, groups, others, relations, nextPage } = view;
   const asked = [...cards, ...groups.flat()];
-  const count = asked.length;
   // "These two" are clear where there are no others.
-  const isUnclear = some !== undefined && nextPage === undefined && count > 0 && numberIn(some) !== count;
+  const isUnclear = some !== undefined && nextPage === undefined && asked.length > 0 && numberIn(some) !== asked.length;
   if (isUnclear) return [{ text: say.whichCards }];
   const line = lines.exec(wordsIn(task.events).join('\n'));
   // The frames of their groups go along.
@@ -47,7 +46,7 @@ export function arrangeCanvas(task: Task): ChatPart[] {
         // Beside a group, others may stand in line with it.
         ...piles.flatMap((pile) => layOutCards(pile, relations, [], widthOf(pile))),
       ];
-  return moveCards(task, view, places) ?? [{ text: count > 0 ? say.arranged(count) : say.emptyCanvas }];
+  return moveCards(task, view, places) ?? [{ text: asked.length > 0 ? say.arranged(asked.length) : say.emptyCanvas }];
 }
 
 /** The next call that brings these cards in order; `undefined` when they are, or when nothing can be done about it. */

@@ -103,12 +103,13 @@ const generating = /\bg[eé]n[eé]r|\berzeug|生成/i;
 /** The answer where nobody has said what a film is about, or where its storyboard is there, and the user may have changed it. */
 function questionOfFilm([wish]: readonly Wish[], task: Task): string | undefined {
   const { canvas, history, language } = task;
-  const { say, film } = language;
+  const { say, film, wishes } = language;
   if (!wish || !isFilm(wish.goal) || topicIn(wish.said, language, wish.goal)) return undefined;
   const topic = topicOf(task, wish.goal);
   const look = film.lookText(capitalized(topic ?? ''));
-  // "Make it three shots"
-  if (wish.goal === 'film' && madeCards({ events: history }).some(({ text }) => text === look)) return say.keepsText;
+  const isThere = wish.goal === 'film' && madeCards({ events: history }).some(({ text }) => text === look);
+  // "Make it three shots" wants no other film, but "Make a storyboard" does.
+  if (isThere) return wishes.film.test(wish.said) ? say.aboutWhat : say.keepsText;
   return topic || canvas.selection.length > 0 || canvas.target ? undefined : say.aboutWhat;
 }
 
