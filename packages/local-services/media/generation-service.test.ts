@@ -117,7 +117,7 @@ describe('generation', () => {
       [underMask, photo, mask],
     ]) {
       const { executions } = await generate(open, 'qwen-image-edit', { textDescription, image, batchCount: 3 });
-      const urls: string[] = executions.map(({ result }: { result: { image: string }[] }) => result[0]?.image);
+      const urls: string[] = executions[0].result.map(({ image }: { image: string }) => image);
       const files = await Promise.all(urls.map(async (url) => (await download(open, url)).bytes.toString('base64')));
       expect([textDescription, image.length, new Set(files).size]).toEqual([textDescription, image.length, 3]);
     }
