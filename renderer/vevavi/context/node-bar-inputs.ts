@@ -84,7 +84,7 @@ export interface TextGenerationBarInput extends ReferenceInput, RunBarActions, D
 
 export interface AudioGenerationBarInput {
   sessionId: string;
-  nodeId: string;
+  node: VevaviNode;
   onDismiss(): void;
 }
 

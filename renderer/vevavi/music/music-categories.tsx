@@ -1,10 +1,13 @@
 import { type ReactNode, useState } from 'react';
 import type { InstalledMusicPackageCatalog } from '../../../shared/contracts/desktop.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { useErrorMessage } from '../../app/errors/use-error-message.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
 import type { MessageKey } from '../../app/locale/message-catalog.js';
 import { invokeRuntimeCommand } from '../../app/replica/invoke-runtime-command.js';
 import { Icon } from '../../app/ui/icon.js';
+import { currentRevision } from '../rules/node-content.js';
+import { revisionRecipe } from '../rules/revision-recipe.js';
 import { musicMessages } from './music-messages.js';
 import { TrackLine } from './track-line.js';
 
@@ -12,27 +15,25 @@ import { TrackLine } from './track-line.js';
 export function MusicCategories({
   catalog: { categories, tracks },
   sessionId,
-  nodeId,
+  node,
 }: {
   catalog: InstalledMusicPackageCatalog;
   sessionId: string;
-  nodeId: string;
+  node: VevaviNode;
 }): ReactNode {
   const { t } = useLocale();
   const errorMessage = useErrorMessage();
   const [openSlug, setOpenSlug] = useState<string>();
   const [playingId, setPlayingId] = useState<string>();
   const [usingId, setUsingId] = useState<string>();
-  const [usedId, setUsedId] = useState<string>();
+  const usedId = revisionRecipe(currentRevision(node)).trackId;
   const [failure, setFailure] = useState<string>();
 
   const placeTrack = async (trackId: string) => {
     setUsingId(trackId);
-    setUsedId(undefined);
     setFailure(undefined);
     try {
-      await invokeRuntimeCommand({ type: 'music.track.use', sessionId, trackId, targetNodeId: nodeId });
-      setUsedId(trackId);
+      await invokeRuntimeCommand({ type: 'music.track.use', sessionId, trackId, targetNodeId: node.id });
     } catch (error) {
       setFailure(errorMessage(error, 'musicPackage.error.use'));
     }

@@ -1,6 +1,7 @@
 import './music.css';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { InstalledMusicPackageCatalog } from '../../../shared/contracts/desktop.js';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { ambrelDesktop } from '../../app/bridge/ambrel-desktop.js';
 import { reportClientError } from '../../app/errors/report-client-error.js';
 import { useMusicPackageErrorMessage } from '../../app/errors/use-error-message.js';
@@ -14,7 +15,7 @@ import { MusicCategories } from './music-categories.js';
 const notInstalled: InstalledMusicPackageCatalog = { installed: false, categories: [], tracks: [] };
 
 /** The tracks of the installed package, to hear and to put on a card; or the offer to install it. */
-export function MusicPackageBrowser({ sessionId, nodeId }: { sessionId: string; nodeId: string }): ReactNode {
+export function MusicPackageBrowser({ sessionId, node }: { sessionId: string; node: VevaviNode }): ReactNode {
   const { t } = useLocale();
   const replica = useWorkspaceReplica();
   const errorMessage = useMusicPackageErrorMessage();
@@ -86,7 +87,7 @@ export function MusicPackageBrowser({ sessionId, nodeId }: { sessionId: string; 
         </button>
       </div>
       {outcome}
-      <MusicCategories catalog={catalog} sessionId={sessionId} nodeId={nodeId} />
+      <MusicCategories catalog={catalog} sessionId={sessionId} node={node} />
     </>
   );
 }

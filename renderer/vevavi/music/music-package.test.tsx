@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { expect, test, vi } from 'vitest';
+import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { AppLocale } from '../../../shared/copy/locale.js';
 import { FakeAmbrelDesktop } from '../../testing/fake-ambrel-desktop.js';
 import { HeldReplica, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
-import { sampleSnapshot } from '../../testing/sample-snapshot.js';
+import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
 import { VevaviAudioGenerationBar } from './vevavi-audio-generation-bar.js';
 
 const track = (title: string, category: string) => ({
@@ -28,8 +29,14 @@ const catalog = {
   tracks: [track('Rain', 'calm'), track('Wind', 'calm')],
 };
 
-async function openBar(bridge: FakeAmbrelDesktop, locale?: AppLocale) {
-  const bar = <VevaviAudioGenerationBar sessionId="session" nodeId="card" onDismiss={() => {}} />;
+const withTrack = (trackId: string) => {
+  const revision = { id: trackId, createdAt: '', recipe: { provider: 'local.music-package', parameters: { trackId } } };
+  return { currentRevisionId: trackId, revisions: [revision] } as VevaviNode['file'];
+};
+
+async function openBar(bridge: FakeAmbrelDesktop, locale?: AppLocale, file?: VevaviNode['file']) {
+  const node = sampleNode({ id: 'card', file });
+  const bar = <VevaviAudioGenerationBar sessionId="session" node={node} onDismiss={() => {}} />;
   const page = renderPage(<InWindow replica={new HeldReplica(sampleSnapshot())}>{bar}</InWindow>, { bridge, locale });
   await act(async () => {});
   return { ...pageUser(page.container), container: page.container, text: () => page.container.textContent };
@@ -58,10 +65,10 @@ test('names the categories in the language of the user, and as the package does 
   expect(bar.text()).toMatch(/平静2 首.*紧张7 首.*Festive1 首/);
 });
 
-test('plays one track at a time, and puts one after the other into the card', async () => {
+test('plays one track at a time, and puts another one into the card', async () => {
   const bridge = new FakeAmbrelDesktop();
   bridge.answer('getMusicPackageCatalog', async () => catalog);
-  const bar = await openBar(bridge);
+  const bar = await openBar(bridge, 'en-US', withTrack('wind'));
   await bar.press('Tense');
   expect(bar.container.querySelectorAll('.tracks li')).toHaveLength(0);
   await bar.press('Calm');
@@ -78,7 +85,7 @@ test('plays one track at a time, and puts one after the other into the card', as
     { type: 'music.track.use', sessionId: 'session', trackId: 'rain', targetNodeId: 'card' },
   ]);
   expect([...bar.container.querySelectorAll('.tracks .btn')].map(({ textContent }) => textContent)).toEqual([
-    'Added',
     'Use',
+    'Added',
   ]);
 });

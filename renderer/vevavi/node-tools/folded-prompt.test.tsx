@@ -1,15 +1,16 @@
 // @vitest-environment happy-dom
 import { act, type ReactNode } from 'react';
 import { expect, test } from 'vitest';
+import type { AgentRun } from '../../../shared/contracts/agent-execution.js';
 import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { run } from '../../testing/conversation-states.js';
 import { HeldReplica, heldView, InWindow } from '../../testing/in-window.js';
 import { pageUser } from '../../testing/page-user.js';
 import { renderPage } from '../../testing/render-page.js';
 import { sampleNode, sampleSnapshot } from '../../testing/sample-snapshot.js';
-import type { TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
 import type { SelectionOrigin } from '../context/vevavi-view.js';
-import { FoldedTextPrompt } from './folded-prompt.js';
+import { FoldedMediaPrompt, FoldedTextPrompt } from './folded-prompt.js';
 
 type CardData = Omit<VevaviNode['data'], 'title'>;
 
@@ -92,6 +93,26 @@ test('a draft that undo brings back, or makes of the selected card, keeps its pr
   selected.fill({ description: 'Open at ten' }, { currentRevisionId: 'next', revisions } as VevaviNode['file']);
   selected.fill(draft);
   expect(selected.text()).toBe('A note for the door');
+});
+
+test('the prompt of a draft stays folded when the user stops the work on it, and opens when that fails', () => {
+  const draft = sampleNode({ id: 'a', data: { title: 'A boat', draft: { requestedKind: 'image', prompt: 'A boat' } } });
+  const bar = (status: AgentRun['status'], openOrder?: 'fetchable') => {
+    const input: Partial<DirectGenerationBarInput> = { node: draft, referenceNodes: [], openOrder };
+    return (
+      <InWindow replica={new HeldReplica(sampleSnapshot())} view={heldView({})}>
+        <FoldedMediaPrompt input={{ ...input, generationRun: run(status, 1) } as DirectGenerationBarInput}>
+          The whole bar
+        </FoldedMediaPrompt>
+      </InWindow>
+    );
+  };
+  const { container, rerender } = renderPage(bar('running'));
+  expect(container.textContent).toBe('The whole bar');
+  rerender(bar('cancelled', 'fetchable'));
+  expect(container.textContent).toBe('A boatPaid for, not here yet');
+  rerender(bar('failed'));
+  expect(container.textContent).toBe('The whole bar');
 });
 
 test.each<[string, CardData, Partial<TextGenerationBarInput>]>([

@@ -4,10 +4,16 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import { replaceReferenceTokens } from '../../../shared/generation/prompt-references.js';
 import { composerDrafts } from '../../agent/composer/composer-drafts.js';
 import { useLocale } from '../../app/locale/locale-provider.js';
-import { Icon } from '../../app/ui/icon.js';
-import type { DirectGenerationBarInput, TextGenerationBarInput } from '../context/node-bar-inputs.js';
+import type { MessageKey } from '../../app/locale/message-catalog.js';
+import { Icon, type IconName } from '../../app/ui/icon.js';
+import type {
+  AudioGenerationBarInput,
+  DirectGenerationBarInput,
+  TextGenerationBarInput,
+} from '../context/node-bar-inputs.js';
 import { useVevaviView, useWindowParts } from '../context/window-parts.js';
 import { initialPrompt } from '../direct-generation/direct-generation-model.js';
+import { DirectGenerationFailureStrip } from '../direct-generation/paid-run.js';
 import { type TextRequest, textKey } from '../direct-generation/store-entries.js';
 import { barKey } from '../direct-generation/use-bar-prompt.js';
 import { cardEntry } from '../direct-generation/use-card-entry.js';
@@ -29,9 +35,10 @@ export function FoldedTextPrompt({ input, children }: Folded<TextGenerationBarIn
   return (
     <FoldedPrompt
       node={node}
-      isNeeded={busy || tellsSomething(node, run)}
+      run={run}
+      isAtWork={busy}
       words={written ?? initialTextPrompt(node, historicalPrompt)}
-      kind="text"
+      otherwise="directGeneration.textPlaceholder"
     >
       {children}
     </FoldedPrompt>
@@ -40,16 +47,27 @@ export function FoldedTextPrompt({ input, children }: Folded<TextGenerationBarIn
 
 /** The prompt of a picture or film in one line, as long as nobody has asked for it. */
 export function FoldedMediaPrompt({ input, children }: Folded<DirectGenerationBarInput>): ReactNode {
-  const { node, generationRun, openOrder, referenceNodes } = input;
+  const { node, generationRun, openOrder, onFetchPaid, referenceNodes } = input;
   const referenceIds = referenceNodes.map(({ id }) => id);
   const isVideo = node.data.items?.some(({ kind }) => kind === 'video');
   return (
     <FoldedPrompt
       node={node}
-      isNeeded={openOrder !== undefined || tellsSomething(node, generationRun)}
+      run={generationRun}
+      isAtWork={generationRun?.status === 'running'}
+      order={openOrder && <DirectGenerationFailureStrip run={generationRun} {...{ openOrder, onFetchPaid }} />}
       words={composerDrafts.written(barKey(node.id))?.text ?? initialPrompt(node, referenceIds)}
-      kind={isVideo ? 'video' : 'image'}
+      otherwise={`directGeneration.${isVideo ? 'video' : 'image'}Placeholder`}
     >
+      {children}
+    </FoldedPrompt>
+  );
+}
+
+/** The music package in one line, as long as nobody wants another track. */
+export function FoldedMusic({ input: { node }, children }: Folded<AudioGenerationBarInput>): ReactNode {
+  return (
+    <FoldedPrompt node={node} icon="audio" otherwise="musicPackage.library">
       {children}
     </FoldedPrompt>
   );
@@ -63,15 +81,24 @@ function tellsSomething(node: VevaviNode, run: AgentRun | undefined): boolean {
 
 function FoldedPrompt({
   node,
-  isNeeded,
-  words,
-  kind,
+  run,
+  isAtWork = false,
+  order,
+  icon = 'edit',
+  words = '',
+  otherwise,
   children,
 }: {
   node: VevaviNode;
-  isNeeded: boolean;
-  words: string;
-  kind: 'text' | 'image' | 'video';
+  /** The last work for the card. */
+  run?: AgentRun;
+  isAtWork?: boolean;
+  /** What became of an order that has brought nothing yet. */
+  order?: ReactNode;
+  icon?: IconName;
+  words?: string;
+  /** What the line says where nothing was written. */
+  otherwise: MessageKey;
   children: ReactNode;
 }): ReactNode {
   const { t } = useLocale();
@@ -82,25 +109,29 @@ function FoldedPrompt({
   const isWriting = useIsWriting(node.id);
   const { view } = useWindowParts();
   const isReturned = useVevaviView(({ selectionOrigin }) => selectionOrigin === 'undo' || selectionOrigin === 'redo');
-  const isOpen = openFor === content || isNeeded;
-  if (isOpen && !isReturned) return children;
+  const isOpen = openFor === content || isAtWork || tellsSomething(node, run);
   // The picture may have come while the user goes on in its prompt, and undo may bring back what that was opened for.
+  // Work that the user stops leaves the prompt folded.
   const next = isWriting ? content : undefined;
-  if (!isOpen && openFor !== next) setOpenFor(next);
-  const line = replaceReferenceTokens(words, () => '').trim() || t(`directGeneration.${kind}Placeholder`);
+  if ((isAtWork || !isOpen) && openFor !== next) setOpenFor(next);
+  if (isOpen && !isReturned) return children;
+  const line = replaceReferenceTokens(words, () => '').trim() || t(otherwise);
   return (
-    <button
-      type="button"
-      className="bar folded-prompt"
-      aria-expanded={false}
-      aria-label={`${t('directGeneration.label')}: ${line}`}
-      onClick={() => {
-        setOpenFor(content);
-        view.update({ selectionOrigin: undefined });
-      }}
-    >
-      <Icon name="edit" />
-      <span className="cut">{line}</span>
-    </button>
+    <>
+      <button
+        type="button"
+        className="bar folded-prompt"
+        aria-expanded={false}
+        aria-label={`${t('directGeneration.label')}: ${line}`}
+        onClick={() => {
+          setOpenFor(content);
+          view.update({ selectionOrigin: undefined });
+        }}
+      >
+        <Icon name={icon} />
+        <span className="cut">{line}</span>
+      </button>
+      {order}
+    </>
   );
 }

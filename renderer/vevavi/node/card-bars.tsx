@@ -3,7 +3,7 @@ import type { VevaviNode } from '../../../shared/contracts/vevavi.js';
 import type { NodeBars as NodeBarInputs } from '../context/node-bar-inputs.js';
 import { DirectGenerationBar } from '../direct-generation/direct-generation-bar.js';
 import { VevaviAudioGenerationBar } from '../music/vevavi-audio-generation-bar.js';
-import { FoldedMediaPrompt, FoldedTextPrompt } from '../node-tools/folded-prompt.js';
+import { FoldedMediaPrompt, FoldedMusic, FoldedTextPrompt } from '../node-tools/folded-prompt.js';
 import { VevaviExpandImageBar } from '../node-tools/vevavi-expand-image-bar.js';
 import { VevaviImageTransformBar } from '../node-tools/vevavi-image-transform-bar.js';
 import { VevaviRemoveBackgroundBar } from '../node-tools/vevavi-remove-background-bar.js';
@@ -52,7 +52,13 @@ function promptBar(bars: NodeBarInputs, onDetachedChange: (isDetached: boolean) 
       </FoldedTextPrompt>
     );
   }
-  if (audioGeneration) return <VevaviAudioGenerationBar {...audioGeneration} />;
+  if (audioGeneration) {
+    return (
+      <FoldedMusic input={audioGeneration}>
+        <VevaviAudioGenerationBar {...audioGeneration} />
+      </FoldedMusic>
+    );
+  }
   if (imageTransformDraft) return <VevaviImageTransformBar {...imageTransformDraft} />;
   if (removeBackgroundDraft) return <VevaviRemoveBackgroundBar {...removeBackgroundDraft} />;
   return expandImageDraft && <VevaviExpandImageBar {...expandImageDraft} />;

@@ -96,7 +96,7 @@ function generationBars(card: Card): NodeBars {
   }
   if (isTextGenerationNode(node)) return { textGeneration: textGenerationBar(card) };
   if (!isAudioGenerationNode(node)) return {};
-  return { audioGeneration: { sessionId: scene.sessionId, nodeId: node.id, onDismiss: callbacks.onDismiss } };
+  return { audioGeneration: { sessionId: scene.sessionId, node, onDismiss: callbacks.onDismiss } };
 }
 
 function paidRunOf({ scene, node }: NodeBarsInput) {

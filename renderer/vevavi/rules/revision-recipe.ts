@@ -10,6 +10,8 @@ export interface RevisionRecipe {
   args: string[];
   /** The prompt as it was written at the card, where it names others. */
   writtenPrompt?: string;
+  /** The track of the music package that was put on the card. */
+  trackId?: string;
 }
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -30,6 +32,7 @@ export function revisionRecipe(revision: NodeRevision | undefined): RevisionReci
     generation: { kind: textOf(generation.kind), model: textOf(generation.model) },
     args: textsOf(parameters.args),
     writtenPrompt: textOf(parameters.writtenPrompt),
+    trackId: textOf(parameters.trackId),
   };
 }
 
