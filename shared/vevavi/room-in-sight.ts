@@ -54,14 +54,18 @@ export class RoomInSight {
   /** The first of the places that is free, or else the free place nearest to the first. */
   find(places: readonly Point[], card: NewCard): Point | undefined {
     const { width, height } = card;
+    const [wished] = places as [Point];
+    const wayTo = (place?: Point) => (place ? Math.hypot(place.x - wished.x, place.y - wished.y) : Infinity);
     for (const hasPrompt of card.hasPrompt ? [true, false] : [false]) {
       const isFree = (place: Rectangle, gap: number) =>
         this.#isFree(grownBy(gap, place)) && this.sees(place) && (!hasPrompt || this.#hasPromptRoom(place));
-      const found =
-        places.find((place) => isFree({ ...place, width, height }, leastGap)) ??
-        this.#nearest(places[0]!, card, (place) => isFree(place, usualGap)) ??
-        this.#nearest(places[0]!, card, (place) => isFree(place, leastGap));
-      if (found) return found;
+      const inOrder = places.find((place) => isFree({ ...place, width, height }, leastGap));
+      if (inOrder) return inOrder;
+      const [usual, close] = [usualGap, leastGap].map((gap) =>
+        this.#nearest(wished, card, (place) => isFree(place, gap)),
+      );
+      // Rather close to others than far away.
+      if (close) return usual && wayTo(usual) < 2 * wayTo(close) ? usual : close;
     }
     return undefined;
   }

@@ -122,11 +122,9 @@ export function earlierView(flow: FlowControl, takenId: string | undefined): Vev
   return view;
 }
 
-/** Whether one of them is a draft that needs room for its prompt, and grows when somebody writes in it. */
-export function isForWords(flow: FlowControl, nodeIds: readonly string[]): boolean {
-  const drafts = nodeIds.map((id) => flow.getNode(id)?.data.draft);
-  return drafts.some((draft) => draft && !draft.imageTransform && !draft.apiTool);
-}
+/** Whether one of them is the draft of a note, which grows when somebody writes in it. */
+export const isForWords = (flow: FlowControl, nodeIds: readonly string[]) =>
+  nodeIds.some((id) => flow.getNode(id)?.data.draft?.requestedKind === 'text');
 
 /** How far something has to move to lie between the two ends. */
 function nearestMove(start: number, length: number, from: number, to: number): number {

@@ -16,8 +16,8 @@ const nodes = [
 async function open(shown = nodes) {
   const page = await openVevavi({ nodes: shown, edges: [{ id: 'edge', source: 'a', target: 'b' }] });
   const before = page.desktop.commands.length;
-  /** What the user has set off; the window reports the sizes of cards by itself. */
-  const news = () => page.desktop.commands.slice(before).filter(({ type }) => type !== 'vevavi.nodeGeometry.report');
+  /** What the user has set off; the window reports by itself how large cards are, and what is in sight. */
+  const news = () => page.desktop.commands.slice(before).filter(({ type }) => !type.endsWith('.report'));
   return { ...page, news };
 }
 

@@ -232,11 +232,15 @@ export class VevaviNodeCreationService {
     const vevaviId = host.getVevaviId(sessionId);
     const nodeId = createId();
     const place = besideAll(documents.listActiveDocumentNodes(vevaviId), 420);
-    const position = isWithinVevavi(place) ? place : host.nextVevaviNodePosition(vevaviId);
+    const data = restoredVersionData(item, version, host);
+    const size = estimateVevaviNodeSize({ kind: 'artifact', data });
+    const [position] = isWithinVevavi(place)
+      ? host.vevaviPositionsClearOfHidden(vevaviId, [{ ...place, ...size }])
+      : [host.nextVevaviNodePosition(vevaviId, [], size)];
     this.#commitCreation({
       vevaviId,
       reason: host.copy('vevavi.reason.restoreArtifact', { version }),
-      nodes: () => [{ id: nodeId, kind: 'artifact', ...position, data: restoredVersionData(item, version, host) }],
+      nodes: () => [{ id: nodeId, kind: 'artifact', ...position!, data }],
       bindFiles: (fileJournal) => host.bindArtifactVersionFile({ sessionId, nodeId, item, version, fileJournal }),
     });
     return nodeId;

@@ -67,7 +67,7 @@ it.each<
     [0, 0, 600, 500],
     [364, 100],
   ],
-  ['clear of others in sight', [...row, card('c', 0, 148)], [], [0, 0, 700, 500], [364, 148]],
+  ['clear of others in sight', [...row, card('c', 0, 148)], [], [0, 0, 700, 500], [364, 150]],
   ['as ever where no side is in sight', [a], [], [0, 0, 400, 240], [364, 100]],
 ])('places a card made from another one %s', (_case, nodes, edges, [x, y, width, height], place) => {
   const found = nextPlace(nodes, edges, 'a', { x, y, width, height });
