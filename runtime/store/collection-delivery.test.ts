@@ -116,6 +116,24 @@ it('gives a card its earlier picture back when undo takes back a new one, and ke
   expect(card().file!.revisions).toHaveLength(2);
 });
 
+it('takes the frame of a group back with the picture for which it has grown', async () => {
+  const { services, vevaviId, sessionId, note, draft, picture, deliver } = openStudio();
+  const { vevaviDocuments, vevaviGrouping, vevaviNodeCurrentRevisions, vevaviRevisions } = services;
+  await deliver([{ ...picture('tall'), width: 1_000, height: 2_000 }], { targetNodeId: draft });
+  const { groupId } = vevaviGrouping.createGroup(vevaviId, { title: 'Boats', nodeIds: [note, draft] });
+  const width = () => vevaviDocuments.findNodeRecord(vevaviId, groupId)!.data.width!;
+  const before = width();
+  await deliver([{ ...picture('wide'), width: 2_000, height: 1_000 }], { targetNodeId: draft });
+  expect(width()).toBeGreaterThan(before);
+  vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(width()).toBe(before);
+  const [wide] = vevaviDocuments.listNodeRevisions([draft]).get(draft)!;
+  vevaviNodeCurrentRevisions.setCurrent({ sessionId, nodeId: draft, revisionId: wide!.id });
+  expect(width()).toBeGreaterThan(before);
+  vevaviRevisions.restoreLatest(vevaviId, 'undo');
+  expect(width()).toBe(before);
+});
+
 it('goes on to the step before once undo has taken back a cropped picture', async () => {
   const { services, vevaviId, note, picture, canvas, deliver } = openStudio();
   const place = () => canvas().nodes.find(({ id }) => id === note)!.position.x;

@@ -98,6 +98,7 @@ export interface PiArtifactCollectionDeliveryDependencies {
     | 'insertNode'
     | 'insertEdge'
     | 'recordArtifactVersion'
+    | 'resizeGroupsToMembers'
     | 'vevaviWorkspace'
     | 'copy'
   >;
@@ -288,13 +289,13 @@ export class PiArtifactCollectionDeliveryService {
         fileJournal,
       });
     }
+    // Undo takes the frame back with the picture. Without an earlier one, the new one stays.
+    const target = before.nodes.find(({ id }) => id === targetNodeId);
+    const resizedGroupIds =
+      target?.currentRevisionId && target.groupId ? host.resizeGroupsToMembers(vevaviId, [target.groupId]) : [];
     const nodes = documents.listActiveDocumentNodes(vevaviId);
     const changes = [
-      ...changedVevaviNodeUpserts(
-        documents,
-        vevaviId,
-        placed.map(({ nodeId }) => nodeId),
-      ),
+      ...changedVevaviNodeUpserts(documents, vevaviId, [...placed.map(({ nodeId }) => nodeId), ...resizedGroupIds]),
       ...shownEdgeChanges({ nodes: before.nodes, edges }, { nodes, edges: documents.listDocumentEdges(vevaviId) }),
     ];
     return { placed, changes };

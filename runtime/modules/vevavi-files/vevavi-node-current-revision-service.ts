@@ -37,7 +37,7 @@ export interface VevaviNodeCurrentRevisionServiceDependencies {
   nodeRevisions: Pick<NodeRevisionRepository, 'find'>;
   keeper: VevaviContentKeeper;
   materialization: VevaviNodeRevisionMaterializationService;
-  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'copy'>;
+  host: Pick<VevaviHost, 'getVevaviId' | 'vevaviWorkspace' | 'resizeGroupsToMembers' | 'copy'>;
 }
 
 /** Gives a card back what it held before. */
@@ -84,7 +84,8 @@ export class VevaviNodeCurrentRevisionService {
         }
         const content = materialization.contentOf(sessionId, workspace, revision);
         this.#write({ workspace, node, revision, item, content, journal, undoneTitle });
-        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId]);
+        const resizedGroupIds = node.groupId ? host.resizeGroupsToMembers(vevaviId, [node.groupId]) : [];
+        return changedVevaviNodeUpserts(documents, vevaviId, [nodeId, ...resizedGroupIds]);
       },
     });
     return { nodeId, revisionId, revisionNumber: revision.number };
