@@ -127,8 +127,8 @@ describe('members', () => {
   });
 });
 
-it('needs little room while it is closed, and takes its place back when it opens', () => {
-  const { addCard, group, collapse, move, frameOf, placeOf, undoReasons, shown, stored } = open();
+it('needs little room while it is closed, and opens over what has come to lie there, which stays', () => {
+  const { addCard, group, collapse, move, node, frameOf, placeOf, undoReasons, shown, stored } = open();
   addCard('a', 0, 0);
   addCard('b', 800, 0);
   const groupId = group('a', 'b');
@@ -140,8 +140,11 @@ it('needs little room while it is closed, and takes its place back when it opens
   move(['between', 400, 0], ['covered', 850, 0]);
   collapse(groupId, false);
   expect(frameOf(groupId)).toEqual(frame);
-  expect(placeOf('between')).toEqual([400, 0]);
-  expect(placeOf('covered')[1]).toBeGreaterThanOrEqual(138);
+  expect([placeOf('between'), placeOf('covered')]).toEqual([
+    [400, 0],
+    [850, 0],
+  ]);
+  expect(['a', 'b', 'between', 'covered'].map((id) => node(id).data.layer ?? 0)).toEqual([0, 1, 0, 0]);
   expect(undoReasons()[0]).toBe('Folded or unfolded a group');
   expect(shown()).toEqual(stored());
 });

@@ -7,7 +7,6 @@ import type {
   VevaviMutationPlan,
 } from '../domain/vevavi-document.js';
 import type { VevaviGroupCollapse, VevaviGroupDrop } from '../domain/vevavi-group-rules.js';
-import { coveredByMembers } from '../layout/vevavi-group-frames.js';
 import type { VevaviNodeSizes } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
@@ -132,7 +131,7 @@ export class VevaviGroupingService {
     return { nodeId, groupId };
   }
 
-  /** A group that opens again pushes away what has come to lie where its members are shown. */
+  /** What has come to lie where the members of an opened group are shown stays there, under them. */
   setCollapsed(sessionOrVevaviId: string, updates: readonly VevaviGroupCollapse[]): { updatedGroupIds: string[] } {
     const { documents } = this.#deps;
     const { changes } = this.#change(sessionOrVevaviId, {
@@ -147,11 +146,11 @@ export class VevaviGroupingService {
             .findDocumentNodes(vevaviId, groupIds)
             .map(({ id, data }) => ({ nodeId: id, data: { ...data, collapsed: collapsed.get(id) } })),
         );
-        const nodes = documents.listActiveDocumentNodes(vevaviId);
-        const opened = new Set(groupIds.filter((groupId) => !collapsed.get(groupId)));
-        const roomFor = coveredByMembers(nodes, opened, this.#deps.host.measuredVevaviNodeSizes(vevaviId, nodes));
-        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds, { roomFor });
-        return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds]);
+        const { changedNodeIds } = refitVevaviGroups(this.#deps, vevaviId, groupIds);
+        const openedIds = groupIds.filter((groupId) => !collapsed.get(groupId));
+        const shownIds = documents.listActiveGroupMembers(vevaviId, openedIds).map(({ id }) => id);
+        const raisedIds = layOnTop(documents, vevaviId, { nodeIds: shownIds });
+        return changedVevaviNodeUpserts(documents, vevaviId, [...groupIds, ...changedNodeIds, ...raisedIds]);
       },
     });
     return { updatedGroupIds: changes.map(({ groupId }) => groupId) };

@@ -70,19 +70,6 @@ function cardOf(node: VevaviDocumentNode, measuredSizes?: VevaviNodeSizes): Rect
   return { x: node.x, y: node.y, ...resolveVevaviNodeSize(node, measuredSizes) };
 }
 
-/** Cards that would hardly be seen under the members of these groups. */
-export function coveredByMembers(
-  nodes: readonly VevaviDocumentNode[],
-  groupIds: ReadonlySet<string>,
-  measuredSizes: VevaviNodeSizes,
-): Set<string> {
-  const isShown = ({ groupId }: VevaviDocumentNode) => groupIds.has(groupId ?? '');
-  const members = nodes.filter(isShown).map((node) => cardOf(node, measuredSizes));
-  const others = nodes.filter((node) => node.kind !== 'group' && !isShown(node));
-  const isCovered = (card: Rectangle) => members.some((member) => overlapOf(member, card) > 0);
-  return new Set(others.filter((node) => isCovered(cardOf(node, measuredSizes))).map(({ id }) => id));
-}
-
 /** What moves as one: a group with its members, or a node that has no group. */
 interface Unit {
   number: number;
