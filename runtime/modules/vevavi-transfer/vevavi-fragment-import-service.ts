@@ -132,7 +132,7 @@ export class VevaviFragmentImportService {
         for (const card of cards) this.#bindFile(prepared, card, { ...madeAs(card, ids, rename), fileJournal });
         withoutOwnFile.push(...cards.flatMap(({ items = [] }) => (items.length > 1 ? items : [])));
         projectFiles.prepareProjectArtifactDeliveries(sessionId, withoutOwnFile, 'source');
-        const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
+        const regrouped = joinGroupsAround(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
         const raised = layOnTop(this.#deps.documents, vevaviId, { nodeIds: [...ids.values()] });
         return this.#tell(vevaviId, { cards, regrouped: [...regrouped, ...raised], edges });
       },

@@ -2,25 +2,26 @@ import { isContentNode } from '../../../../shared/contracts/is-content-node.js';
 import type { VevaviDocumentNode } from '../domain/vevavi-document.js';
 import { overlapOf } from '../layout/rectangles.js';
 import { groupBounds } from '../layout/vevavi-group-frames.js';
-import { estimateVevaviNodeSize } from '../layout/vevavi-node-size.js';
+import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
 
 /**
- * New cards that lie wholly in the frame of an open group belong to it. Joins the change that adds them, whose delta has to
- * tell of the answered nodes.
+ * Cards without a group that lie wholly in the frame of an open one join it: new ones, and those around which the user has
+ * drawn it. Joins the change that brings them together, whose delta has to tell of the answered nodes.
  */
 export function joinGroupsAround(
   deps: GroupRefitDeps,
   vevaviId: string,
-  { before, added }: { before: readonly VevaviDocumentNode[]; added: readonly VevaviDocumentNode[] },
+  { nodes, cards }: { nodes: readonly VevaviDocumentNode[]; cards: readonly VevaviDocumentNode[] },
 ): string[] {
-  const groups = before.filter(({ kind, data }) => kind === 'group' && !data.collapsed);
+  // The upper ones last, as pages draw them.
+  const groups = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed).sort((a, b) => a.y - b.y);
   if (groups.length === 0) return [];
-  const joining = added.flatMap((node) => {
+  const measuredSizes = deps.host.measuredVevaviNodeSizes(vevaviId, cards);
+  const joining = cards.flatMap((node) => {
     if (!isContentNode(node) || node.groupId) return [];
-    const { width, height } = estimateVevaviNodeSize(node);
+    const { width, height } = resolveVevaviNodeSize(node, measuredSizes);
     const card = { x: node.x, y: node.y, width, height };
-    // The one that lies above.
     const group = groups.findLast((group) => overlapOf(groupBounds(group), card) === width * height);
     return group ? { nodeId: node.id, groupId: group.id } : [];
   });

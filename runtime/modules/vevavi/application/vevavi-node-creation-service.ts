@@ -309,7 +309,7 @@ export class VevaviNodeCreationService {
             documents.insertEdgeIfMissing({ id: createId(), vevaviId, source, target: id });
           }
         }
-        const regrouped = joinGroupsAround(this.#deps, vevaviId, { before: before.nodes, added: plan.nodes });
+        const regrouped = joinGroupsAround(this.#deps, vevaviId, { nodes: before.nodes, cards: plan.nodes });
         bindFiles?.(fileJournal);
         const nodeIds = plan.nodes.map(idOf);
         const raised = layOnTop(documents, vevaviId, { nodeIds });

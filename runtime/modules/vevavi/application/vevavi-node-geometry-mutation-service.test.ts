@@ -205,6 +205,27 @@ describe('resizing', () => {
     expect(documents.getDocumentRevision(vevaviId)).toBe(revision);
   });
 
+  it('takes into a group what its frame then holds, and lets none go that still lies there', () => {
+    const { addCard, groups, measurements, measured, geometry, revisions, vevaviId, node, frameOf, shown, stored } =
+      openVevaviGeometry();
+    for (const [id, x] of Object.entries({ a: 0, b: 300, held: 700, across: 1_100, other: 600 })) addCard(id, x, 0);
+    addCard('another', 600, 1_000);
+    const { groupId: nodeId } = groups.createGroup(vevaviId, { title: 'Group', nodeIds: ['a', 'b'] });
+    groups.createGroup(vevaviId, { title: 'Other', nodeIds: ['other', 'another'] });
+    measurements.report(vevaviId, [measured('held', 200, 100), measured('across', 200, 100)]);
+    const groupIds = () => ['held', 'across', 'other'].map((id) => node(id).groupId === nodeId);
+    const resize = (width: number, isByAgent?: boolean) =>
+      geometry.resize({ sessionOrVevaviId: vevaviId, nodeId, width, height: 600, isByAgent });
+    resize(1_200);
+    expect(groupIds()).toEqual([true, false, false]);
+    resize(400);
+    expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[true, false, false], 976]);
+    expect(shown()).toEqual(stored());
+    revisions.restoreLatest(vevaviId, 'undo');
+    revisions.restoreLatest(vevaviId, 'undo');
+    expect([groupIds(), frameOf(nodeId)[2]]).toEqual([[false, false, false], 576]);
+  });
+
   it('is one step also when the card has grown to the left', () => {
     const { addCard, geometry, vevaviId, node, revisions, undoReasons, shown, stored } = openVevaviGeometry();
     addCard('a', 500, 0);

@@ -9,6 +9,8 @@ import { groupBounds } from '../layout/vevavi-group-frames.js';
 import { resolveVevaviNodeSize } from '../layout/vevavi-node-size.js';
 import type { VevaviDocumentRepository } from '../ports/vevavi-document-repository.js';
 import type { VevaviHost } from '../ports/vevavi-host.js';
+import { changedVevaviNodeUpserts } from './changed-vevavi-node-upserts.js';
+import { joinGroupsAround } from './join-groups-around.js';
 import { layOnTop } from './lay-on-top.js';
 import { type GroupRefitDeps, refitVevaviGroups } from './refit-vevavi-groups.js';
 import { placeOf, storedSize, vevaviGeometryChanges } from './vevavi-geometry-changes.js';
@@ -141,7 +143,11 @@ export class VevaviNodeGeometryMutationService {
           (error) => console.error(`The measured size of Vevavi node ${nodeId} is out of date`, error),
         );
         const raisedIds = isByAgent ? [] : layOnTop(documents, vevaviId, { nodeIds: [nodeId], before: [node!] });
-        return vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]);
+        const joinedIds = isByAgent ? [] : this.#joinFrame(vevaviId, nodeId);
+        return [
+          ...vevaviGeometryChanges(documents, vevaviId, [nodeId, ...changedNodeIds, ...raisedIds]),
+          ...changedVevaviNodeUpserts(documents, vevaviId, joinedIds),
+        ];
       },
     });
     const resized = documents.findActiveDocumentNode(vevaviId, nodeId)!;
@@ -169,6 +175,14 @@ export class VevaviNodeGeometryMutationService {
       },
     });
     return { nodeId, mode };
+  }
+
+  /** What lies in the frame that the user has drawn belongs to the group. */
+  #joinFrame(vevaviId: string, nodeId: string): string[] {
+    const { documents } = this.#deps;
+    const frame = documents.findDocumentNodes(vevaviId, [nodeId]).filter(({ kind }) => kind === 'group');
+    if (frame.length === 0) return [];
+    return joinGroupsAround(this.#deps, vevaviId, { nodes: frame, cards: documents.listActiveDocumentNodes(vevaviId) });
   }
 
   /** Leaves out the measured size of a resized card: until pages have drawn it, that is the size of the old one. */
