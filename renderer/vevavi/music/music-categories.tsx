@@ -11,6 +11,8 @@ import { revisionRecipe } from '../rules/revision-recipe.js';
 import { musicMessages } from './music-messages.js';
 import { TrackLine } from './track-line.js';
 
+const showWhole = (category: HTMLElement | null) => category?.scrollIntoView({ block: 'nearest' });
+
 /** One category is open at a time, and one track is heard. */
 export function MusicCategories({
   catalog: { categories, tracks },
@@ -52,7 +54,7 @@ export function MusicCategories({
     <>
       <div className="music-categories">
         {categories.map(({ slug, label, trackCount }) => (
-          <section key={slug}>
+          <section key={slug} ref={slug === openSlug ? showWhole : null}>
             <button
               type="button"
               className="fold music-category"
