@@ -53,10 +53,10 @@ export function groupSize({ data: { collapsed, width = 420, height = 220 } }: Ve
   return collapsed ? COLLAPSED_VEVAVI_GROUP_SIZE : { width, height };
 }
 
-/** A group within another one lies above it. */
+/** One that begins further down or right lies above others, so that no frame covers a title. Folded ones lie above all. */
 export function groupsFromBelow(nodes: readonly VevaviNode[]): VevaviNode[] {
-  const area = (group: VevaviNode) => groupSize(group).width * groupSize(group).height;
-  return nodes.filter(({ kind }) => kind === 'group').sort((one, other) => area(other) - area(one));
+  const level = ({ data, position }: VevaviNode) => (data.collapsed ? Number.MAX_VALUE : position.x + position.y);
+  return nodes.filter(({ kind }) => kind === 'group').sort((one, other) => level(one) - level(other));
 }
 
 /** The group that the card would go into, or nothing when the drop would not change its group. */

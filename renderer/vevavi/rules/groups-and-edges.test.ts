@@ -72,7 +72,7 @@ test('a card stays in its group, also where another one lies, until it is taken 
     card('c', { x: 800, y: 100 }, 'outer'),
   ];
   const index = groupAssignmentIndex(nodes);
-  expect(index.targets.map(({ id }) => id)).toEqual(['outer', 'beside', 'inner']);
+  expect(index.targets.map(({ id }) => id)).toEqual(['outer', 'inner', 'beside']);
   const positions = new Map(nodes.map(({ id, position, groupId }) => [id, { position, groupId }]));
   /** Where a card comes that is moved to the right. */
   const groupAfter = (id: string, by: number) => {

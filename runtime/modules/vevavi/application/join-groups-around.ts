@@ -15,7 +15,9 @@ export function joinGroupsAround(
   { nodes, cards }: { nodes: readonly VevaviDocumentNode[]; cards: readonly VevaviDocumentNode[] },
 ): string[] {
   // The upper ones last, as pages draw them.
-  const groups = nodes.filter(({ kind, data }) => kind === 'group' && !data.collapsed).sort((a, b) => a.y - b.y);
+  const groups = nodes
+    .filter(({ kind, data }) => kind === 'group' && !data.collapsed)
+    .sort((one, other) => one.x + one.y - other.x - other.y);
   if (groups.length === 0) return [];
   const measuredSizes = deps.host.measuredVevaviNodeSizes(vevaviId, cards);
   const joining = cards.flatMap((node) => {
