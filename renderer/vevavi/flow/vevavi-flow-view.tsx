@@ -14,6 +14,7 @@ import { DotGrid } from './dot-grid.js';
 import { drawnEdges } from './drawn-edges.js';
 import { FarCards } from './far/far-cards.js';
 import { type DrawnCards, withPaintedCards, withPaintedEdges } from './far/far-view.js';
+import { RelationLine } from './relation-line.js';
 import { stageElement } from './stage-elements.js';
 import { useAppliedViewport } from './use-applied-viewport.js';
 import { nodeDragThreshold, useDragStarts } from './use-drag-starts.js';
@@ -102,6 +103,7 @@ export function VevaviFlowView({
       className={`vevavi-flow ${isGliding ? 'is-gliding' : ''} ${flow.selectionOnDrag ? 'selects-on-drag' : ''}`}
       nodes={drawnCards ? withPaintedCards(nodes, drawnCards, pointedNodeId) : nodes}
       edges={drawnCards ? withPaintedEdges(edges) : edges}
+      edgeTypes={edgeTypes}
     >
       {ground}
       {isLarge && (
@@ -116,6 +118,8 @@ export function VevaviFlowView({
     </ReactFlow>
   );
 }
+
+const edgeTypes = { default: RelationLine };
 
 const ground = (
   <>

@@ -145,6 +145,32 @@ test('the line between two neighbours can be clicked also on a canvas seen from 
   await page.close();
 });
 
+test('a line back to the left leaves the presses on all cards to these', async () => {
+  const page = await openWhole('vevavi-tens');
+  const cards = await page.locator('.react-flow__node:not(.vevavi-group-flow-node)').all();
+  const [target, between, source] = cards.slice(0, 3);
+  const lines = page.locator('.react-flow__edge');
+  const before = await lines.count();
+  await source!.click();
+  await source!.hover();
+  await source!.locator('.react-flow__handle.source').dragTo(target!);
+  await expect.poll(() => lines.count(), inTime).toBe(before + 1);
+  expect(await covered(page)).toEqual([]);
+  const { x, y, width, height } = (await between!.boundingBox())!;
+  const passes = await lines
+    .locator('.react-flow__edge-interaction')
+    .last()
+    .evaluate(
+      (line, middle) => {
+        const path = line as SVGPathElement;
+        return path.isPointInStroke(new DOMPoint(middle.x, middle.y).matrixTransform(path.getScreenCTM()!.inverse()));
+      },
+      { x: x + width / 2, y: y + height / 2 },
+    );
+  expect(passes).toBe(false);
+  await page.close();
+});
+
 test('the view stays where it is when undo brings back the whole canvas', async () => {
   const page = await openWhole('vevavi-tens');
   for (let step = 0; step < 4; step += 1) await page.getByRole('button', { name: 'Zoom in' }).click();
