@@ -67,7 +67,9 @@ describe('the estimated size of a card', () => {
     [100, { width: 400, height: 160 }, 204],
     [500, { width: 400, height: 160 }],
     [100, { width: 400, height: 300 }],
-    [100, {}],
+    [100, {}, 364],
+    [300, {}],
+    [0, {}],
   ])('grows with a text only where all %d letters were seen on %j', (letters, size, height) => {
     const written = (length: number) => node('instruction', { description: 'x'.repeat(length), ...size });
     expect(heightForNewText(written(letters), written(500))).toBe(height);

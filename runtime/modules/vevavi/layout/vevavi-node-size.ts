@@ -153,10 +153,10 @@ export function unseenText({ kind, data }: Pick<VevaviNodeContent, 'kind' | 'dat
 
 /**
  * The height at which a card shows another text as whole as it did the one before. None where it does so already, has not
- * shown all of that either, or finds its own height.
+ * shown all of that either, or gets its first text.
  */
 export function heightForNewText(before: VevaviNodeContent, after: VevaviNodeContent): number | undefined {
-  if (before.data.draft || chosenLength(before.data.height) === undefined) return undefined;
+  if (before.data.draft || !before.data.description) return undefined;
   const { heightForWholeText, textIsCut } = unseenText(before);
   return heightForWholeText || textIsCut ? undefined : unseenText(after).heightForWholeText;
 }
