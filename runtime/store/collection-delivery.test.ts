@@ -116,6 +116,36 @@ it('gives a card its earlier picture back when undo takes back a new one, and ke
   expect(card().file!.revisions).toHaveLength(2);
 });
 
+it('gives back the empty draft when undo takes back a free track, and the track with redo, also once another has come', async () => {
+  const { services, vevaviId, vevaviRoot, draft, picture, canvas, deliver } = openStudio();
+  const track = (id: string): ArtifactItem => ({ ...picture(id), name: `${id}.mp3`, kind: 'audio' });
+  const use = (id: string) =>
+    deliver([track(id)], { targetNodeId: draft, title: id, provider: 'local.music-package', replaceTargetTitle: true });
+  const shown = () => {
+    const { data, file, kind } = canvas().nodes.find(({ id }) => id === draft)!;
+    const content = file && readFileSync(join(vevaviRoot, file.vevaviRelativePath), 'utf8');
+    return [kind, data.title, data.draft, data.items?.map(({ name }) => name), data.contentKind, content];
+  };
+  const states = [shown()];
+  for (const id of ['calm', 'tense']) {
+    await use(id);
+    states.push(shown());
+  }
+  expect(states.at(-1)).toEqual(['artifact', 'tense', undefined, ['tense.mp3'], 'audio', 'picture tense']);
+  for (const [direction, state] of [
+    ['undo', 1],
+    ['undo', 0],
+    ['redo', 1],
+    ['undo', 0],
+    ['redo', 1],
+    ['redo', 2],
+  ] as const) {
+    expect(services.vevaviRevisions.restoreLatest(vevaviId, direction).restored).toBe(true);
+    expect(shown()).toEqual(states[state]);
+    expect(readdirSync(vevaviRoot).filter((name) => name.endsWith('.mp3'))).toHaveLength(state ? 1 : 0);
+  }
+});
+
 it('takes the frame of a group back with the picture for which it has grown', async () => {
   const { services, vevaviId, sessionId, note, draft, picture, deliver } = openStudio();
   const { vevaviDocuments, vevaviGrouping, vevaviNodeCurrentRevisions, vevaviRevisions } = services;

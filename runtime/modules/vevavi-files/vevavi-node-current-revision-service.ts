@@ -65,12 +65,13 @@ export class VevaviNodeCurrentRevisionService {
     const workspace = host.vevaviWorkspace(vevaviId);
     if (!workspace) throw new DomainError('project_folder_unavailable', 'Project working directory is unavailable');
     const node = documents.findDocumentNode(vevaviId, nodeId);
-    if (!node?.filePath || node.trashedAt) throw new Error('Node has no file content that can switch revisions');
+    if (!(node?.filePath || node?.data.draft) || node.trashedAt)
+      throw new Error('Node has no file content that can switch revisions');
     const revision = nodeRevisions.find(nodeId, revisionId);
     if (!revision) throw new Error('Revision does not exist');
     // Whoever chooses what the card has already wants its deleted file back.
     const isLost =
-      node.currentRevisionId === revisionId && !existsSync(resolveVevaviPath(workspace.vevaviRoot, node.filePath));
+      node.currentRevisionId === revisionId && !existsSync(resolveVevaviPath(workspace.vevaviRoot, node.filePath!));
     mutateVevavi<VevaviMutationPlan>({
       vevaviId,
       read: () => ({ nodes: [node] }),

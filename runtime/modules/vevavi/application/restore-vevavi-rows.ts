@@ -78,14 +78,16 @@ function exchangeTexts(
 ): VevaviFileExchange[] {
   return nodes.flatMap(({ id, currentRevisionId }) => {
     const present = current.get(id);
-    if (!present?.filePath || !currentRevisionId || currentRevisionId === present.currentRevisionId) return [];
+    if (!present?.filePath || currentRevisionId === present.currentRevisionId) return [];
     const { filePath, trashedAt, trashPath } = present;
     // In the trash without a file: it is lost, and its name may be that of another card.
     if (trashedAt && !trashPath) return [];
     const target = trashPath ? resolveProjectPath(projectRoot, trashPath) : resolveVevaviPath(vevaviRoot, filePath);
-    const copyOf = host.findNodeText(vevaviId, id, currentRevisionId);
-    if (!copyOf) throw new Error(`The earlier text of Node ${id} is unavailable`);
+    const copyOf = currentRevisionId && host.findNodeText(vevaviId, id, currentRevisionId);
+    if (currentRevisionId && !copyOf) throw new Error(`The earlier text of Node ${id} is unavailable`);
     if (existsSync(target)) host.keepNodeContent(vevaviId, id, target);
+    // The file of a card that is empty again goes elsewhere.
+    if (!copyOf) return [];
     return [{ target, copyOf }];
   });
 }

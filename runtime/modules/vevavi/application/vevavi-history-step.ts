@@ -76,8 +76,8 @@ function keepsContent(
 
 interface HistoryStepOptions {
   timestamp: string;
-  /** Whether cards that were empty are so again. Otherwise they keep what they have got. */
-  emptiesCards?: boolean;
+  /** Whether a card that was empty is so again. Otherwise it keeps what it has got. */
+  isEmptied: (node: VevaviHistoryNode) => boolean;
   /** Whether it shows what was generated for points. That never goes, also where the step made its card as an empty one. */
   isPaidFor: (node: VevaviHistoryNode | undefined) => boolean;
   /** Whether the card's text of this revision is still there. */
@@ -96,11 +96,11 @@ function restoredNode(
   present: VevaviHistoryNode,
   stored: VevaviHistoryNode,
   rewrittenTexts: VevaviHistoryDifference['rewrittenTexts'],
-  { hasText, timestamp, emptiesCards }: HistoryStepOptions,
+  { hasText, timestamp, isEmptied }: HistoryStepOptions,
 ): VevaviHistoryNode {
   const { id, currentRevisionId } = stored;
   const isUntouched = rewrittenTexts[id] !== undefined && rewrittenTexts[id] === present.currentRevisionId;
-  if (isUntouched && !currentRevisionId && emptiesCards) return stored;
+  if (isUntouched && !currentRevisionId && isEmptied(present)) return stored;
   // Nothing is lost with it: the tool makes the same picture again, and for nothing.
   if (isUntouched && !currentRevisionId && isImageToolDraft(stored)) return { ...present, trashedAt: timestamp };
   return isUntouched && currentRevisionId && hasText(id, currentRevisionId)

@@ -158,7 +158,7 @@ export class VevaviRevisionService {
   ): { id: string; currentRevisionId: string; title: string }[] {
     if (!isDifference(step)) return [];
     return step.nodes.flatMap(({ id, currentRevisionId, trashedAt, dataJson }) => {
-      if (!step.rewrittenTexts[id] || !currentRevisionId || trashedAt) return [];
+      if (step.rewrittenTexts[id] === undefined || !currentRevisionId || trashedAt) return [];
       if (this.#deps.host.findNodeText(vevaviId, id, currentRevisionId)) return [];
       const data = parseJson(dataJson);
       return [{ id, currentRevisionId, title: isRecord(data) ? String(data.title ?? '') : '' }];
@@ -204,7 +204,7 @@ export class VevaviRevisionService {
     const { nodes: present } = history.readRows(vevaviId, { nodeIds: rewritten.map(idOf), edgeIds: [] });
     const earlier = rewritten.filter(({ id }) => {
       const shown = present.get(id);
-      return shown?.currentRevisionId === step.rewrittenTexts[id] && !shown?.trashedAt;
+      return shown && (shown.currentRevisionId ?? '') === step.rewrittenTexts[id] && !shown.trashedAt;
     });
     if (earlier.length === 0) return false;
     const earlierIds = new Set(earlier.map(idOf));
@@ -277,11 +277,18 @@ export class VevaviRevisionService {
     return isOrderedText || recipe.externalExecutionId !== undefined;
   }
 
+  /** Tracks of the music package cost nothing, and can be put on the card again. */
+  #isFree({ id, currentRevisionId }: VevaviHistoryNode): boolean {
+    const { recipe } = (currentRevisionId && this.#deps.nodeRevisions.find(id, currentRevisionId)) || {};
+    return isRecord(recipe) && recipe.provider === 'local.music-package';
+  }
+
   #stepOptions(vevaviId: string, entryId: string) {
     const { now, host } = this.#deps;
     return {
       timestamp: now(),
       isPaidFor: (node: VevaviHistoryNode | undefined) => this.#isPaidFor(node, entryId),
+      isEmptied: (node: VevaviHistoryNode) => this.#isFree(node),
       hasText: (nodeId: string, revisionId: string) => host.findNodeText(vevaviId, nodeId, revisionId) !== undefined,
     };
   }
@@ -308,7 +315,7 @@ export class VevaviRevisionService {
     let next = start;
     let stepCount = 0;
     for (const { id, reason, rowNumber, step } of entries) {
-      const options = { ...this.#stepOptions(vevaviId, id), emptiesCards: isAbandoned };
+      const options = { ...this.#stepOptions(vevaviId, id), ...(isAbandoned && { isEmptied: () => true }) };
       const taken = takeHistoryStep(next, step, options);
       if (isUnseen(taken)) {
         // Redo would bring back something else than what this undo was for: what was undone before that had come.

@@ -36,8 +36,8 @@ export interface VevaviHistoryDifference {
   edges: VevaviHistoryEdge[];
   addedEdgeIds: string[];
   /**
-   * The revisions on this side where the other side has another one, by node id. Undo and redo bring a text back only
-   * in place of these, never over what somebody wrote later.
+   * The revisions on this side where the other side has another one, by node id; '' for a card that is empty here. Undo and
+   * redo bring a text back only in place of these, never over what somebody wrote later.
    */
   rewrittenTexts: Readonly<Record<string, string>>;
   /** The nodes that this change has taken away because they had been added. */
@@ -48,8 +48,8 @@ export interface VevaviHistoryDifference {
 export function historyDifference(other: VevaviRows, present: VevaviRows): VevaviHistoryDifference {
   const nodes = [...other.nodes.values()].filter((node) => !isSameButMeasured(node, present.nodes.get(node.id)));
   const rewritten = nodes.flatMap(({ id, currentRevisionId }) => {
-    const presentRevisionId = present.nodes.get(id)?.currentRevisionId;
-    return presentRevisionId && presentRevisionId !== currentRevisionId ? [[id, presentRevisionId] as const] : [];
+    const node = present.nodes.get(id);
+    return node && node.currentRevisionId !== currentRevisionId ? [[id, node.currentRevisionId ?? ''] as const] : [];
   });
   return {
     nodes,
